@@ -13,10 +13,8 @@ using namespace formula_errors;
 namespace {
 
 constexpr size_t maxStack = 1023;
-constexpr double textCost = 20;                       // bytes charged for each byte of a text: texts are copied all the time
-constexpr double longestLoop = 0.6;                   // seconds
 
-// Seconds for which this thread has computed. While it waits for the processor, they stand still.
+// For how many seconds this thread has computed. The time for which it waits for a processor doesn't count.
 double getThreadTime()
 {
     timespec time {};
@@ -51,22 +49,12 @@ void Evaluator::setSecurity (const std::string& newCode, int newPeriod)
 {
     code = newCode;
     period = newPeriod;
-    security = {};
-    extra = {};
-    setBars ({});
-    if (listener == nullptr)
-        return;
-    security = listener->getSecurityInfo (code);
-    setBars (listener->getBarSeries (code, period));
-    extra = listener->getExtraSeries (code);
+    security = listener != nullptr ? listener->getSecurityInfo (code) : SecurityRecord();
+    setBars (listener != nullptr ? listener->getBarSeries (code, period) : Bars());
+    extra = listener != nullptr ? listener->getExtraSeries (code) : ExtraSeries();
 }
 
-int Evaluator::run (const CFormula& formulaToRun, RunContext newContext)
-{
-    return runWith (formulaToRun, newContext, {});
-}
-
-// Runs a formula over the bars that were set, with these arguments for its first parameters. The first failure ends the run, without results.
+// Runs a formula over the bars that were set, with these arguments for its first parameters. Gives 0 for success, or why there are no results.
 int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, std::span<const double> arguments)
 {
     formula = &formulaToRun;
@@ -80,62 +68,59 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
             throw Failure { runFailed };
         if ((formula->usageFlags & CFormula::dayOnly) != 0 && period != dayBars)
             throw Failure { dayBarsOnly };
-        reset (arguments);
+        resetVariables (arguments);
         findRepeatedCalls();
         execute();
-        knownCalls.clear();                           // else series that it still holds would have to be copied for the results
         collectResults();
     }
     catch (const Failure& failure)
     {
         resultCode = failure.code;
     }
-    catch (const std::exception&)                     // no memory
+    catch (const std::exception&)                     // memory has run out
     {
         resultCode = runFailed;
     }
     if (resultCode != 0)
         results.clear();
-    stack.clear();
-    knownCalls.clear();
-    aligned.clear();
+    clearIntermediateValues();
     context->runningFormulas.pop_back();
     context = nullptr;
     formula = nullptr;
     return resultCode;
 }
 
-// Before a run: parameters get their values, all other variables have none.
-void Evaluator::reset (std::span<const double> arguments)
+// Before a run, parameters get the values that a reference gives as arguments, or else those that the user has typed. All other variables are empty.
+void Evaluator::resetVariables (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
     variablesInUse = parameterCount;
-    variables.resize (parameterCount + formula->variableSlots.size());
-    for (auto& variable : variables)
-    {
-        variable.value = {};
-        variable.isArray = false;
-        variable.drawing = -1;
-    }
+    variables.assign (parameterCount + formula->variableSlots.size(), {});
     for (size_t i = 0; i < parameterCount; ++i)
         variables[i].value = i < arguments.size() ? arguments[i] : recoverTypedNumber (formula->params[i].getValue());
-    stack.clear();
-    aligned.clear();
     drawings.clear();
-    nextPosition = 0;
 }
 
+// What a run needs only until its results are collected.
+void Evaluator::clearIntermediateValues()
+{
+    stack.clear();
+    knownCalls.clear();
+    aligned.clear();
+}
+
+// Carries out the instructions of the formula one after the other, up to their end or an EXIT. A jump changes which of them is the next.
 void Evaluator::execute()
 {
-    const auto& program = formula->instructions;
-    while (nextPosition < program.size() && program[nextPosition].opcode != opExit)
+    const auto& instructions = formula->instructions;
+    nextPosition = 0;
+    while (nextPosition < instructions.size() && instructions[nextPosition].opcode != opExit)
     {
         --context->instructionsLeft;
         if (context->instructionsLeft < 0)
             throw Failure { runFailed };
-        const auto& instruction = program[nextPosition];
-        ++nextPosition;                               // a jump changes this again
-        executeOne (instruction);
+        ++nextPosition;
+        executeOne (instructions[nextPosition - 1]);
     }
 }
 
@@ -148,28 +133,19 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
             return executeOperator (instruction.opcode);
 
-        case opPushConstant:
-            push (recoverTypedNumber (instruction.constant()));
-            return;
-        case opPushPercent:
-            push (recoverTypedNumber (instruction.constant()));
-            stack.back().type = typePercent;
-            return;
-        case opLoadParameter:
-            push (getVariable (instruction.index()).value);
-            return;
-        case opPushText:
-        {
-            const auto index = static_cast<size_t> (instruction.index());
-            push (index < formula->texts.size() ? formula->texts[index] : std::string());
-            return;
-        }
+        case opPushConstant:  return push (recoverTypedNumber (instruction.constant()));
+        case opPushText:      return push (getText (static_cast<size_t> (instruction.index())));
+        case opLoadParameter: return push (getVariable (instruction.index()).value);
         case opLoadVariable:  return loadVariable (instruction);
         case opStoreVariable: return storeVariable (instruction);
         case opReference:     return loadReference (instruction);
         case opDeclareArray:  return declareArray (instruction);
         case opFillArray:     return fillArray (instruction);
         case opOtherSecurity: return push ({});          // DATA2.CLOSE has no value here
+        case opPushPercent:
+            push (recoverTypedNumber (instruction.constant()));
+            stack.back().type = typePercent;
+            return;
 
         case opJumpIfNot:
             if (! (popNumber() > 0))
@@ -188,14 +164,15 @@ void Evaluator::executeOne (const Instruction& instruction)
 
         default:
             if (! isMark (instruction.opcode))
-                callFunction (instruction.opcode);       // functions have numbers of their own
+                callFunction (instruction.opcode);       // the id of a function is its opcode
     }
 }
 
-// Takes both sides of an operator from the stack and puts the result there. On long series it's put off: several are faster together.
+// Takes both sides of an operator from the stack and puts the result there. If that's faster, the result is a series that is computed later.
 void Evaluator::executeOperator (int opcode)
 {
-    Value right = popEvenIfPending(), left = popEvenIfPending();
+    Value right = popUncomputed();
+    Value left = popUncomputed();
     if (auto pendingResult = postponeOperator (opcode, left, right))
         return push (std::move (*pendingResult));
     computeIfPending (left);
@@ -203,11 +180,13 @@ void Evaluator::executeOperator (int opcode)
     push (applyOperator (opcode, left, right));
 }
 
+// Puts a value on the stack. A text counts much towards the memory limit, as formulas copy it again and again.
 void Evaluator::push (Value value)
 {
+    constexpr double bytesPerCharacter = 20;
     if (stack.size() >= maxStack)
         throw Failure { stackFull };
-    countTowardsMemoryLimit (textCost * static_cast<double> (value.text.size()));
+    countTowardsMemoryLimit (bytesPerCharacter * static_cast<double> (value.text.size()));
     stack.push_back (std::move (value));
 }
 
@@ -227,25 +206,27 @@ void Evaluator::countTowardsWorkLimit (double values)
         throw Failure { runFailed };
 }
 
-// Ends a run whose loops take too long. The clock decides, not the number of turns: one may take a million times longer than another.
+// Called each time a loop begins again. The run ends when its loops have taken more than 0.6 seconds of computing.
 void Evaluator::limitLoopTime()
 {
+    constexpr double longestTime = 0.6;
     const double now = getThreadTime();
     if (! context->loopDeadline)
-        context->loopDeadline = now + longestLoop;
+        context->loopDeadline = now + longestTime;
     if (now > *context->loopDeadline)
         throw Failure { runFailed };
 }
 
+// Takes the newest value from the stack.
 Value Evaluator::pop()
 {
-    auto value = popEvenIfPending();
+    auto value = popUncomputed();
     computeIfPending (value);
     return value;
 }
 
-// Takes the newest value from the stack. It may be a series whose computing was put off.
-Value Evaluator::popEvenIfPending()
+// Takes the newest value from the stack. If it's a series that is computed later, it stays so.
+Value Evaluator::popUncomputed()
 {
     if (stack.empty())
         throw Failure { runFailed };
@@ -254,21 +235,16 @@ Value Evaluator::popEvenIfPending()
     return value;
 }
 
-double Evaluator::popNumber()
-{
-    const Value value = pop();
-    return value.isNumber() ? value.number : 0;
-}
-
+// The variable with this number. A damaged formula may ask for a variable that doesn't exist: then the run ends.
 Evaluator::Variable& Evaluator::getVariable (int number)
 {
     const auto index = static_cast<size_t> (number);
-    if (index >= variables.size())                    // the program is damaged
+    if (index >= variables.size())
         throw Failure { runFailed };
     return variables[index];
 }
 
-// The variable gets a value: from now on it's in use, and may be a result.
+// The variable with this number, which gets a value now. Only variables up to the last one that got a value can become results of the run.
 Evaluator::Variable& Evaluator::getVariableToSet (int number)
 {
     const auto index = static_cast<size_t> (number);
@@ -284,6 +260,7 @@ int Evaluator::toIndex (double number)
     return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) - 1 : -1;
 }
 
+// Gives the index as it is, but ends the run if the array has no such element.
 size_t Evaluator::checkIndexInArray (const Variable& array, int index)
 {
     const size_t length = array.holdsTexts() ? array.texts.size() : array.numbers.size();
@@ -292,85 +269,99 @@ size_t Evaluator::checkIndexInArray (const Variable& array, int index)
     return static_cast<size_t> (index);
 }
 
-// Puts a variable on the stack, or only the element whose number lies there.
+// Puts the value of a variable on the stack, or only the element whose number lies there.
 void Evaluator::loadVariable (const Instruction& instruction)
 {
     auto& variable = getVariable (instruction.index());
-    if (! instruction.hasSubscript() && ! variable.isArray)
+    const bool isElement = instruction.hasSubscript() || variable.isArray;
+    if (! isElement)
         return push (variable.value);
 
-    computeIfPending (variable.value);
     const int index = toIndex (popNumber());
-    if (variable.isArray)
-    {
-        const size_t element = checkIndexInArray (variable, index);
-        return variable.holdsTexts() ? push (variable.texts[element]) : push (variable.numbers[element]);
-    }
-    if (! variable.value.isSeries())
-        return push (0.0);
-    if (! variable.value.isValidSeries() || index < variable.value.series->firstValid || index >= variable.value.series->size)
-        throw Failure { outOfRange };
-    push (variable.value.series->values[static_cast<size_t> (index)]);
+    if (! variable.isArray)
+        return push (getElementOfSeries (variable.value, index));
+    const size_t element = checkIndexInArray (variable, index);
+    if (variable.holdsTexts())
+        push (variable.texts[element]);
+    else
+        push (variable.numbers[element]);
 }
 
-// Gives a variable the value on top of the stack.
+// The value of a series for one bar. A variable may hold a number where the formula expects a series: its elements are 0.
+double Evaluator::getElementOfSeries (Value& value, int bar)
+{
+    computeIfPending (value);
+    if (! value.isSeries())
+        return 0;
+    if (! value.isValidSeries() || bar < value.series->firstValid || bar >= value.series->size)
+        throw Failure { outOfRange };
+    return value.series->values[static_cast<size_t> (bar)];
+}
+
+// Gives a variable the value on top of the stack, or the drawing that was just made. A variable can't keep a percentage.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
     auto& variable = getVariableToSet (instruction.index());
     if (instruction.elementFlag())
         return storeElement (variable);
 
-    // The variable may be read many times, so its value is computed now. Only a shifted series, as REF (CLOSE, 1), is read just as fast.
-    Value value = popEvenIfPending();
+    // The variable may be read many times, so its series is computed now. Only a shifted series, as REF (CLOSE, 1), is read as fast without that.
+    Value value = popUncomputed();
     if (! isShiftedSeries (value))
         computeIfPending (value);
 
-    const size_t storePosition = nextPosition - 1;
-    const bool isDrawing = storePosition > 0 && getDrawCode (formula->instructions[storePosition - 1].opcode) != 0;      // called just before
-    if (isDrawing)
+    if (hasJustDrawn())
         variable.drawing = static_cast<int> (drawings.size()) - 1;
     else if (variable.isArray)
-    {
-        std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);
-        std::fill (variable.texts.begin(), variable.texts.end(), value.text);
-    }
-    else if (value.type != typePercent)               // a percentage can't be kept
+        setAllElements (variable, value);
+    else if (value.type != typePercent)
         variable.value = std::move (value);
 }
 
-// Gives one element of a variable the value on top of the stack. Below that lies the number of the element.
+// Whether the instruction before the current one has called a drawing function.
+bool Evaluator::hasJustDrawn() const
+{
+    const size_t currentPosition = nextPosition - 1;
+    return currentPosition > 0 && getDrawCode (formula->instructions[currentPosition - 1].opcode) != 0;
+}
+
+// An array has either numbers or texts: the other list is empty.
+void Evaluator::setAllElements (Variable& array, const Value& value)
+{
+    std::ranges::fill (array.numbers, value.number);
+    std::ranges::fill (array.texts, value.text);
+}
+
+// Gives one element of a variable the value on top of the stack. Below the value lies the number of the element.
 void Evaluator::storeElement (Variable& variable)
 {
     const Value value = pop();
     const int index = toIndex (popNumber());
-    if (variable.isArray)
-    {
-        const size_t element = checkIndexInArray (variable, index);
-        if (variable.holdsTexts())
-            variable.texts[element] = value.text;
-        else
-            variable.numbers[element] = value.number;
-        return;
-    }
-
-    // Elements of a series are set in rising order: the first decides where it begins.
-    computeIfPending (variable.value);
-    if (! variable.value.isValidSeries())
-    {
-        variable.value = makeConstant (0);
-        variable.value.series->firstValid = -1;
-    }
-    auto& series = variable.value.series;
-    const bool isBeforeBeginning = index < std::max (series->firstValid, 0);
-    if (isBeforeBeginning || index >= barCount)
-        throw Failure { outOfRange };
-    series = getWritable (series);
-    series->values[static_cast<size_t> (index)] = value.number;
-    if (series->firstValid < 0)
-        series->firstValid = index;
+    if (! variable.isArray)
+        return setElementOfSeries (variable.value, index, value.number);
+    const size_t element = checkIndexInArray (variable, index);
+    if (variable.holdsTexts())
+        variable.texts[element] = value.text;
+    else
+        variable.numbers[element] = value.number;
 }
 
-// Makes an array of the length on top of the stack.
+// Sets the value of a series for one bar. A variable without a series gets one, which begins with this bar. Bars before the beginning can't be set.
+void Evaluator::setElementOfSeries (Value& value, int bar, double number)
+{
+    computeIfPending (value);
+    if (! value.isValidSeries())
+    {
+        value = makeConstant (0);
+        value.series->firstValid = bar;
+    }
+    if (bar < 0 || bar < value.series->firstValid || bar >= barCount)
+        throw Failure { outOfRange };
+    value.series = getWritable (value.series);
+    value.series->values[static_cast<size_t> (bar)] = number;
+}
+
+// Makes an array. The number of its elements lies on the stack.
 void Evaluator::declareArray (const Instruction& instruction)
 {
     const int length = toIndex (popNumber()) + 1;
@@ -394,36 +385,38 @@ void Evaluator::fillArray (const Instruction& instruction)
     if (! variable.isArray)
         throw Failure { runFailed };
     countTowardsMemoryLimit (static_cast<double> (value.text.size() * variable.texts.size()));
-    std::fill (variable.numbers.begin(), variable.numbers.end(), value.number);      // empty for an array of texts, as texts for one of numbers
-    std::fill (variable.texts.begin(), variable.texts.end(), value.text);
+    setAllElements (variable, value);
 }
 
-// A series with room for a value of each bar. The first that nobody uses any more is taken again: it's still in the processor's cache.
+// A series with room for a value of each bar, but without values yet. If possible, one that nobody uses any more is taken again.
 Evaluator::Series Evaluator::makeSeries()
 {
-    for (const auto& pooled : seriesPool)
-        if (pooled.use_count() == 1)                     // only the pool holds it
-        {
-            // Another thread may have read it until now. Unlike a copied pointer, lock() makes sure that this is over before we write.
-            auto series = std::weak_ptr (pooled).lock();
-            series->setSize (barCount, -1);
-            return series;
-        }
-    countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
-    seriesPool.push_back (std::make_shared<CDataArray>());
-    seriesPool.back()->setSize (barCount, -1);
-    return seriesPool.back();
-}
+    constexpr int noValidBar = -1;
+    const auto isHeldByPoolOnly = [] (const Series& pooled) { return pooled.use_count() == 1; };
+    auto unused = std::ranges::find_if (seriesPool, isHeldByPoolOnly);
+    if (unused == seriesPool.end())
+    {
+        countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
+        unused = seriesPool.insert (unused, std::make_shared<CDataArray>());
+    }
 
-Evaluator::Series Evaluator::makeConstant (double number)
-{
-    auto series = makeSeries();
-    std::fill_n (series->values.begin(), barCount, number);
-    series->firstValid = barCount > 0 ? 0 : -1;
+    // Another thread may have read the series until now. lock() makes sure that its reading is over before we write. Copying the pointer doesn't.
+    auto series = std::weak_ptr (*unused).lock();
+    series->setSize (barCount, noValidBar);
     return series;
 }
 
-// For whoever wants to change a series: itself if nobody else holds it, else a copy.
+// A series with the same value for each bar.
+Evaluator::Series Evaluator::makeConstant (double number)
+{
+    constexpr int firstBar = 0;
+    auto series = makeSeries();
+    std::fill_n (series->values.begin(), barCount, number);
+    series->setSize (barCount, firstBar);
+    return series;
+}
+
+// The series for whoever wants to change it: a copy, if others hold the series, too.
 Evaluator::Series Evaluator::getWritable (const Series& series)
 {
     if (! isShared (series))

@@ -20,7 +20,7 @@ struct RunContext
 };
 
 struct FormulaFunction;
-struct PendingSteps;                                  // see EvaluatorBlocks.cpp
+struct PendingSeries;                                 // see EvaluatorBlocks.cpp
 enum class DrawingPart : char;                        // see EvaluatorDrawings.cpp
 
 // A number, a text or a series. Series are shared until somebody writes to them.
@@ -43,7 +43,7 @@ struct Value
     double number = 0;
     Series series;
     std::string text;
-    std::shared_ptr<const PendingSteps> pending;      // a series still to be computed. On the stack only, but variables have shifted series
+    std::shared_ptr<const PendingSeries> pending;     // a series still to be computed. On the stack only, but variables have shifted series
 };
 
 class Evaluator
@@ -54,7 +54,7 @@ public:
     using Bars = std::vector<v1::HisQuote>;
     void setSecurity (const std::string& code, int period);
     void setBars (Bars newBars);
-    int run (const CFormula& formula, RunContext context = {});
+    int run (const CFormula& formulaToRun, RunContext newContext = {}) { return runWith (formulaToRun, newContext, {}); }
 
     int getResultCode() const { return resultCode; }
     int getBarCount() const { return barCount; }
@@ -80,20 +80,26 @@ private:
 
     // Running
     int runWith (const CFormula& formula, RunContext& context, std::span<const double> arguments);
-    void reset (std::span<const double> arguments);
+    void resetVariables (std::span<const double> arguments);
+    void clearIntermediateValues();
     void execute();
     void executeOne (const Instruction& instruction);
     void executeOperator (int opcode);
     void push (Value value);
+    std::string getText (size_t index) const { return index < formula->texts.size() ? formula->texts[index] : std::string(); }
     Value pop();
-    Value popEvenIfPending();
-    double popNumber();
+    Value popUncomputed();
+    double popNumber() { const Value value = pop(); return value.isNumber() ? value.number : 0; }
     Variable& getVariable (int number);
     Variable& getVariableToSet (int number);
     Variable& getArgumentVariable (const Value& argument);           // of a function that takes the variable itself
     void loadVariable (const Instruction& instruction);
+    double getElementOfSeries (Value& value, int bar);
     void storeVariable (const Instruction& instruction);
+    bool hasJustDrawn() const;
+    static void setAllElements (Variable& array, const Value& value);
     void storeElement (Variable& variable);
+    void setElementOfSeries (Value& value, int bar, double number);
     void declareArray (const Instruction& instruction);
     void fillArray (const Instruction& instruction);
     static int toIndex (double number);
@@ -117,13 +123,12 @@ private:
     // Several operators are put off and computed in one loop. The postpone functions return no value when that can't be done
     bool isPostponingFaster() const;
     static bool isShiftedSeries (const Value& value);
-    static bool addSteps (PendingSteps& all, const Value& value);
-    Value makePending (PendingSteps steps);
-    std::optional<Value> postponeOperator (int operation, const Value& left, const Value& right);
+    Value makePending (PendingSeries series);
+    std::optional<Value> postponeOperator (int opcode, const Value& left, const Value& right);
     std::optional<Value> postponeIf (Arguments arguments);
     std::optional<Value> postponeShift (Arguments arguments);
     void computeIfPending (Value& value);
-    void computeInBlocks (const PendingSteps& pending, CDataArray& result);
+    void computeBlock (const PendingSeries& pending, int firstBar, double* values);
 
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };

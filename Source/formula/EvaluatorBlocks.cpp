@@ -8,197 +8,197 @@
 
 namespace {
 
-constexpr int fewestBars = 4096;                      // below, whole series stay in the cache anyway
-constexpr int blockLength = 512;
+constexpr int fewestBars = 4096;                      // shorter series stay in the processor's cache anyway
+constexpr int blockLength = 512;                      // bars
 constexpr size_t mostSteps = 32;
 constexpr double truthThreshold = 0.0001;
 
-// For each bar the value of one branch or the other.
+// Takes for each bar the value of `yes` if the condition holds, else that of `no`. Both are read for all bars: so the loop needs no branches.
 template <typename Yes, typename No> void choose (const double* condition, double* out, int count, Yes yes, No no)
 {
     VECTORISE_LOOP
-    for (int i = 0; i < count; ++i)
+    for (int bar = 0; bar < count; ++bar)
     {
-        const double first = yes (i), second = no (i);   // both are read: so the loop needs no branches
-        out[i] = std::abs (condition[i]) >= truthThreshold ? first : second;
+        const double yesValue = yes (bar), noValue = no (bar);
+        out[bar] = std::abs (condition[bar]) >= truthThreshold ? yesValue : noValue;
     }
 }
 
-// IF for some neighbouring bars. A branch without values is a number.
-WITH_AVX2_VERSION void chooseElements (const double* condition, const double* yes, double yesNumber, const double* no, double noNumber,
-                                       double* out, int count)
+// Values of neighbouring bars. If they are null, all these bars have the same number.
+struct Operand
 {
-    const auto readYes = [yes] (int bar) { return yes[bar]; };
-    const auto readNo = [no] (int bar) { return no[bar]; };
-    const auto repeatYes = [yesNumber] (int) { return yesNumber; };
-    const auto repeatNo = [noNumber] (int) { return noNumber; };
-    if (yes != nullptr && no != nullptr)
-        choose (condition, out, count, readYes, readNo);
-    else if (yes != nullptr)
-        choose (condition, out, count, readYes, repeatNo);
-    else if (no != nullptr)
-        choose (condition, out, count, repeatYes, readNo);
+    const double* values;
+    double number;
+};
+
+// IF (condition, yes, no) for some neighbouring bars.
+WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Operand no, double* out, int count)
+{
+    const auto getYesValue = [=] (int bar) { return yes.values[bar]; };
+    const auto getNoValue = [=] (int bar) { return no.values[bar]; };
+    const auto getYesNumber = [=] (int) { return yes.number; };
+    const auto getNoNumber = [=] (int) { return no.number; };
+    if (yes.values != nullptr && no.values != nullptr)
+        choose (condition, out, count, getYesValue, getNoValue);
+    else if (yes.values != nullptr)
+        choose (condition, out, count, getYesValue, getNoNumber);
+    else if (no.values != nullptr)
+        choose (condition, out, count, getYesNumber, getNoValue);
     else
-        choose (condition, out, count, repeatYes, repeatNo);
+        choose (condition, out, count, getYesNumber, getNoNumber);
 }
 
 }
 
-// How to compute a series. The steps stand in the order in which a stack machine takes them: operands first, then the operator.
-struct PendingSteps
+// The steps that compute a series later. An operation or a choice follows its operands, as in the instructions of a formula.
+struct PendingSeries
 {
-    enum Kind { series, number, choose, operation };
-
+    enum Kind { operand, operation, choice };
     struct Step
     {
-        Kind kind = operation;
-        int code = 0;                                 // of the operator
-        double value = 0;                             // of a number
+        Kind kind;
+        int opcode = 0;                               // of an operation
+        double number = 0;                            // an operand is this number, if it has no source
         Value::Series source {};
-        int shift = 0;                                // bars back
+        int barsBack = 0;                             // each bar gets the value that the source has so many bars earlier
     };
 
     std::vector<Step> steps;
     int firstValid = 0;
 
+    // Adds the steps that compute an operand. False if it can't be one, as a text or an invalid series, or if there are too many steps now.
+    bool addOperand (const Value& value)
+    {
+        if (value.pending != nullptr)
+        {
+            steps.insert (steps.end(), value.pending->steps.begin(), value.pending->steps.end());
+            firstValid = std::max (firstValid, value.pending->firstValid);
+        }
+        else if (value.isValidSeries())
+        {
+            steps.push_back ({ .kind = operand, .source = value.series });
+            firstValid = std::max (firstValid, value.series->firstValid);
+        }
+        else if (value.isNumber())
+            steps.push_back ({ .kind = operand, .number = value.number });
+        else
+            return false;
+        return steps.size() < mostSteps;
+    }
+
     bool isOnlyShifted() const { return steps.size() == 1; }         // another series, read some bars earlier
 };
 
-bool Evaluator::isPostponingFaster() const { return barCount >= fewestBars; }
-
 bool Evaluator::isShiftedSeries (const Value& value) { return value.pending != nullptr && value.pending->isOnlyShifted(); }
 
-// Adds what gives this value to the steps of a longer computation. False: it's an invalid series or a text, or the steps are too many.
-bool Evaluator::addSteps (PendingSteps& all, const Value& value)
-{
-    if (value.pending != nullptr)
-    {
-        all.steps.insert (all.steps.end(), value.pending->steps.begin(), value.pending->steps.end());
-        all.firstValid = std::max (all.firstValid, value.pending->firstValid);
-    }
-    else if (value.isNumber())
-        all.steps.push_back ({ .kind = PendingSteps::number, .value = value.number });
-    else if (value.isValidSeries())
-    {
-        all.steps.push_back ({ .kind = PendingSteps::series, .source = value.series });
-        all.firstValid = std::max (all.firstValid, value.series->firstValid);
-    }
-    else
-        return false;
-    return all.steps.size() < mostSteps;
-}
+bool Evaluator::isPostponingFaster() const { return barCount >= fewestBars; }
 
-// A series that is computed by these steps as soon as somebody needs its values.
-Value Evaluator::makePending (PendingSteps steps)
+// A value whose series is computed as soon as somebody needs it.
+Value Evaluator::makePending (PendingSeries series)
 {
     countTowardsWorkLimit (barCount);
     Value value;
-    value.pending = std::make_shared<const PendingSteps> (std::move (steps));
+    value.pending = std::make_shared<const PendingSeries> (std::move (series));
     return value;
 }
 
-// The result of an operator as a series that is computed later. Nothing: the operator has to be applied now.
-std::optional<Value> Evaluator::postponeOperator (int operation, const Value& left, const Value& right)
+// The result of an operator as a series that is computed later. Gives nothing if the operator has to be applied now.
+std::optional<Value> Evaluator::postponeOperator (int opcode, const Value& left, const Value& right)
 {
-    const auto isLong = [] (const Value& value) { return value.pending != nullptr || value.isValidSeries(); };
-    const bool beginsWithEarlierSide = operation == opOr;        // all others begin where both sides have values, as pending steps do
-    if (! isPostponingFaster() || beginsWithEarlierSide || ! (isLong (left) || isLong (right)))
+    const bool givesNumber = left.isNumber() && right.isNumber();
+    const bool needsBothSides = opcode != opOr;          // a pending series begins where all its operands have values
+    if (! isPostponingFaster() || givesNumber || ! needsBothSides)
         return {};
-    PendingSteps steps;
-    if (! addSteps (steps, left) || ! addSteps (steps, right))
+    PendingSeries result;
+    if (! result.addOperand (left) || ! result.addOperand (right))
         return {};
-    steps.steps.push_back ({ .kind = PendingSteps::operation, .code = operation });
-    return makePending (std::move (steps));
+    result.steps.push_back ({ .kind = PendingSeries::operation, .opcode = opcode });
+    return makePending (std::move (result));
 }
 
-// The result of IF as a series that is computed later. Nothing: it has to be computed now.
+// The result of IF (condition, yes, no) as a series that is computed later. Gives nothing if IF has to be computed now.
 std::optional<Value> Evaluator::postponeIf (Arguments arguments)
 {
-    if (! isPostponingFaster() || arguments[0].isNumber())
+    PendingSeries result;
+    if (! isPostponingFaster() || arguments[0].isNumber() || ! result.addOperand (arguments[0]))
         return {};
-    PendingSteps steps;
-    for (const auto& argument : arguments)
-        if (! addSteps (steps, argument))
-            return {};
+    const int beginOfCondition = result.firstValid;
+    if (! result.addOperand (arguments[1]) || ! result.addOperand (arguments[2]))
+        return {};
 
-    // IF begins where its chosen branch has a value. If a branch begins later than the condition, the condition's values tell where that is.
-    const auto getFirstValid = [] (const Value& value)
-    {
-        if (value.pending != nullptr)
-            return value.pending->firstValid;
-        return value.isNumber() ? 0 : value.series->firstValid;
-    };
-    const int laterBranch = std::max (getFirstValid (arguments[1]), getFirstValid (arguments[2]));
-    if (laterBranch > getFirstValid (arguments[0]))      // so these are needed now
+    // If `yes` or `no` begins later than the condition, only the values of the condition tell where the result begins.
+    if (result.firstValid > beginOfCondition)
         return {};
-    steps.steps.push_back ({ .kind = PendingSteps::choose });
-    return makePending (std::move (steps));
+    result.steps.push_back ({ .kind = PendingSeries::choice });
+    return makePending (std::move (result));
 }
 
-// REF (series, number) as a view of the same series, read some bars earlier. Nothing: it has to be computed now.
+// The result of REF (series, number), which is the same series, read so many bars earlier. Gives nothing if REF has to be computed now.
 std::optional<Value> Evaluator::postponeShift (Arguments arguments)
 {
     if (! isPostponingFaster() || ! arguments[1].isNumber())
         return {};
-    computeIfPending (arguments[0]);
     const auto barsBack = toCount (arguments[1].number);
-    if (! barsBack || ! arguments[0].isValidSeries() || *barsBack >= barCount - arguments[0].series->firstValid)
+    computeIfPending (arguments[0]);
+    if (! barsBack || ! arguments[0].isValidSeries())
         return {};
-    PendingSteps steps;
-    steps.firstValid = arguments[0].series->firstValid + *barsBack;
-    steps.steps.push_back ({ .kind = PendingSteps::series, .source = arguments[0].series, .shift = *barsBack });
-    return makePending (std::move (steps));
+
+    PendingSeries result;
+    result.firstValid = arguments[0].series->firstValid + *barsBack;
+    if (result.firstValid >= barCount)
+        return {};
+    result.steps.push_back ({ .kind = PendingSeries::operand, .source = arguments[0].series, .barsBack = *barsBack });
+    return makePending (std::move (result));
 }
 
-// If the computing of a series was put off, it's done now.
+// Computes the series of a value now, if this was put off.
 void Evaluator::computeIfPending (Value& value)
 {
     if (value.pending == nullptr)
         return;
     const auto pending = std::move (value.pending);
-    auto result = makeSeries();
+    const int firstValid = pending->firstValid;
+    value.series = makeSeries();
+    value.series->firstValid = firstValid;
+    double* values = value.series->values.data();
     if (pending->isOnlyShifted())
     {
-        const int first = pending->firstValid, shift = pending->steps[0].shift;
-        const auto source = pending->steps[0].source->values.begin();
-        std::copy (source + first - shift, source + barCount - shift, result->values.begin() + first);
+        const auto& shifted = pending->steps.front();
+        std::copy_n (shifted.source->values.data() + firstValid - shifted.barsBack, barCount - firstValid, values + firstValid);
+        return;
     }
-    else
-        computeInBlocks (*pending, *result);
-    result->firstValid = pending->firstValid;
-    value.series = std::move (result);
+
+    blocks.resize (mostSteps * blockLength);
+    for (int firstBar = firstValid; firstBar < barCount; firstBar += blockLength)
+        computeBlock (*pending, firstBar, values + firstBar);
 }
 
-// Takes all steps for the first bars, then all steps for the next bars, and so on. Operands lie on a stack: parts of series, numbers, and
-// intermediate results, each in the block that belongs to its depth. The last step writes into the result.
-void Evaluator::computeInBlocks (const PendingSteps& pending, CDataArray& result)
+// Computes the next 512 bars of a pending series. An operation or a choice takes its operands from the end of a list, and puts its result there.
+void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double* values)
 {
-    struct Operand { const double* values = nullptr; double number = 0; };
+    const int count = std::min (blockLength, barCount - firstBar);
     std::array<Operand, mostSteps> operands;
-    blocks.resize (mostSteps * blockLength);
-    for (int from = pending.firstValid; from < barCount; from += blockLength)
+    size_t operandCount = 0;
+    for (const auto& step : pending.steps)
     {
-        const int count = std::min (blockLength, barCount - from);
-        size_t depth = 0;
-        for (const auto& step : pending.steps)
+        if (step.kind == PendingSeries::operand)
         {
-            if (step.kind == PendingSteps::series)
-                operands[depth] = { step.source->values.data() + from - step.shift };
-            else if (step.kind == PendingSteps::number)
-                operands[depth] = { nullptr, step.value };
-            else
-            {
-                depth -= step.kind == PendingSteps::choose ? 3 : 2;              // so many operands are taken from the stack
-                const bool isLast = &step == &pending.steps.back();
-                double* out = isLast ? result.values.data() + from : blocks.data() + depth * blockLength;
-                const auto &a = operands[depth], &b = operands[depth + 1], &c = operands[depth + 2];
-                if (step.kind == PendingSteps::operation)
-                    applyElements (step.code, a.values, a.number, b.values, b.number, out, 0, count);
-                else
-                    chooseElements (a.values, b.values, b.number, c.values, c.number, out, count);
-                operands[depth] = { out };
-            }
-            ++depth;
+            const double* source = step.source != nullptr ? step.source->values.data() + firstBar - step.barsBack : nullptr;
+            operands[operandCount] = { source, step.number };
+            ++operandCount;
+            continue;
         }
+
+        const bool isChoice = step.kind == PendingSeries::choice;
+        operandCount -= isChoice ? 3 : 2;
+        const Operand* taken = &operands[operandCount];
+        const bool isLast = &step == &pending.steps.back();
+        double* out = isLast ? values : blocks.data() + operandCount * blockLength;
+        if (isChoice)
+            chooseElements (taken[0].values, taken[1], taken[2], out, count);
+        else
+            applyElements (step.opcode, taken[0].values, taken[0].number, taken[1].values, taken[1].number, out, 0, count);
+        operands[operandCount] = { out, 0 };
+        ++operandCount;
     }
 }

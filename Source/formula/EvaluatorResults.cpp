@@ -49,7 +49,7 @@ void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 // Collects the results of a run: its outputs in their order, then the drawings of intermediate variables, such as "SIGN := DRAWICON (...)".
 void Evaluator::collectResults()
 {
-    stack.clear();                                       // series that it still holds would have to be copied for the results
+    clearIntermediateValues();                           // series that these still hold would have to be copied for the results
     const auto isOutput = [&] (size_t variable)
     {
         const size_t index = variable - parameterCount;  // parameters come first
