@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "Calendar.h"
 #include "Parts.h"
@@ -23,7 +22,7 @@ constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财�
 // What a company's executives trade within ten days: each of some executives does the same on each day from `firstDay` to `lastDay`.
 struct ExecutivePlan
 {
-    static constexpr int length = 10;     // days
+    static constexpr int dayCount = 10;
     uint64_t bits = 0;
     size_t   executives = 0;              // how many of them trade; 0 is usual
     size_t   firstPost = 0;               // of the first one: the others have the posts behind it
@@ -31,29 +30,28 @@ struct ExecutivePlan
     bool     areBuying = false;
 };
 
-// One well-known share is an example for users: all kinds of buyers buy it on the day before the exchange was started.
-bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
-bool doAllKindsBuy (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
+// One share shows users all kinds of buyers: each kind buys it on the day before the exchange was started.
+bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
+bool doAllKindsBuy (const DailyModel& model, const Share& share, int day) { return isExampleForUsers (share) && day == model.programStartDay - 1; }
 
-// Draws what the executives of a company trade within ten days, mostly nothing. `day` is one of these days.
+// Makes up what the executives of a company trade within ten days, mostly nothing. `day` is one of these days.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    const int planNumber = day / ExecutivePlan::length;
+    const int planNumber = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (planNumber));
-    const bool isExampleDay = doAllKindsBuy (model, share, day) || doAllKindsBuy (model, share, day - 1);
-    if (isExampleDay)                                    // it shows users a chairman who buys on two days in a row
+    const bool isDayOfExample = day == model.programStartDay - 1 || day == model.programStartDay;
+    if (isExampleForUsers (share) && isDayOfExample)     // its chairman buys on two days in a row
         return { .bits = bits, .executives = 1, .firstPost = 0, .firstDay = day, .lastDay = day, .areBuying = true };
 
-    const auto luck = bits % 200;
-    const bool doesAnyoneTrade = luck < 12, doesOneBuyForDays = luck == 0, doSeveralBuy = luck == 1;
-    const int firstDay = planNumber * ExecutivePlan::length + static_cast<int> (bits >> 16 & 0xff) % 6;
-    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay, .areBuying = luck < 3 };
-    if (doesAnyoneTrade)
-        plan.executives = 1;
-    if (doSeveralBuy)
-        plan.executives = 2 + (bits >> 32) % 3;
-    if (doesOneBuyForDays)
+    const int firstDay = planNumber * ExecutivePlan::dayCount + static_cast<int> (bits >> 16 & 0xff) % 6;
+    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
+    const auto kindOfPlan = bits % 200;                  // 0 to 2: purchases; 3 to 11: a sale; all others: nobody trades
+    plan.executives = kindOfPlan < 12 ? 1 : 0;
+    plan.areBuying = kindOfPlan < 3;
+    if (kindOfPlan == 0)                                 // one executive buys on two to four days
         plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;
+    if (kindOfPlan == 1)                                 // two to four executives buy on one day
+        plan.executives = 2 + (bits >> 32) % 3;
     return plan;
 }
 
@@ -95,28 +93,28 @@ static std::vector<Finding> searchAllShares (const std::vector<Share>& all, cons
     return list;
 }
 
-// The A share with this code; null if there is none.
-static const Share* findAShare (const Directory& directory, const std::string& code)
+// The share with this code; null if there is none, or if it is a B share, which is traded in foreign money: of these, no buyers are known.
+static const Share* findShareInYuan (const Directory& directory, const std::string& code)
 {
     const auto* share = directory.findShare (code);
     return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// Which part of a company's circulating shares northbound investors hold at the end of a day: 1% to 8%.
+// Which part of a company's circulating shares northbound investors hold at the end of a day: 1% to 8%. Of a share with little trade, less changes.
 double Buyers::northboundPart (const Share& share, int day) const
 {
     constexpr double least = 0.01, range = 0.07;
     const auto seed = model.seedOf (share);
-    const double changingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));       // no more can change than is traded
+    const double changingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));
     const double steadyPart = least + (range - changingPart) * randomFraction (seed, Subject::holding);
     return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
-// Whether northbound investors hold clearly more of a share at the end of a day than some days before.
-bool Buyers::haveNorthboundInvestorsBought (const Share& share, int day, int daysBefore) const
+// Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
+bool Buyers::haveNorthboundInvestorsBought (const Share& share, int earlierDay, int day) const
 {
     constexpr double clearlyMore = 0.003;                // of the company's circulating shares
-    return share.isInStockConnect && northboundPart (share, day) - northboundPart (share, day - daysBefore) > clearlyMore;
+    return share.isInStockConnect && northboundPart (share, day) - northboundPart (share, earlierDay) > clearlyMore;
 }
 
 // The codes of the shares of which northbound investors hold clearly more than five days before, as far as it is published at `time`.
@@ -128,7 +126,7 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
     if (latestPublishedDay < daysOfChoice)
         return codes;
     for (const auto& share : directory.shares())
-        if (haveNorthboundInvestorsBought (share, latestPublishedDay, daysOfChoice))
+        if (haveNorthboundInvestorsBought (share, latestPublishedDay - daysOfChoice, latestPublishedDay))
             codes.push_back (share.info->code);
     return codes;
 }
@@ -152,8 +150,8 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
              .amountOfAll = yuanPerUnit * static_cast<double> (amount) };
 }
 
-// Computes how the indices moved that shares are measured against, as far as it isn't known. Many days at once cost little more than a single one.
-void Buyers::computeIndexChanges (int first, int last) const
+// Computes how the indices moved that shares are measured against, and keeps it for `indexChange`. Many days at once cost little more than one.
+void Buyers::prepareIndexChanges (int first, int last) const
 {
     const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); };
     std::lock_guard lock (indexMutex);
@@ -179,7 +177,7 @@ double Buyers::indexChange (const Share& share, int day) const
 {
     const auto& changes = indexChanges[static_cast<size_t> (day)];
     if (std::isnan (changes.shanghai))
-        computeIndexChanges (day, day);
+        prepareIndexChanges (day, day);
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
@@ -231,26 +229,26 @@ int64_t Buyers::newestDayWithSeats (int64_t time) const
     return day < 0 ? 0 : midnightOf (day);
 }
 
-// Draws the name of a trading seat: a broker's branch in a town, or the name that all institutions trade under.
-static std::string drawSeatName (uint64_t bits, Side side)
+// Makes up the name of a trading seat: a broker's branch in a town, or the name that all institutions trade under.
+static std::string makeUpSeatName (uint64_t bits, Side side)
 {
-    constexpr std::array names { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", institutionSeat, institutionSeat };
+    constexpr std::array brokers { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券" };
     constexpr std::array towns { "上海", "深圳", "杭州", "宁波", "成都", "厦门", "苏州", "长沙" };
-    const auto nameCount = side == sellers ? names.size() : names.size() - 1;    // institutions sell more often than they buy
-    const std::string name = names[bits % nameCount];
-    if (name == institutionSeat)
-        return name;
-    return name + towns[(bits >> 8) % towns.size()] + "营业部";           // "branch"
+    const size_t chancesOfInstitutions = side == sellers ? 2 : 1;        // against one for each broker
+    const auto choice = bits % (brokers.size() + chancesOfInstitutions);
+    if (choice >= brokers.size())
+        return institutionSeat;
+    return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";      // "branch"
 }
 
-// Draws the five trading seats that bought or sold most of a share on a day, the largest first. They share `amountLeft`, but leave some of it.
-static std::vector<ShareWithSeats::Seat> drawSeats (uint64_t seedOfShare, int day, Side side, double amountLeft)
+// Makes up the five trading seats that bought or sold most of a share on a day, the largest first. They share `amountLeft`, but leave some of it.
+static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, int day, Side side, double amountLeft)
 {
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t draw = 0; seats.size() < 5; ++draw)
     {
         const auto bits = randomBits (seedOfShare, Subject::seatNames, bitsOf (day) * 64 + draw * 2 + side);
-        const auto name = drawSeatName (bits, side);
+        const auto name = makeUpSeatName (bits, side);
         const bool isListed = std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
         if (isListed && name != institutionSeat)         // several institutions may be listed under the same name
             continue;
@@ -264,13 +262,12 @@ static std::vector<ShareWithSeats::Seat> drawSeats (uint64_t seedOfShare, int da
 }
 
 // The five trading seats that bought most of a share on a day, and then the five that sold most, with money below 0.
-static std::vector<ShareWithSeats::Seat> largestSeats (const DailyModel& model, const Share& share, const DayBar& bar)
+static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows)
 {
-    const auto flows = model.flowsOf (share, bar);
     const double bought = 0.9 * bar.scale.yuan (flows[superLargeIn]);    // these seats place most of the largest orders
     const double sold = 0.9 * bar.scale.yuan (flows[superLargeOut]);
-    auto seats = drawSeats (model.seedOf (share), bar.day, buyers, bought);
-    for (const auto& [name, money] : drawSeats (model.seedOf (share), bar.day, sellers, sold))
+    auto seats = makeUpSeats (seedOfShare, bar.day, buyers, bought);
+    for (const auto& [name, money] : makeUpSeats (seedOfShare, bar.day, sellers, sold))
         seats.push_back ({ name, -money });
     return seats;
 }
@@ -283,11 +280,12 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
         const auto* reason = reasonToPublishSeats (share, bar);
         if (reason == nullptr)
             continue;
+        const auto flows = model.flowsOf (share, bar);
         const double traded = static_cast<double> (bar.scale.shares (bar.lots));
         list.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .reason = reason,
                           .price = bar.scale.price (bar.close), .change = 100 * bar.change(),
                           .turnover = 100 * traded / model.circulatingShares (share, bar.day), .amount = bar.scale.yuan (bar.amount),
-                          .mainForceNet = bar.scale.yuan (mainForceNetOf (model.flowsOf (share, bar))), .seats = largestSeats (model, share, bar) });
+                          .mainForceNet = bar.scale.yuan (mainForceNetOf (flows)), .seats = largestSeats (model.seedOf (share), bar, flows) });
     }
 }
 
@@ -306,9 +304,9 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, in
 {
     const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
     std::vector<ShareWithSeats> list;
-    if (const auto* share = findAShare (directory, code))
+    if (const auto* share = findShareInYuan (directory, code))
     {
-        computeIndexChanges (first, last);               // all at once, as one by one takes far longer
+        prepareIndexChanges (first, last);               // seats are published when a share moved far away from its index
         addDaysWithSeats (*share, first, last, list);
     }
     return list;
@@ -330,12 +328,11 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
     {
         if (! bar.traded)
             continue;
-        deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
-        for (int days = 2; days <= 3; ++days)
+        double deviation = 100 * (bar.change() - indexChange (share, bar.day));
+        deviations.push_back (deviation);
+        for (int days = 2; days <= 3 && days <= std::ssize (deviations); ++days)
         {
-            if (std::ssize (deviations) < days)
-                break;
-            const double deviation = std::accumulate (deviations.rbegin(), deviations.rbegin() + days, 0.0);
+            deviation += *(deviations.end() - days);     // now that of the latest two or three days
             if (std::abs (deviation) < unusualPercent)
                 continue;
             if (bar.day >= first)
@@ -349,11 +346,11 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
 std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
 {
     const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
-    computeIndexChanges (std::max (0, first - daysBeforeSwings), last);
+    prepareIndexChanges (std::max (0, first - daysBeforeSwings), last);
     if (code.empty())
         return searchAllShares<Swing> (directory.shares(), [&] (const Share& share, auto& list) { addSwings (share, first, last, list); });
     std::vector<Swing> list;
-    if (const auto* share = findAShare (directory, code))
+    if (const auto* share = findShareInYuan (directory, code))
         addSwings (*share, first, last, list);
     return list;
 }
@@ -385,16 +382,16 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
     return trades;
 }
 
-// Adds what the executives of a company traded from one day to another, the oldest trade first.
+// Adds what the executives of a company traded from one day to another, the oldest trade first. They have a plan for each ten days.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
-    constexpr int length = ExecutivePlan::length;
-    for (int start = first / length * length; start <= last; start += length)
+    for (int firstOfPlan = first - first % ExecutivePlan::dayCount; firstOfPlan <= last; firstOfPlan += ExecutivePlan::dayCount)
     {
-        const bool mayTrade = isExample (share) || planOf (model, share, start).executives > 0;
-        if (! mayTrade)                                  // to look at the days of the share would take long
+        const bool doesAnyoneTrade = isExampleForUsers (share) || planOf (model, share, firstOfPlan).executives > 0;
+        if (! doesAnyoneTrade)                           // to look at the days of the share would take long
             continue;
-        for (const auto& bar : model.days (share, std::max (first, start), std::min (last, start + length - 1)))
+        const int lastOfPlan = firstOfPlan + ExecutivePlan::dayCount - 1;
+        for (const auto& bar : model.days (share, std::max (first, firstOfPlan), std::min (last, lastOfPlan)))
             std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
     }
 }
@@ -413,7 +410,7 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstDay, int64_t n
 std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t firstDay, int64_t now) const
 {
     std::vector<ExecutiveTrade> list;
-    if (const auto* share = findAShare (directory, code))
+    if (const auto* share = findShareInYuan (directory, code))
         addExecutiveTrades (*share, firstTradingDayFrom (firstDay), newestDayWithTrade (now), list);
     std::ranges::reverse (list);
     return list;
@@ -424,13 +421,9 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
 {
     if (! bar.traded || bar.amount == 0)
         return {};
-    switch (kind)
-    {
-        case Buyer::mainForce:  return purchaseOfMainForce (share, bar, time);
-        case Buyer::seats:      return purchaseOfSeats (share, bar, time);
-        case Buyer::executives: return purchaseOfExecutives (share, bar, time);
-    }
-    return {};
+    if (kind == Buyer::mainForce)
+        return purchaseOfMainForce (share, bar, time);
+    return kind == Buyer::seats ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
 }
 
 // What the main force bought of a share on a day, if it is much more than it sold. Users can choose two conditions: it bought fast, or led the trade.
@@ -446,31 +439,32 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
                       .meetsFirstCondition = hasBoughtFast, .meetsSecondCondition = hasLedTheTrade };
 }
 
-// What the published trading seats bought of a share on a day. Users can choose two conditions: seats with short-term or with medium-term success.
+// What the published trading seats bought of a share on a day. Users can choose two conditions: one of the seats is known for success in the short
+// term, or in the medium term. The exchange makes up which seats are: about one in eight, and others after 60 days.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     const bool arePublished = reasonToPublishSeats (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
     if (! arePublished)
         return {};
-    const bool isExampleDay = doAllKindsBuy (model, share, bar.day);     // it shows users a purchase that meets both conditions
-    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isExampleDay, .meetsSecondCondition = isExampleDay };
-    for (const auto& seat : largestSeats (model, share, bar))
+    const bool isExampleOfBoth = doAllKindsBuy (model, share, bar.day);
+    bool hasShortTermSuccess = isExampleOfBoth, hasMediumTermSuccess = isExampleOfBoth;
+    double money = 0;
+    for (const auto& seat : largestSeats (model.seedOf (share), bar, model.flowsOf (share, bar)))
     {
         const bool hasSold = seat.money <= 0;
         if (hasSold)
             continue;
-        constexpr int daysOfSuccess = 60;                // then other seats are successful
-        const auto luck = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (bar.day / daysOfSuccess));
-        const bool isSuccessfulInShortTerm = luck % 8 == 0;
-        const bool isSuccessfulInMediumTerm = (luck >> 8) % 8 == 0;
-        purchase.meetsFirstCondition |= isSuccessfulInShortTerm;
-        purchase.meetsSecondCondition |= isSuccessfulInMediumTerm;
-        purchase.money += seat.money;
+        constexpr int daysOfSuccess = 60;
+        const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (bar.day / daysOfSuccess));
+        hasShortTermSuccess |= bits % 8 == 0;
+        hasMediumTermSuccess |= (bits >> 8) % 8 == 0;
+        money += seat.money;
     }
-    return purchase;
+    return Purchase { .day = midnightOf (bar.day), .money = money,
+                      .meetsFirstCondition = hasShortTermSuccess, .meetsSecondCondition = hasMediumTermSuccess };
 }
 
-// What a company's executives bought of its share on a day. Users can choose two conditions: purchases on days in a row, or by several executives.
+// What a company's executives bought of its share on a day. Users can choose two conditions: one also bought the day before, or several bought.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (bar.day > newestDayWithTrade (time))
@@ -479,20 +473,22 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     const bool haveAllSold = ! trades.empty() && trades[0].shares < 0;   // they never buy and sell on the same day
     if (trades.empty() || haveAllSold)
         return {};
-    Purchase purchase { .day = midnightOf (bar.day), .meetsSecondCondition = trades.size() > 1 };
+    double money = 0;
     for (const auto& trade : trades)
-        purchase.money += trade.shares * trade.price;
+        money += trade.shares * trade.price;
+    bool hasBoughtOnDayBefore = false;
     for (const auto& dayBefore : model.days (share, bar.day - 1, bar.day - 1))
         for (const auto& earlierTrade : executiveTradesOn (model, share, dayBefore))
-            purchase.meetsFirstCondition |= earlierTrade.name == trades[0].name && earlierTrade.shares > 0;
-    return purchase;
+            hasBoughtOnDayBefore |= earlierTrade.name == trades[0].name && earlierTrade.shares > 0;
+    const bool haveSeveralBought = trades.size() > 1;
+    return Purchase { .day = trades[0].day, .money = money, .meetsFirstCondition = hasBoughtOnDayBefore, .meetsSecondCondition = haveSeveralBought };
 }
 
-// Whether the main force bought clearly more of a share than it sold, in the five days that end with `lastDay`.
-bool Buyers::hasMainForceBought (const Share& share, int lastDay, int64_t time) const
+// Whether the main force bought clearly more of a share than it sold, on these days together.
+bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> days, int64_t time) const
 {
     double boughtLessSold = 0, amountOfAll = 0;
-    for (const auto& bar : model.days (share, std::max (0, lastDay - 4), lastDay))
+    for (const auto& bar : days)
     {
         if (! bar.traded)
             continue;
@@ -506,13 +502,16 @@ bool Buyers::hasMainForceBought (const Share& share, int lastDay, int64_t time) 
 // Adds what one kind of buyer bought of a share on each day from `first` to `last`, as far as it is known at `time`.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    for (const auto& bar : model.days (share, first, last))
+    constexpr int daysOfMainForce = 5;                   // the best choice is what the main force has bought in so many days, too
+    const auto bars = model.days (share, std::max (0, first - daysOfMainForce + 1), last);
+    for (auto bar = std::ranges::lower_bound (bars, first, {}, &DayBar::day); bar != bars.end(); ++bar)
     {
-        auto purchase = purchaseOf (kind, share, bar, time);
+        auto purchase = purchaseOf (kind, share, *bar, time);
         if (! purchase)
             continue;
+        const auto firstOfMainForce = std::ranges::lower_bound (bars, bar->day - daysOfMainForce + 1, {}, &DayBar::day);
         purchase->code = share.info->code;
-        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, bar.day, time);
+        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, { firstOfMainForce, std::next (bar) }, time);
         list.push_back (std::move (*purchase));
     }
 }
@@ -522,8 +521,8 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t l
 {
     const int first = std::max (2, firstTradingDayFrom (firstDay));      // the first two days have no change of the index
     const int last = tradingDayNumber (lastDay);
-    if (kind == Buyer::seats)
-        computeIndexChanges (first, last);               // all at once, as one by one takes far longer
+    if (kind == Buyer::seats)                            // they are published when a share moved far away from its index
+        prepareIndexChanges (first, last);
     const auto addPurchasesOf = [&] (const Share& share, auto& list) { addPurchases (kind, share, first, last, time, list); };
     return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
 }
@@ -537,14 +536,14 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
     std::vector<Purchase> pool;
     for (auto& purchase : purchases (kind, firstDay, newestDay, time))
     {
-        if (purchase.day == newestDay)
+        const bool isOfNewestDay = purchase.day == newestDay;
+        if (isOfNewestDay)
             purchase.moneyOfNewestDay = purchase.money;
-        else if (kind == Buyer::seats)
+        if (kind == Buyer::seats && ! isOfNewestDay)
         {
-            // An older purchase by seats only counts for their success in the medium term, which is the second condition.
-            if (! purchase.meetsSecondCondition)
+            purchase.meetsFirstCondition = false;        // success in the short term only counts on the newest day
+            if (! purchase.meetsSecondCondition)         // success in the medium term
                 continue;
-            purchase.meetsFirstCondition = false;
         }
 
         const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;
@@ -556,7 +555,7 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
     return pool;
 }
 
-// Who bought a share on a day, as far as it is known at `time`: a sum of flags.
+// Who bought a share on a day, as far as it is known at `time`: a sum of flags. What northbound investors hold is published the next morning.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     constexpr int northboundFlag = 32;
@@ -565,8 +564,9 @@ int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
     for (const auto& [kind, flag] : flagsByKind)
         if (purchaseOf (kind, share, bar, time))
             flags |= flag;
-    const bool isHoldingPublished = bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time);
-    if (isHoldingPublished && haveNorthboundInvestorsBought (share, bar.day, 1))
+    const int dayBefore = bar.day - 1;
+    const bool isHoldingPublished = bar.day < tradingDayNumber (time);
+    if (bar.traded && dayBefore >= 0 && isHoldingPublished && haveNorthboundInvestorsBought (share, dayBefore, bar.day))
         flags |= northboundFlag;
     return flags;
 }

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -81,8 +82,8 @@ public:
 private:
     struct MainForceTrade { double bought = 0, boughtLessSold = 0, amountOfAll = 0; };   // in yuan; amountOfAll: of everybody's trade
     MainForceTrade mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const;
-    bool   haveNorthboundInvestorsBought (const Share& share, int day, int daysBefore) const;
-    void   computeIndexChanges (int first, int last) const;
+    bool   haveNorthboundInvestorsBought (const Share& share, int earlierDay, int day) const;
+    void   prepareIndexChanges (int first, int last) const;
     double indexChange (const Share& share, int day) const;
     double deviationOrZeroIfSmall (const Share& share, const DayBar& bar) const;
     const char* reasonToPublishSeats (const Share& share, const DayBar& bar) const;
@@ -94,7 +95,7 @@ private:
     std::optional<Purchase> purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const;
     std::optional<Purchase> purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const;
     std::optional<Purchase> purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const;
-    bool   hasMainForceBought (const Share& share, int lastDay, int64_t time) const;
+    bool   hasMainForceBought (const Share& share, std::span<const DayBar> days, int64_t time) const;
 
     const Directory& directory;
     const DailyModel& model;
