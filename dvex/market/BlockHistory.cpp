@@ -45,11 +45,11 @@ struct BlockDays::Sums
     {
         double  valueAtOpen = 0, valueAtClose = 0;       // of all circulating shares, in yuan
         int64_t volume = 0, amount = 0;
-        double  dividends = 0;            // paid on that day, as parts of the price, by weight
+        double  dividends = 0;            // paid on that day, as a part of the value of all members
         Flows   flows {};
     };
     std::vector<Day> days;
-    double dividendsBefore = 0;           // CapitalChange::dividends on the day before the first, by weight
+    double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
 
     void operator+= (const Sums& other)
     {
@@ -67,23 +67,22 @@ struct BlockDays::Sums
 };
 
 // Completes the bars of a share, so that there is one for each day from `first` to `last`. On a day without a bar, the share keeps its last price.
-// Before its first bar, it has the price with which that bar began.
+// Before its first bar, it has the close with which that bar is compared.
 static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first, int last)
 {
-    auto dayWithoutTrade = bars.empty() ? DayBar() : bars.front();
-    dayWithoutTrade.traded = false;
+    const auto firstBar = bars.empty() ? DayBar() : bars.front();
+    int lastPrice = firstBar.previousClose;
     std::vector<DayBar> days;
     auto nextBar = bars.begin();
     for (int day = first; day <= last; ++day)
     {
         while (nextBar != bars.end() && nextBar->day < day)
         {
-            dayWithoutTrade.previousClose = nextBar->lastPrice();
+            lastPrice = nextBar->lastPrice();
             ++nextBar;
         }
         const bool hasBar = nextBar != bars.end() && nextBar->day == day;
-        days.push_back (hasBar ? *nextBar : dayWithoutTrade);
-        days.back().day = day;
+        days.push_back (hasBar ? *nextBar : DayBar { .day = day, .traded = false, .scale = firstBar.scale, .previousClose = lastPrice });
     }
     return days;
 }
@@ -92,10 +91,10 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
 static std::vector<DayBar> memberDays (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                       DailyModel::Content content = DailyModel::Content::wholeBars)
 {
-    const bool isFromFile = model.isFromFile (share);    // a file may lack days, which take their price from a much earlier bar
+    const bool isFromFile = model.isFromFile (share);    // a file may lack days, which take their price from a bar long before `first`
     auto bars = isFromFile ? model.days (share, 0, presentDay, content) : model.days (share, first, last, content);
-    const bool mayLackDays = isFromFile || std::ssize (bars) <= last - first;
-    if (! mayLackDays)
+    const bool hasEachDay = ! isFromFile && std::ssize (bars) == last - first + 1;
+    if (hasEachDay)
         return bars;
     if (bars.empty())                                    // the share is listed later: until then, it has the price of its first day
         bars = model.days (share, first, model.listedDay (share), content);
@@ -103,11 +102,12 @@ static std::vector<DayBar> memberDays (const DailyModel& model, const Share& sha
 }
 
 // Adds what one member of an index or a sector was worth, paid and traded on each day. `weight` is its usual part of the value of all members.
+// With it, dividends, which are parts of the member's price, become parts of that value.
 void BlockDays::addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int presentDay, Content content) const
 {
-    const auto changeSince2024 = model.capitalChange (share, first - 1);
-    double circulatingShares = share.circulatingShares * changeSince2024.shareFactor;
-    sums.dividendsBefore += weight * changeSince2024.dividends;
+    const auto capitalBefore = model.capitalChange (share, first - 1);   // compared with the beginning of 2024, for which `share` has its numbers
+    double circulatingShares = share.circulatingShares * capitalBefore.shareFactor;
+    sums.dividendsBefore += weight * capitalBefore.dividends;
 
     const auto exRights = model.exRights (share, first, last);           // days on which the company paid a dividend or gave new shares
     auto nextExRights = exRights.begin();
@@ -138,11 +138,11 @@ void BlockDays::addMemberDays (Sums& sums, const Share& share, double weight, in
     }
 }
 
-// Adds up all members of an index or a sector, day by day. Several threads share the work.
+// Adds up what all members of an index or a sector were worth, paid and traded on each day. Several threads share the work.
 BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presentDay, Content content) const
 {
     const auto& members = directory.memberShares (block);
-    const double usualValue = usualValueOf (block);
+    const double usualValueOfAll = usualValueOf (block); // of their circulating shares, at the price around which each share moves
     Sums sums { .days = std::vector<Sums::Day> (static_cast<size_t> (last - first + 1)) };
     // The order of adding decides how a sum is rounded. So each part always has the same members, however many threads there are.
     constexpr size_t membersPerPart = 700;
@@ -153,7 +153,7 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
         for (size_t i = part * membersPerPart; i < end; ++i)
         {
             const auto& share = shareOf (members[i]);
-            const double weight = share.usualValue() / usualValue;
+            const double weight = share.usualValue() / usualValueOfAll;
             addMemberDays (parts[part], share, weight, first, last, presentDay, content);
         }
     });
@@ -162,12 +162,11 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
     return sums;
 }
 
-// Makes up the highest and lowest points of a day, which a bar counts in hundredths. An index or a sector with many members moves less.
-static void makeUpRange (DayBar& bar, Random random, bool hasManyMembers)
+// Makes up the highest and lowest points of a day. They usually lie beyond its open and close by up to `usualReach`, a part of them.
+static void makeUpRange (DayBar& bar, Random random, double usualReach)
 {
-    const double usualReach = hasManyMembers ? 0.006 : 0.010;            // beyond the open and the close, as a part of them
     const double reach = usualReach * (0.3 + random.fraction());
-    const double highestPoints = std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100;
+    const double highestPoints = std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100;  // a bar has hundredths
     const double lowestPoints = std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100;
     bar.high = inHundredths (highestPoints);
     bar.low = inHundredths (lowestPoints);
@@ -180,6 +179,7 @@ std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int p
     const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
     const auto seed = model.seedFor (hashText (directory.block (block).code));
     const bool hasManyMembers = directory.memberShares (block).size() > 40;
+    const double usualReach = hasManyMembers ? 0.006 : 0.010;            // the moves of many members partly cancel each other out
     double dividendsSoFar = sums.dividendsBefore;
     std::vector<BlockDay> days;
     for (const auto& sum : sums.days)
@@ -193,16 +193,16 @@ std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int p
         day.flows = sum.flows;
         day.hasFlows = bar.day > presentDay - flowDays;
 
-        // The price of a share falls when it pays a dividend. The points don't: a factor makes up for all dividends so far.
+        // A dividend lowers what the members are worth, but not the points. So each yuan brings more points after it.
         dividendsSoFar += sum.dividends;
-        const double pointsPerYuanNow = pointsPerYuan * dividendFactor (dividendsSoFar);
-        bar.open = inHundredths (sum.valueAtOpen * pointsPerYuanNow);
-        bar.close = inHundredths (sum.valueAtClose * pointsPerYuanNow);
+        const double pointsPerYuanOnDay = pointsPerYuan * dividendFactor (dividendsSoFar);
+        bar.open = inHundredths (sum.valueAtOpen * pointsPerYuanOnDay);
+        bar.close = inHundredths (sum.valueAtClose * pointsPerYuanOnDay);
         bar.previousClose = days.empty() ? 0 : days.back().bar.close;
         if (bar.previousClose == 0)                      // no earlier close is known
             bar.previousClose = bar.open;
         constexpr uint64_t madeUpRanges = 0x41;          // what the random numbers are for
-        makeUpRange (bar, Random (randomBits (seed, madeUpRanges, static_cast<uint64_t> (bar.day))), hasManyMembers);
+        makeUpRange (bar, Random (randomBits (seed, madeUpRanges, static_cast<uint64_t> (bar.day))), usualReach);
         days.push_back (day);
     }
     return days;
@@ -212,9 +212,9 @@ std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int p
 struct MemberDay
 {
     std::shared_ptr<const DayPath> path;  // null: it wasn't traded
-    int64_t weight = 0;
+    int64_t valuePerPriceStep = 0;        // by so much its circulating shares are worth more if the price rises by a step
     int     previousClose = 0;
-    double  dividends = 0;                // CapitalChange::dividends, by weight
+    double  dividends = 0;                // paid since 2024 began, as a part of the value of all members
 
     bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
     int  priceBefore (int minute) const { return path != nullptr ? (*path)[minute - 1].last : previousClose; }
@@ -249,7 +249,8 @@ void addValuesOf (const MemberDay& member, DayValues& values)
             highest = std::max (price, minute.high);
             price = minute.last;
         }
-        values[static_cast<size_t> (m)] += { .atEnd = member.weight * price, .atLeast = member.weight * lowest, .atMost = member.weight * highest };
+        const auto valueAt = [&] (int priceInSteps) { return member.valuePerPriceStep * priceInSteps; };
+        values[static_cast<size_t> (m)] += { .atEnd = valueAt (price), .atLeast = valueAt (lowest), .atMost = valueAt (highest) };
     }
 }
 
@@ -283,7 +284,7 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
         {
             if (newPrices[slot] != 0)
                 price = newPrices[slot];
-            values[slot] += member.weight * price;
+            values[slot] += member.valuePerPriceStep * price;
         }
     }
     return values;
@@ -311,23 +312,23 @@ std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberD
 }
 } // namespace
 
-// How each member of an index or a sector moved on a day that is over, and how much it counted.
+// How the price of each member of an index or a sector moved on a day that is over, and what its circulating shares were worth.
 std::vector<MemberDay> BlockDays::followMembers (int block, int day, int presentDay) const
 {
     const auto& numbers = directory.memberShares (block);
-    const double usualValue = usualValueOf (block);
+    const double usualValueOfAll = usualValueOf (block);
     std::vector<MemberDay> members (numbers.size());
     parallelForParts (numbers.size(), [&] (size_t, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
         {
             const auto& share = shareOf (numbers[i]);
-            const double partOfBlock = share.usualValue() / usualValue;
-            const auto changeSince2024 = model.capitalChange (share, day);
-            const double circulatingShares = std::floor (share.circulatingShares * changeSince2024.shareFactor);
             const auto bar = memberDays (model, share, day, day, presentDay).front();
-            members[i] = { .path = shares.path (share, bar), .weight = weightOf (circulatingShares, bar.scale),
-                           .previousClose = bar.previousClose, .dividends = changeSince2024.dividends * partOfBlock };
+            const auto capital = model.capitalChange (share, day);       // since 2024 began
+            const double circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
+            const double partOfAll = share.usualValue() / usualValueOfAll;
+            members[i] = { .path = shares.path (share, bar), .valuePerPriceStep = weightOf (circulatingShares, bar.scale),
+                           .previousClose = bar.previousClose, .dividends = capital.dividends * partOfAll };
         }
     });
     return members;
@@ -341,11 +342,11 @@ void BlockDays::findExactRange (BlockDay& day, int block, int presentDay) const
     if (! bar.traded)
         return;
     const auto members = followMembers (block, bar.day, presentDay);
-    double dividends = 0;
+    double dividends = 0;                                // they lowered what the members are worth, but not the points
     for (const auto& member : members)
         dividends += member.dividends;
-    const double factor = pointsPerValue (block, dividends);
-    const auto pointsOf = [&] (int64_t value) { return static_cast<int> (static_cast<double> (value) * factor + 0.5); };
+    const double pointsForValue = pointsPerValue (block, dividends);
+    const auto pointsOf = [&] (int64_t value) { return static_cast<int> (static_cast<double> (value) * pointsForValue + 0.5); };
 
     const auto [highestValue, lowestValue] = findHighestAndLowestValue (members);
     bar.high = std::max ({ pointsOf (highestValue), bar.open, bar.close });
@@ -375,8 +376,7 @@ static void setRange (DayBar& bar, const MinuteValues& values)
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const auto minutesLeft = static_cast<double> (lastMinute - m);
-        const double shift = shiftAtOpen * minutesLeft / lastMinute;
+        const double shift = shiftAtOpen * static_cast<double> (lastMinute - m) / lastMinute;
         const double points = values[m] * pointsPerValue + shift;
         highest = std::max (highest, points);
         lowest = std::min (lowest, points);
@@ -412,23 +412,24 @@ void BlockDays::addValuesByMinute (const Share& share, int first, int presentDay
 // Finds the highest and lowest points of days in a row from the prices of some members at the end of each minute.
 void BlockDays::findRangesByMinute (std::span<BlockDay> days, const std::vector<int>& members, int presentDay) const
 {
-    std::vector<std::vector<MinuteValues>> parts (numParallelParts, std::vector<MinuteValues> (days.size()));    // each sums up some members
+    const int firstDay = days.front().bar.day;
+    std::vector<std::vector<MinuteValues>> sumsOfThreads (numParallelParts, std::vector<MinuteValues> (days.size()));    // each adds up some members
     const bool isWorthThreads = members.size() * days.size() > 2000;
-    parallelForParts (members.size(), [&] (size_t part, size_t firstMember, size_t endOfMembers)
+    parallelForParts (members.size(), [&] (size_t thread, size_t firstMember, size_t endOfMembers)
     {
         for (size_t i = firstMember; i < endOfMembers; ++i)
-            addValuesByMinute (shareOf (members[i]), days.front().bar.day, presentDay, parts[part]);
+            addValuesByMinute (shareOf (members[i]), firstDay, presentDay, sumsOfThreads[thread]);
     }, isWorthThreads);
 
     for (size_t i = 0; i < days.size(); ++i)
     {
         MinuteValues values {};
-        for (const auto& part : parts)
-            std::ranges::transform (values, part[i], values.begin(), std::plus());
+        for (const auto& sums : sumsOfThreads)
+            std::ranges::transform (values, sums[i], values.begin(), std::plus());
         auto& day = days[i];
         if (day.bar.traded && values.back() > 0)
             setRange (day.bar, values);
-        day.hasTrueRange = true;
+        day.hasTrueRange = true;                         // a day without trade has nothing more to find
     }
 }
 
@@ -438,32 +439,34 @@ static std::vector<BlockDay>::iterator firstNotBefore (int day, std::vector<Bloc
     return std::ranges::lower_bound (days, day, {}, [] (const BlockDay& d) { return d.bar.day; });
 }
 
-// Of the shown days between `first` and `end`, those from the first one on whose true highest and lowest points aren't known yet.
+// The shown days from `first` up to the one before `end`. Those at their beginning whose true highest and lowest points are known are left out.
 static std::span<BlockDay> daysToComplete (std::vector<BlockDay>& days, DaySpan shown, int first, int end)
 {
     auto begin = firstNotBefore (std::max (shown.first, first), days);
-    const auto last = firstNotBefore (std::min (shown.last + 1, end), days);
-    while (begin < last && begin->hasTrueRange)
+    const auto endOfShown = firstNotBefore (std::min (shown.last + 1, end), days);
+    while (begin < endOfShown && begin->hasTrueRange)
         ++begin;
-    return begin < last ? std::span (begin, last) : std::span<BlockDay>();
+    return begin < endOfShown ? std::span (begin, endOfShown) : std::span<BlockDay>();
 }
 
-// Finds true highest and lowest points for the days that are shown. As this takes long, they are less exact the older a day is.
+// Finds the true highest and lowest points of the days that are shown. This takes long, so they are found less exactly the older a day is: first from
+// every trade of all members, then from their prices at the end of each minute, then from such prices of the largest members only.
 void BlockDays::completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int presentDay) const
 {
     const auto& members = directory.memberShares (block);
-    const int firstExactDay = presentDay - exactDays (members.size());
-    const int firstDayOfAllMembers = std::min (presentDay - daysOfAllMembers, firstExactDay);
+    const int startOfNewDays = presentDay - exactDays (members.size());
+    const int startOfOlderDays = std::min (presentDay - daysOfAllMembers, startOfNewDays);
+    const int startOfOldestDays = presentDay - daysWithTrueRange;
 
-    const auto oldDays = daysToComplete (days, shown, presentDay - daysWithTrueRange, firstDayOfAllMembers);
-    if (! oldDays.empty())
-        findRangesByMinute (oldDays, largestMembers (block), presentDay);
+    const auto oldestDays = daysToComplete (days, shown, startOfOldestDays, startOfOlderDays);
+    if (! oldestDays.empty())
+        findRangesByMinute (oldestDays, largestMembers (block), presentDay);
 
-    const auto newerDays = daysToComplete (days, shown, firstDayOfAllMembers, firstExactDay);
-    if (! newerDays.empty())
-        findRangesByMinute (newerDays, members, presentDay);
+    const auto olderDays = daysToComplete (days, shown, startOfOlderDays, startOfNewDays);
+    if (! olderDays.empty())
+        findRangesByMinute (olderDays, members, presentDay);
 
-    for (auto& day : daysToComplete (days, shown, firstExactDay, presentDay))
+    for (auto& day : daysToComplete (days, shown, startOfNewDays, presentDay))
         if (! day.hasTrueRange)
             findExactRange (day, block, presentDay);
 }
@@ -489,7 +492,7 @@ void BlockDays::extendHistory (State& state, int block, int first, int presentDa
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
-    const int dayBefore = std::max (1, first - 1);       // `first` is compared with its close
+    const int dayBefore = std::max (1, first - 1);       // is kept, too: the change on day `first` is counted from its close
     const bool isOutdated = state.presentDayOfHistory != presentDay || state.manualTradesInHistory != shares.manualTradeCount();
     if (isOutdated || state.history.empty())
     {
@@ -502,7 +505,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
     return { firstNotBefore (first, state.history), state.history.end() };
 }
 
-// Keeps the highest and lowest points that were found for a copy of the newest days, unless the history was made anew in the meantime.
+// Replaces the newest days of the history by `days`, for which true highest and lowest points were found, unless it was made anew in the meantime.
 void BlockDays::State::keepRanges (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
@@ -512,12 +515,12 @@ void BlockDays::State::keepRanges (const std::vector<BlockDay>& days, int presen
         std::ranges::copy (days, history.end() - std::ssize (days));
 }
 
-// The past days of an index or a sector, from `first` on. Only those in `shown` are sure to have true highest and lowest points.
+// The past days of an index or a sector, from `first` on. Highest and lowest points are made up, but on the days in `shown` they are the true ones.
 std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, DaySpan shown) const
 {
     if (const auto* rows = fixedBarsOf (block))          // a file, which also has the present day
     {
-        constexpr int limitPercent = 10;                 // of a day's change: an index has no limit, but a bar needs one
+        constexpr int limitPercent = 10;                 // a bar needs price limits, though an index has none
         std::vector<BlockDay> days;
         for (const auto& bar : barsOfFile (*rows, limitPercent, first, presentDay))
             days.push_back ({ .bar = bar });
@@ -531,7 +534,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
 
     // To find highest and lowest points takes long. One thread does so at a time, while others can still ask for days without them.
     std::lock_guard lock (state.rangesMutex);
-    const auto manualTrades = shares.manualTradeCount();
+    const auto manualTrades = shares.manualTradeCount(); // they change prices, and with them the history
     auto days = historyFrom (state, block, first, presentDay);
     completeRanges (days, block, shown, presentDay);
     state.keepRanges (days, presentDay, manualTrades);
@@ -541,9 +544,10 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
 // How much an index or a sector rose on each day from `first` to `last`, which are over: 0.01 is one percent.
 std::vector<double> BlockDays::changes (int block, int first, int last) const
 {
-    // The first change is that from the close of the day before. The day after `last` counts as the present one.
+    const int dayBefore = first - 1;                     // the first change is counted from its close
+    const int presentDay = last + 1;                     // seen from it, all these days are over
     std::vector<double> changes;
-    for (const auto& day : makeDays (block, first - 1, last, last + 1, Content::levels))
+    for (const auto& day : makeDays (block, dayBefore, last, presentDay, Content::levels))
         if (day.bar.day >= first)
             changes.push_back (day.bar.change());
     return changes;
