@@ -71,7 +71,7 @@ std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int p
 }
 } // namespace
 
-// The days of a security from `first` to now, or at least to `last`. An index or a sector only has true highest and lowest points on days in `shown`.
+// The days of a security from `first` on. An index or a sector has them at least up to `last`, and true highest and lowest points on days in `shown`.
 std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const
 {
     const auto* share = directory.findShare (info.code);
@@ -93,16 +93,14 @@ static DayBar barUntilNow (DayBar bar, const ShareSnapshot& now)
 // The days from `first` to now on which a share was traded.
 std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
 {
-    const bool isFromFile = model.isFromFile (share);
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
     {
         if (! bar.traded)
             continue;
-        const bool isOver = bar.day < present.day || isFromFile;
         Day day { .bar = bar, .hasFlows = ! share.isBShare() && bar.day > present.day - flowDays };
-        day.after = quotes.afterHours (share, bar, isOver ? afterHoursMinutes : present.afterHoursMinutes);
-        if (! isOver)
+        const bool isStillTraded = bar.day == present.day && ! model.isFromFile (share);         // a file only has whole days
+        if (isStillTraded)
         {
             const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
             if (! now.opened)
@@ -112,25 +110,26 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
         }
         else if (day.hasFlows)
             day.flows = model.flowsOf (share, bar);
-        if (day.hasFlows)
+        if (day.hasFlows)                                // until here, they count price steps times lots
             day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
+        day.after = quotes.afterHours (share, bar, isStillTraded ? present.afterHoursMinutes : afterHoursMinutes);
         list.push_back (day);
     }
     return list;
 }
 
-// The days of an index or a sector from `first` to now, or at least to `last`. Only those in `shown` have true highest and lowest points.
+// The days of an index or a sector from `first` on, also the present one if `last` reaches it. Those in `shown` have true highest and lowest points.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
 {
     auto blockDays = blocks.days (block, first, present.day, shown);
-    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;       // then the present day is there, too
-    const bool isPresentDayMissing = ! isFromFile && present.progress.minute > 0 && last >= present.day;
-    if (isPresentDayMissing)
+    const bool hasPresentDay = blocks.fixedBarsOf (block) != nullptr;    // a file has it, too
+    const bool hasTradeBegun = present.progress.minute > 0;
+    if (! hasPresentDay && hasTradeBegun && last >= present.day)
     {
-        const bool withRange = shown.first <= present.day && shown.last >= present.day;
-        const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
+        const bool isPresentDayShown = shown.first <= present.day && shown.last >= present.day;
+        const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, isPresentDayShown);
         auto today = dayOf (*now, present.day);
-        if (! withRange)
+        if (! isPresentDayShown)                         // then its true highest and lowest points weren't looked for
         {
             today.bar.high = std::max (today.bar.open, today.bar.close);
             today.bar.low = std::min (today.bar.open, today.bar.close);
@@ -204,20 +203,19 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, 
     return bars;
 }
 
-// Joins the minutes of a day to bars of `minutesEach` minutes.
+// Joins the minutes of a day to bars of `minutesEach` minutes. Minute 0 is the opening auction, and belongs to the first bar.
 static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesEach)
 {
     std::vector<v1::HisQuote> bars;
-    if (minutes.size() < 2)                              // only the opening auction is over
+    if (minutes.size() < 2)                              // no bar begins before the first minute after the auction
         return bars;
-    const auto minutesUntilClose = std::min<size_t> (minutes.size(), tradingMinutesPerDay);
-    for (size_t m = 0; m < minutesUntilClose; ++m)
+    for (size_t m = 0; m < minutes.size() && m < tradingMinutesPerDay; ++m)      // some shares also have minutes after the close
     {
         auto minute = minutes[m];
         if (m > 0 && hasFlows (minute))                  // a minute has the money flows of the day so far, but a bar only its own
             for (const auto field : flowFields)
                 minute.*field -= minutes[m - 1].*field;
-        const size_t numberOfBar = m == 0 ? 0 : (m - 1) / minutesEach;   // minute 0 is the opening auction, and belongs to the first bar
+        const size_t numberOfBar = m == 0 ? 0 : (m - 1) / minutesEach;
         if (numberOfBar == bars.size())
             bars.push_back (minute);
         else
@@ -249,23 +247,23 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
     return bars;
 }
 
-// Bars of some minutes each. They may begin earlier than asked for, but not before the days whose minutes are kept.
+// Bars of some minutes each. They may begin earlier than asked for: with one bar more, the caller sees that there are earlier ones.
 std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
     const auto& request = question.request;
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
     const int minutesEach = minutesByPeriod[request.period];
-    const int daysKept = minutesEach == 1 ? 30 : minuteDaysKept;
+    const int daysWithBars = minutesEach == 1 ? 30 : minuteDaysKept;     // bars of a single minute don't go back as far as others
     std::vector<std::vector<v1::HisQuote>> barsByDay;    // the newest day first
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
     {
-        const bool isKept = day > question.present.day - daysKept;
-        const bool areBarsMissing = barCount <= request.count;           // with one more than asked for, the caller sees that there are earlier bars
-        if (! isKept || ! areBarsMissing)
-            break;
-        if (midnightOf (day) >= request.before)
+        if (midnightOf (day) >= request.before)          // too new
             continue;
+        const bool isTooOld = day <= question.present.day - daysWithBars;
+        const bool areEnough = barCount > request.count;
+        if (isTooOld || areEnough)
+            break;
         auto& bars = barsByDay.emplace_back (barsWithinDay (question, day, minutesEach));
         std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
         barCount += bars.size();
@@ -278,7 +276,7 @@ std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
     return list;
 }
 
-// The bars of days, weeks, months or quarters from the day `first` on.
+// Bars of days, weeks, months or quarters from `first` on. Of an index or a sector, only the newest days get true highest and lowest points.
 std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& question) const
 {
     const auto& request = question.request;
@@ -286,14 +284,15 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& quest
     std::vector<v1::HisQuote> bars;
     if (request.period == dayPeriod)
     {
-        auto daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
-        if (daysWithTrueRange > 0 && last == question.present.day)       // this day may have no bar yet
-            ++daysWithTrueRange;
-        bars = dayBars (question, first, { last - daysWithTrueRange + 1, last });
+        const auto daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+        int firstWithTrueRange = last - daysWithTrueRange + 1;
+        if (daysWithTrueRange > 0 && last == question.present.day)       // the present day may have no bar yet: then the one before counts
+            --firstWithTrueRange;
+        bars = dayBars (question, first, { firstWithTrueRange, last });
     }
     else
     {
-        const bool areAdjusted = request.adjustment != Adjustment::none;
+        const bool areAdjusted = request.adjustment != Adjustment::none; // then the money that was paid doesn't fit the prices
         const auto average = areAdjusted || question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades;
         bars = joinDays (dayBars (question, first, { first, last }), request.period, average);
     }
@@ -301,7 +300,7 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& quest
     return bars;
 }
 
-// Bars of days, weeks, months or quarters. They may begin earlier than asked for: with one bar more, the caller sees that there are earlier ones.
+// Bars of days, weeks, months or quarters: at least one more than asked for, if there are earlier ones. A part of the history usually has enough.
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
     const auto& request = question.request;
@@ -309,13 +308,13 @@ std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
     const int daysPerBar = mostDaysByPeriod[request.period - dayPeriod];
     const bool isShare = directory.findShare (question.info.code) != nullptr;
     const int spareDays = isShare ? 70 : daysPerBar + 1; // a share may have been suspended for some time
-    const int count = static_cast<int> (std::min<size_t> (request.count, 5000));         // there are never more
-    const int first = question.lastDay() - count * daysPerBar - spareDays;
-    if (first > question.oldestDay)                      // a part of the history is usually enough
+    const int barCount = static_cast<int> (std::min<size_t> (request.count, 5000));      // there are never more
+    const int startOfPart = question.lastDay() - barCount * daysPerBar - spareDays;
+    if (startOfPart > question.oldestDay)
     {
-        auto bars = longBarsFrom (first, question);
+        auto bars = longBarsFrom (startOfPart, question);
         if (request.period > dayPeriod && ! bars.empty())
-            bars.erase (bars.begin());                   // this week, month or quarter may have begun before `first`
+            bars.erase (bars.begin());                   // this week, month or quarter may have begun before the part
         if (bars.size() > request.count)
             return bars;
     }
@@ -327,14 +326,15 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
-    const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;
+    const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;     // then its bars go back as far as the file
     const int oldestDay = isFromFile ? 0 : tenYearsBefore (present.day);
     Question question { info, present, request, oldestDay, {} };
     const auto* share = directory.findShare (info.code);
-    if (share != nullptr && request.adjustment != Adjustment::none)
+    if (share != nullptr && request.adjustment != Adjustment::none)      // then prices from before and after a dividend can be compared
     {
         for (const auto& exRights : model.exRights (*share, oldestDay + 1, present.day))
-            question.exRightsFactors.emplace_back (exRights.day, model.days (*share, exRights.day, exRights.day)[0].exRightsFactor);
+            for (const auto& bar : model.days (*share, exRights.day, exRights.day))
+                question.exRightsFactors.emplace_back (bar.day, bar.exRightsFactor);
     }
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }

@@ -68,18 +68,18 @@ struct AverageSoFar
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// A minute that still runs, up to now: its first `slots`, of three seconds each, are over.
+// A minute that still runs, up to now: its first `slots`, of three seconds each, are over. It is never minute 0: the opening auction is over at once.
 static Minute runningMinute (const DayPath& path, int number, int slots)
 {
     SlotTrades trades;
     path.trades (number, trades);
     auto minute = minuteOf (std::span (trades).first (static_cast<size_t> (slots)), path.firstPriceOf (number));
-    if (minute.lots == 0)                                // no trade yet: the price at which the minute before ended
+    if (minute.lots == 0)                                // no trade yet: the price stays as it was at the end of the minute before
         minute.last = minute.high = minute.low = path[number - 1].last;
     return minute;
 }
 
-// The money flows of a day up to now. `flows` counts the latest minute as a whole, though only a part of its amount has been traded yet.
+// The money flows of a day up to now. `flows` has the latest minute as a whole, but only `tradedAmount` of its `wholeAmount` has been traded yet.
 static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t tradedAmount, int64_t wholeAmount)
 {
     const auto& ofMinute = flows.ofLatestMinute();
@@ -90,7 +90,7 @@ static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t tradedAmount, in
     return ofDay;
 }
 
-// Adds the minutes of a share's day up to `progress`, as records for the chart.
+// Adds the minutes of a share's day up to `progress`, as records for the chart. Each has its own volume, but the money flows of the day so far.
 void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress progress, std::vector<v1::HisQuote>& list) const
 {
     const auto& scale = bar.scale;
@@ -99,18 +99,18 @@ void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPa
     int64_t lotsSoFar = 0, amountSoFar = 0;
     for (int m = 0; m < minutesBegun; ++m)
     {
-        const bool isRunning = m == progress.minute;
         const auto& wholeMinute = path[m];
-        const auto minute = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;
         const int firstPrice = path.firstPriceOf (m);
+        const bool isRunning = m == progress.minute;
+        const auto minute = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;   // up to now
         const int open = minute.lots > 0 ? firstPrice : minute.last;
         auto quote = quoteOf (minute, open, scale, endOfMinute (midnightOf (bar.day), m));
 
-        const double yuanBefore = scale.yuan (amountSoFar);
+        const double yuanBeforeMinute = scale.yuan (amountSoFar);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
         quote.volume = scale.shares (minute.lots);
-        quote.amount = scale.yuan (amountSoFar) - yuanBefore;            // rounded so that all minutes add up to the day
+        quote.amount = scale.yuan (amountSoFar) - yuanBeforeMinute;      // rounded so that all minutes add up to the day
         const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
         quote.averagePrice = averageInSteps / scale.stepsPerYuan;
 
@@ -140,7 +140,7 @@ void Charts::addMinutesAfterHours (const Share& share, const DayBar& bar, int co
     }
 }
 
-// The present day of an index or a sector, minute by minute, up to now.
+// The present day of an index or a sector up to now. Each minute has its own volume and amount, but the money flows of the day up to its end.
 FullDay Charts::presentMinutes (int block, const Present& present) const
 {
     constexpr bool withRange = true;
@@ -202,14 +202,14 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& sha
 // Adds made-up minutes as records for the chart, for a day long ago, of which an index or a sector only has a bar.
 void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& list) const
 {
-    enum Subject : uint64_t { driftOfLeadingLine = 0x11, minutesOfDay = 0x72 };
+    constexpr uint64_t stepsOfLeadingLine = 0x11, minutesOfDay = 0x72;   // what random numbers are drawn for
     const auto& bar = day.bar;
-    const auto key = randomBits (model.seedFor (hashText (info.code)), Subject::minutesOfDay, static_cast<uint64_t> (bar.day));
+    const auto key = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
     const auto path = makeUpMinutes (bar, key, shares.shape (bar.day));
     const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
     FlowsByMinute flows (day.flows);
     AverageSoFar average;
-    double drift = 0;                                    // of the leading line from the index, as a part of the previous close
+    double distanceOfLeadingLine = 0;                    // from the index, as a part of the previous close: it goes up and down at random
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = path[m];
@@ -221,9 +221,9 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
             quote.volume = bar.scale.shares (minute.lots);
             quote.amount = bar.scale.yuan (minute.amount);
         }
-        drift += 0.00012 * randomNormal (key, Subject::driftOfLeadingLine, numberOfMinute);
-        if (isMainIndex (info.code))
-            quote.leadingLine = roundToHundredths (quote.price + bar.scale.price (bar.previousClose) * drift);
+        distanceOfLeadingLine += 0.00012 * randomNormal (key, stepsOfLeadingLine, numberOfMinute);
+        if (isMainIndex (info.code))                     // only these have a leading line, in which all shares weigh the same
+            quote.leadingLine = roundToHundredths (quote.price + bar.scale.price (bar.previousClose) * distanceOfLeadingLine);
         flows.addMinute (minute, path.firstPriceOf (m), randomBits (key, numberOfMinute));
         if (areFlowsKnown)
             setFlows (quote, flows.soFar());
@@ -236,16 +236,16 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
 {
     const bool isPresentDay = day == present.day;
     const auto bars = isPresentDay ? std::vector { shares.facts (share, day).bar } : model.days (share, day, day);
-    const auto path = bars.empty() ? nullptr : shares.path (share, bars[0]);
+    const auto minutesOfDay = bars.empty() ? nullptr : shares.path (share, bars[0]);
     MinuteDay result;
-    if (path == nullptr)                                 // the share wasn't traded
+    if (minutesOfDay == nullptr)                         // the share wasn't traded
         return result;
 
     const auto& bar = bars[0];
     result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
     result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutes);
     const bool isOver = ! isPresentDay || model.isFromFile (share);      // a file only has whole days
-    addShareMinutes (share, bar, *path, isOver ? wholeDay : present.progress, result.minutes);
+    addShareMinutes (share, bar, *minutesOfDay, isOver ? wholeDay : present.progress, result.minutes);
     if (share.board == Board::star)
         addMinutesAfterHours (share, bar, isPresentDay ? present.afterHoursMinutes : afterHoursMinutes, result.minutes);
     return result;
@@ -266,13 +266,13 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
         return result;
     }
 
-    const int firstNeeded = isPresentDay ? 0 : day;      // if a file has ended, its last day stays the present one
-    const auto days = blocks.days (block, firstNeeded, present.day, { day, day });
+    // A file may have ended long ago. Then its last day is shown as the present one, so all of its days are asked for.
+    const auto days = blocks.days (block, isPresentDay ? 0 : day, present.day, { day, day });
     if (days.empty())
         return result;
     const auto& blockDay = isPresentDay ? days.back() : days.front();
     const auto& bar = blockDay.bar;
-    const bool isDayMissing = bar.day > day;
+    const bool isDayMissing = bar.day > day;             // in a file: the first day that it has is a later one
     if (isDayMissing || ! bar.traded)
         return result;
 
@@ -309,9 +309,9 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
 // The days of a security whose minutes are kept, the newest first.
 std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& present) const
 {
-    constexpr DaySpan withoutTrueRange;
+    constexpr DaySpan noDays;                            // need true highest and lowest prices, which take long to find
     std::vector<int> list;
-    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day, withoutTrueRange))
+    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day, noDays))
         if (day.bar.traded)
             list.push_back (day.bar.day);
     std::ranges::reverse (list);

@@ -57,8 +57,8 @@ Present presentAt (int64_t time)
     present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));        // until 9:00, it is still the day before
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
-    const auto startOfAfterHours = present.midnight + clock_times::afterHoursStart - 60;  // the first minute of this trade ends at 15:05
-    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> ((time - startOfAfterHours) / 60, 0, afterHoursMinutes));
+    const auto secondsAfterHours = time - present.midnight - clock_times::afterHoursStart;
+    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> ((secondsAfterHours + 60) / 60, 0, afterHoursMinutes));    // that have begun
     return present;
 }
 } // namespace market
