@@ -20,8 +20,8 @@ void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw
         strokeStyled (g, path, drawing.style, getPenThickness (drawing), { 3, 5 });
 }
 
-// The top left corner of an icon beside a price, as ALIGN1 to ALIGN5 of a formula ask for. Without ALIGN, the alignment is 0.
-juce::Point<float> placeIcon (juce::Point<float> price, int alignment, float size, juce::Rectangle<float> pane)
+// Where the top left corner of an icon belongs. A formula asks for a place by ALIGN1 to ALIGN5. Without ALIGN, the alignment is 0.
+juce::Point<float> findIconCorner (juce::Point<float> price, int alignment, float size, juce::Rectangle<float> pane)
 {
     const float centredX = price.x - size / 2;
     switch (alignment)
@@ -36,9 +36,10 @@ juce::Point<float> placeIcon (juce::Point<float> price, int alignment, float siz
     }
 }
 
-// DRAWICON (condition, price, number of the icon)
+// DRAWICON (condition, price, number of the icon). An icon that the edge of the pane would cut is moved inside the pane.
 void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
+    const auto& condition = drawing.series[0], &prices = drawing.series[1];
     const auto allIcons = getEmbeddedImage (iconSheetPicture);                   // icon 1, 2, ... side by side, each a square
     const int size = allIcons.getHeight(), number = (int) drawing.numbers[0];
     const bool exists = number >= 1 && number * size <= allIcons.getWidth();
@@ -46,20 +47,21 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
         return;
 
     const auto icon = cutPicture (allIcons, { (number - 1) * size, 0, size, size });
-    const int alignment = -drawing.style;
+    const int alignment = -drawing.style;                // ALIGN1 arrives as the style -1, and so on
     g.setOpacity (1.0f);
-    canvas.forEachBarMeeting (drawing.series[0], [&] (int bar)
+    canvas.forEachBarMeeting (condition, [&] (int bar)
     {
-        const auto price = canvas.getPoint (bar, drawing.series[1]);
+        const auto price = canvas.getPoint (bar, prices);
         if (! price.has_value())
             return;
-        const auto corner = placeIcon (*price, alignment, (float) size, canvas.area.toFloat());
+        const auto corner = findIconCorner (*price, alignment, (float) size, canvas.area.toFloat());
         const auto place = canvas.moveIntoPane (icon.getBounds().toFloat().withPosition (corner));
         g.drawImageAt (icon, juce::roundToInt (place.getX()), juce::roundToInt (place.getY()));
     });
 }
 
-// The first two points on show that DRAWLINE may join: bars that meet the start condition and, after the first of them, the end condition.
+// The two points that DRAWLINE joins: the first two bars on show that meet one of its conditions, even if both are starts. A bar that meets the end
+// condition stands at its end price, but ends count only after a start. That start may lie before the bars on show.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& startCondition = drawing.series[0], &startPrices = drawing.series[1];
@@ -71,11 +73,12 @@ std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const Formul
     std::vector<juce::Point<float>> points;
     for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
-        const bool isEnd = bar > firstStart && Canvas::isTrue (endCondition, bar);
-        const bool isStart = Canvas::isTrue (startCondition, bar);
-        if (! isStart && ! isEnd)
-            continue;
-        if (const auto point = canvas.getPoint (bar, isEnd ? endPrices : startPrices))
+        std::optional<juce::Point<float>> point;
+        if (bar > firstStart && Canvas::isTrue (endCondition, bar))
+            point = canvas.getPoint (bar, endPrices);
+        else if (Canvas::isTrue (startCondition, bar))
+            point = canvas.getPoint (bar, startPrices);
+        if (point.has_value())
             points.push_back (*point);
     }
     return points;
@@ -124,21 +127,22 @@ void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& 
     strokeDrawing (g, path, drawing);
 }
 
-// PARTLINE (condition, price) draws a line to each bar that meets the condition, from the bar before it.
+// PARTLINE (condition, price): each bar that meets the condition is joined to the bar before it by a line.
 void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
+    const auto& condition = drawing.series[0], &prices = drawing.series[1];
     juce::Path path;
-    std::vector<juce::Point<float>> part;
+    std::vector<juce::Point<float>> part;                // bars that are joined to each other
     canvas.forEachBar ([&] (int bar)
     {
-        const auto point = canvas.getPoint (bar, drawing.series[1]);
-        const bool isJoinedToFormerBar = point.has_value() && Canvas::isTrue (drawing.series[0], bar);
+        const auto point = canvas.getPoint (bar, prices);
+        const bool isJoinedToFormerBar = point.has_value() && Canvas::isTrue (condition, bar);
         if (! isJoinedToFormerBar)
         {
             addLine (path, part);
             part.clear();
         }
-        if (point.has_value())
+        if (point.has_value())                           // the next bar may be joined to this one
             part.push_back (*point);
     });
     addLine (path, part);
@@ -178,6 +182,7 @@ void paintHollowStick (juce::Graphics& g, juce::Rectangle<int> stick)
 // STICKLINE (condition, price, other price, width, whether it is hollow) draws a stick between two prices of a bar.
 void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
+    const bool areFilled = drawing.numbers[0] < 1.0;
     canvas.forEachBarMeeting (drawing.series[0], [&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
@@ -200,15 +205,14 @@ void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const Fo
         }
 
         const juce::Rectangle<int> stick (left, juce::roundToInt (top), pixelWidth, std::max (1, juce::roundToInt (height)));
-        const bool isFilled = drawing.numbers[0] < 1.0;
-        if (isFilled || stick.getHeight() == 1)
+        if (areFilled || stick.getHeight() == 1)
             g.fillRect (stick);
         else
             paintHollowStick (g, stick);
     });
 }
 
-// DRAWTEXT (condition, price, text)
+// DRAWTEXT (condition, price, text) writes the text at the price of each bar that meets the condition.
 void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto font = makeYaHeiFont (14.0f);
@@ -225,13 +229,14 @@ void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
 // DRAWNUMBER (condition, price, number, decimals) writes the number above the price.
 void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto font = makeYaHeiFont (18.0f);
+    const auto& condition = drawing.series[0], &prices = drawing.series[1], &numbers = drawing.series[2];
     const int decimals = (int) drawing.numbers[0];
+    const auto font = makeYaHeiFont (18.0f);
     g.setFont (font);
-    canvas.forEachBarMeeting (drawing.series[0], [&] (int bar)
+    canvas.forEachBarMeeting (condition, [&] (int bar)
     {
-        const auto price = canvas.getPoint (bar, drawing.series[1]);
-        const double number = drawing.series[2].getValue (bar);
+        const auto price = canvas.getPoint (bar, prices);
+        const double number = numbers.getValue (bar);
         const bool hasNumber = std::abs (number) < DBL_MAX;
         if (! price.has_value() || ! hasNumber)
             return;
@@ -255,39 +260,38 @@ void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     strokeDrawing (g, path, drawing);
 }
 
-// Fills the area between two lines, which have a point for each pair.
+// Fills the area between two lines, which have a point for each pair. A single pair has no area.
 void fillBetween (juce::Graphics& g, const std::vector<PricePair>& pairs)
 {
     if (pairs.size() < 2)
         return;
-    std::vector<juce::Point<float>> outline;             // along the first line to the right, and back along the second
+    juce::Path area;                                     // its outline runs along the first line to the right, and back along the second
+    area.startNewSubPath (pairs.front().first);
     for (const auto& pair : pairs)
-        outline.push_back (pair.first);
+        area.lineTo (pair.first);
     for (auto pair = pairs.rbegin(); pair != pairs.rend(); ++pair)
-        outline.push_back (pair->second);
-    juce::Path area;
-    addLine (area, outline);
+        area.lineTo (pair->second);
     area.closeSubPath();
     g.fillPath (area);
 }
 
-// FILLRGN (condition, price, other price) fills the area between the two prices, to each bar that meets the condition from the bar before it.
+// FILLRGN (condition, price, other price) fills the area between the two prices. Each bar that meets the condition is joined to the bar before it.
 void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    std::vector<PricePair> pairs;
+    std::vector<PricePair> joinedBars;
     canvas.forEachBar ([&] (int bar)
     {
-        const auto pair = getPricePair (canvas, drawing, bar);
-        const bool isJoinedToFormerBar = pair.has_value() && Canvas::isTrue (drawing.series[0], bar);
+        const auto prices = getPricePair (canvas, drawing, bar);
+        const bool isJoinedToFormerBar = prices.has_value() && Canvas::isTrue (drawing.series[0], bar);
         if (! isJoinedToFormerBar)
         {
-            fillBetween (g, pairs);
-            pairs.clear();
+            fillBetween (g, joinedBars);
+            joinedBars.clear();
         }
-        if (pair.has_value())
-            pairs.push_back (*pair);
+        if (prices.has_value())                          // the next bar may be joined to this one
+            joinedBars.push_back (*prices);
     });
-    fillBetween (g, pairs);
+    fillBetween (g, joinedBars);
 }
 
 PricePair moveSideways (const PricePair& pair, float distance)
@@ -355,16 +359,18 @@ juce::Colour getBackgroundColour (double number)
 }
 
 // DRAWGBK (condition, colour, other colour, direction) fills the background with a gradient if the first bar on show meets the condition.
+// The formula gives the first colour as a number, or as a series with a number for each bar.
 void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    if (! Canvas::isTrue (drawing.series[0], canvas.firstBar))
+    const auto& condition = drawing.series[0], &coloursOfBars = drawing.series[1];
+    const auto [colour, otherColour, direction] = drawing.numbers;
+    if (! Canvas::isTrue (condition, canvas.firstBar))
         return;
-    const bool hasColourForEachBar = drawing.series[1].isValid();                // else the formula gives a single number
-    const double firstColour = hasColourForEachBar ? drawing.series[1].getValue (canvas.firstBar) : drawing.numbers[0];
+    const double firstColour = coloursOfBars.isValid() ? coloursOfBars.getValue (canvas.firstBar) : colour;
     const auto area = canvas.area.toFloat();
-    const bool isDownwards = drawing.numbers[2] != 0.0;
+    const bool isDownwards = direction != 0.0;
     const auto end = isDownwards ? area.getBottomLeft() : area.getTopRight();
-    g.setGradientFill ({ getBackgroundColour (firstColour), area.getTopLeft(), getBackgroundColour (drawing.numbers[1]), end, false });
+    g.setGradientFill ({ getBackgroundColour (firstColour), area.getTopLeft(), getBackgroundColour (otherColour), end, false });
     g.fillRect (canvas.area);
 }
 
@@ -378,12 +384,14 @@ int thousandthToPixels (double thousandth, int length)
 // PLANELINEEX (condition, start, end, height) draws a level line if the first bar on show meets the condition. Places are thousandths of the pane.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    if (isHidden (drawing) || ! Canvas::isTrue (drawing.series[0], canvas.firstBar))
+    const auto& condition = drawing.series[0], &starts = drawing.series[1], &ends = drawing.series[2];
+    const double height = drawing.numbers[0];            // above the bottom
+    if (isHidden (drawing) || ! Canvas::isTrue (condition, canvas.firstBar))
         return;
     const auto area = canvas.area;
-    const int start = area.getX() + thousandthToPixels (drawing.series[1].getValue (canvas.firstBar), area.getWidth());
-    const int end = area.getX() + thousandthToPixels (drawing.series[2].getValue (canvas.firstBar), area.getWidth());
-    const int y = area.getBottom() - thousandthToPixels (drawing.numbers[0], area.getHeight());
+    const int start = area.getX() + thousandthToPixels (starts.getValue (canvas.firstBar), area.getWidth());
+    const int end = area.getX() + thousandthToPixels (ends.getValue (canvas.firstBar), area.getWidth());
+    const int y = area.getBottom() - thousandthToPixels (height, area.getHeight());
     const float top = (float) y - std::floor (drawing.thickness / 2);
     g.fillRect ((float) std::min (start, end), top, (float) std::abs (end - start), drawing.thickness);
 }
