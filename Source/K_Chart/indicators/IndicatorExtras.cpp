@@ -42,6 +42,16 @@ bool showAsLine (const CResults& outputs, const DayValues& figures)
     return hasAnyValue (figures);
 }
 
+// What a formula draws besides lines, such as sticks and icons, in the order of the formula.
+std::vector<FormulaDraw*> findDrawings (const CResults& outputs)
+{
+    std::vector<FormulaDraw*> drawings;
+    for (const auto& output : outputs)
+        if (output.draw != nullptr)
+            drawings.push_back (output.draw.get());
+    return drawings;
+}
+
 // The values of the lines to which a formula gives this name.
 std::vector<CDataArray*> findLines (const CResults& outputs, const char* name)
 {
@@ -124,7 +134,7 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
             bars[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
-    // The formula has computed how the holdings changed from bar to bar. Changes from or to unknown holdings are removed. False: all are unknown.
+    // The formula shows how the holdings changed since the bar before. Changes from or to unknown holdings are removed. False: all are unknown.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = published.align (bars).values;
@@ -141,8 +151,8 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
                 replaceUnknownChanges (*line->data, invalidValue);
             if (sticks != nullptr)
             {
-                replaceUnknownChanges (sticks->series[condition], 0.0);          // no stick is drawn
-                replaceUnknownChanges (sticks->series[otherPrice], invalidValue);
+                replaceUnknownChanges (sticks->series[condition], 0.0);          // so no stick is drawn there,
+                replaceUnknownChanges (sticks->series[otherPrice], invalidValue);        // and the axis leaves no room for a stick
             }
         }
         return ! holdings.empty();
@@ -159,18 +169,16 @@ class NorthboundHolding final : public FiguresOf<CExtend_Northbound>            
 class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
     using FiguresOf::FiguresOf;
-    // Shows a line, and sticks of two kinds: the formula draws first those for days of net buying, then those for net selling. False: no figures.
+    // Shows net buying as a line and as sticks. The formula draws sticks twice: first for the days of net buying, then for those of net selling.
+    // False: no day has a figure.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto netBuying = published.align (bars).netBuying;
-        bool areForBuying = true;
-        for (const auto& [line, sticks] : outputs)
+        const auto sticks = findDrawings (outputs);
+        for (size_t i = 0; i < sticks.size(); ++i)
         {
-            if (sticks == nullptr)
-                continue;
-            const auto shownDays = areForBuying ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying);
-            showAsSticks (*sticks, shownDays, netBuying);
-            areForBuying = false;
+            const bool areForBuying = i == 0;
+            showAsSticks (*sticks[i], areForBuying ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying), netBuying);
         }
         return showAsLine (outputs, netBuying);
     }
@@ -188,7 +196,8 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
     using FiguresOf::FiguresOf;
     enum Output : size_t { incomeLine, profitLine, incomeSticks, profitSticks, lossSticks };     // in the order of the formula
 
-    // Shows the forecasts of income and profit as lines, and as sticks on the days of their publication. False: no day has a forecast.
+    // Shows forecasts of income and profit, both as lines and as sticks. Only the days on which a forecast was published have values.
+    // False: no day has a forecast.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto [income, profit] = published.align (bars);
@@ -230,17 +239,18 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
 {
     using FiguresOf::FiguresOf;
 
-    // The pane shows the kinds of buyers of each day as badges. It reads them where DRAWICON has the number of its icon. False: no day has them.
+    // The pane shows badges for the kinds of buyers of each day. The formula has no name for these kinds, so the pane reads them from its
+    // DRAWICON (condition, price, icon), in place of the icon. False: no day has them.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto kindsOfBuyers = published.align (bars);
-        for (const auto& [line, drawing] : outputs)
+        for (auto* drawing : findDrawings (outputs))
         {
-            if (drawing == nullptr || drawing->drawCode != draw_codes::icons)
+            if (drawing->drawCode != draw_codes::icons)
                 continue;
             markKnownDays (kindsOfBuyers).writeTo (drawing->series[condition]);
             kindsOfBuyers.writeTo (drawing->series[icon]);
-            drawing->series[price].firstValid = -1;      // badges stand at no price
+            drawing->series[price].firstValid = -1;      // no day has a price, as badges stand at the bottom of the pane
         }
         return hasAnyValue (kindsOfBuyers);
     }
