@@ -87,7 +87,7 @@ std::vector<size_t> getPriceArguments (int drawCode)
 }
 
 // Selections and trading systems mark candles. Their own values are only 0 and 1, and need no axis.
-bool marksCandles (const CFormula& formula)
+bool onlyMarksCandles (const CFormula& formula)
 {
     return formula.formulaType == formula_types::selection || formula.formulaType == formula_types::trading;
 }
@@ -113,14 +113,14 @@ CFormula_Data::CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* rangeOfPricePane
 CFormula_Data::~CFormula_Data()
 {
     masterReference.clear();
-    leavePricePaneRange();
+    stopWideningPriceAxis();
 }
 
 // The name under which the range of the price pane knows this formula. The type is enough: only one formula of each type lies there.
 std::string CFormula_Data::getRangeName() const { return "formula " + std::to_string (formula->formulaType); }
 
 // The price pane no longer has to leave room for this indicator's lines.
-void CFormula_Data::leavePricePaneRange()
+void CFormula_Data::stopWideningPriceAxis()
 {
     if (pricePaneRange != nullptr && formula != nullptr)
         pricePaneRange->removeSeries (getRangeName());
@@ -133,7 +133,7 @@ void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
         return;
     const bool isAnotherIndicator = newFormula->getName() != getFormulaName();
     if (isAnotherIndicator)
-        leavePricePaneRange();                           // of the former indicator
+        stopWideningPriceAxis();                         // for the former indicator
     formula = newFormula;
     if (isAnotherIndicator)
     {
@@ -150,12 +150,6 @@ bool CFormula_Data::setFormulaByName (const juce::String& name)
     return found != nullptr;
 }
 
-void CFormula_Data::reloadPublishedFigures()
-{
-    if (publishedFigures != nullptr)
-        publishedFigures->reload();
-}
-
 //======================================================================================================================
 // Runs the indicator's formula over the bars of the chart. run() hands the results to onResults(). False: there is no formula, or no bar.
 bool CFormula_Data::calculate()
@@ -164,22 +158,19 @@ bool CFormula_Data::calculate()
     valueRange = {};
     if (formula == nullptr || chartBars.size() == 0)
     {
-        leavePricePaneRange();
+        stopWideningPriceAxis();
         return false;
     }
 
     if (publishedFigures != nullptr)
     {
         publishedFigures->setValuationDays (valuationDays);
-        publishedFigures->request (chartBars.getCode());
+        publishedFigures->request (chartBars.getCode());             // when the figures come, the formula runs again
     }
     run (formula, chartBars.getCode().toStdString(), chartBars.getPeriod());
     findValueRange();
     return true;
 }
-
-// The user has scrolled: the axis follows the values of the bars that are on show now.
-void CFormula_Data::syncVisibleRange() { findValueRange(); }
 
 // SYSPARAM tells a formula which bars are on show. Such a formula runs again whenever the user scrolls.
 bool CFormula_Data::dependsOnScrolling() const
@@ -268,14 +259,15 @@ void CFormula_Data::findValueRange()
 {
     valueRange = {};
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
-    if (formula == nullptr || last < first || marksCandles (*formula))
+    if (formula == nullptr || last < first || onlyMarksCandles (*formula))
         return;
     const bool areLinesOnShow = getIndicatorNotice (*this).isEmpty();            // else a notice stands in their place
     const auto found = areLinesOnShow ? findRangeOfOutputs (outputs, first, last) : std::nullopt;
     if (! found.has_value())
-        return leavePricePaneRange();
+        return stopWideningPriceAxis();
 
-    valueRange = found->withEnd (found->getEnd() + findMostTradedAfterClose());
+    const double roomAboveColumns = findMostTradedAfterClose();                  // these trades are drawn on top of the columns of volume
+    valueRange = found->withEnd (found->getEnd() + roomAboveColumns);
     if (pricePaneRange != nullptr)
         pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = valueRange.getEnd(), .minimum = valueRange.getStart() });
     else if (valueRange.getLength() < 0.00001)           // a level line stands in the middle of its pane
@@ -302,7 +294,7 @@ double CFormula_Data::findMostTradedAfterClose() const
 // The range of values that the pane shows. What lies over the candles, or marks them, shares the range of the candles.
 juce::Range<double> CFormula_Data::getMaxMin() const
 {
-    const bool sharesRangeOfCandles = pricePaneRange != nullptr || (formula != nullptr && marksCandles (*formula));
+    const bool sharesRangeOfCandles = pricePaneRange != nullptr || (formula != nullptr && onlyMarksCandles (*formula));
     return sharesRangeOfCandles ? chartBars.getMaxMin() : valueRange;
 }
 
@@ -362,9 +354,9 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
         if (hasLegend)
             legend.push_back (getLegendEntry (i, bar));
     }
-    const auto isLine = [] (const FormulaResult& output) { return output.line != nullptr; };
-    const bool shouldHaveValues = outputs.empty() || std::ranges::any_of (outputs, isLine);      // a formula that failed has no outputs
-    if (legend.empty() && shouldHaveValues)              // the title says "--"
+    const bool hasFormulaFailed = outputs.empty();
+    const bool hasLines = std::ranges::any_of (outputs, [] (const FormulaResult& output) { return output.line != nullptr; });
+    if (legend.empty() && (hasFormulaFailed || hasLines))            // a missing value: the title says "--"
         legend.push_back ({ {}, invalidValue, getSkinColour (skin::kline::line1) });
     return legend;
 }

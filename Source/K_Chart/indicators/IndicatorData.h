@@ -35,7 +35,7 @@ public:
     void setFormula (const std::shared_ptr<CFormula>& newFormula);
     bool setFormulaByName (const juce::String& name);    // false: unknown, the present one stays
     bool calculate();                                    // false: nothing to run
-    void syncVisibleRange();                             // after scrolling: without running the formula
+    void syncVisibleRange() { findValueRange(); }        // after scrolling: without running the formula
     bool dependsOnScrolling() const;                     // its formula asks which bars are on show
 
     std::shared_ptr<CFormula> getFormula() const { return formula; }
@@ -50,7 +50,7 @@ public:
 
     int valuationDays = 240;                             // how far 估值顶底 and 估值方位 look back, from the next calculation on
     bool lacksFigures() const { return areFiguresMissing; }          // an answer came, and no bar got a value of it
-    void reloadPublishedFigures();                       // after the connection came back
+    void reloadPublishedFigures() { if (publishedFigures != nullptr) publishedFigures->reload(); }       // after the connection came back
 
     int size() const override { return chartBars.size(); }
     int getFirstIndex() const override { return chartBars.getFirstIndex(); }
@@ -77,7 +77,7 @@ private:
     juce::String getLegendName (size_t output) const;
     IndicatorValue getLegendEntry (size_t output, int bar) const;
     std::string getRangeName() const;
-    void leavePricePaneRange();
+    void stopWideningPriceAxis();
     void moreDataArrived() { changed.call (barsChanged); }   // the formula has to run again
 
     CK_Data& chartBars;

@@ -10,17 +10,12 @@
 namespace
 {
 constexpr int gap = 10;
-
-const juce::Font& getLegendFont()
-{
-    static const juce::Font font = makeYaHeiFont (15.0f);
-    return font;
-}
 }
 
 LegendText makeLegendText (const juce::String& text, juce::Colour colour)
 {
-    const TextRun run (text, getLegendFont(), std::numeric_limits<float>::max());
+    static const juce::Font font = makeYaHeiFont (15.0f);
+    const TextRun run (text, font, std::numeric_limits<float>::max());
     return { text, colour, (int) std::ceil (run.getWidth()) + gap, run };
 }
 

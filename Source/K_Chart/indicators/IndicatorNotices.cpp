@@ -32,15 +32,19 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     const bool isUnsuitableBShare = rule->notForBShares && security.checkType (bShare);
     const bool isUnsuitableIndex = rule->notForIndices && security.isIndex();
     const bool suitsSecurity = ! isUnsuitableBShare && ! isUnsuitableIndex;
+    if (suitsPeriod && suitsSecurity)
+    {
+        const bool isInStockConnect = security.checkLuGuTong (stockConnect);
+        return rule->onlyStockConnect && ! isInStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
+    }
 
-    // The notice names one reason. If neither suits, it is the period over the candles, and the security in a pane below them.
-    const bool namesPeriod = ! suitsPeriod && (suitsSecurity || data.getFormula()->onMainChart);
-    if (namesPeriod)
-        return "本指标不适用于当前周期"_s;
-    if (! suitsSecurity)
-        return "本指标不适用于当前品种"_s;
-    const bool isInStockConnect = security.checkLuGuTong (stockConnect);
-    return rule->onlyStockConnect && ! isInStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
+    const auto periodNotice = "本指标不适用于当前周期"_s, securityNotice = "本指标不适用于当前品种"_s;
+    if (suitsPeriod)
+        return securityNotice;
+    if (suitsSecurity)
+        return periodNotice;
+    const bool isOverCandles = data.getFormula()->onMainChart;
+    return isOverCandles ? periodNotice : securityNotice;            // neither suits, but the user reads only one reason
 }
 
 // What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.

@@ -179,8 +179,9 @@ void CFormulaBlock::formulaChanged()
     if (! isOverCandles())
     {
         setUpAxis();
-        const bool hasFilms = data->getFormula()->isHouseIndicator() && isOffered (getFeatureWindows().showUsageFilms);
-        learnButton.setVisible (hasFilms);
+        const bool hasFilms = data->getFormula()->isHouseIndicator();            // there are films only about the program's own indicators
+        const bool canShowFilms = isOffered (getFeatureWindows().showUsageFilms);
+        learnButton.setVisible (hasFilms && canShowFilms);
         const bool isSmallChart = lite;                  // it has no room for the button
         changeButton.setVisible (! isSmallChart);
         setUpRangeButton();
@@ -205,7 +206,7 @@ void CFormulaBlock::setUpBadges()
 // For volumes and amounts of money, the axis has whole numbers, and a round one at each end. It counts volumes in lots, as the pane's title does.
 void CFormulaBlock::setUpAxis()
 {
-    const NumberKind kindOfValues = isSpecialDataIndicator (*data->getFormula());
+    const NumberKind kindOfValues = isSpecialDataIndicator (*data->getFormula());        // tells volumes and amounts of money from plain numbers
     const bool areLargeNumbers = kindOfValues != NumberKind::plain;
     axis->wholeNumbers = areLargeNumbers;
     axis->roundsRange = areLargeNumbers;
@@ -253,13 +254,6 @@ void CFormulaBlock::refreshLegend()
         legend->update();
 }
 
-// The mouse has left the chart: the axis no longer shows the value beside it.
-void CFormulaBlock::hideVernier()
-{
-    if (axis != nullptr)
-        axis->hideCursorValue();
-}
-
 // The scale of the price pane is linear, logarithmic or in percent. The lines over the candles follow it.
 void CFormulaBlock::setScaleType (int type)
 {
@@ -272,8 +266,6 @@ void CFormulaBlock::setBarStyles (CandleStyles styles)
     view->styles = styles;
     lines->repaint();
 }
-
-void CFormulaBlock::reloadData() { data->reloadPublishedFigures(); }
 
 // Shows marks on the indicator's lines: the user has clicked on one of them.
 void CFormulaBlock::setLineSelected (bool shouldBeSelected)
@@ -296,8 +288,6 @@ void CFormulaBlock::setSelected (bool shouldBeSelected)
 }
 
 std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
-juce::String CFormulaBlock::getIndicatorName() const         { return juce::String (getFormulaName()); }
-std::shared_ptr<CFormula> CFormulaBlock::getFormula() const  { return data->getFormula(); }
 int CFormulaBlock::getFormulaType() const                    { return data->getFormula() != nullptr ? data->getFormula()->formulaType : 0; }
 
 //======================================================================================================================

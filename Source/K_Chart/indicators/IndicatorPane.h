@@ -47,19 +47,19 @@ public:
     void updateView();                                   // calculates and repaints
     void relayoutView();
     void refreshLegend();                                // after the cross-hair moved
-    void hideVernier();
+    void hideVernier() { if (axis != nullptr) axis->hideCursorValue(); }         // the value beside the mouse, at the axis
     void setScaleType (int type);                        // a CoordinateType
     void setBarStyles (CandleStyles styles);
-    void reloadData();                                   // after the connection came back
+    void reloadData() { data->reloadPublishedFigures(); }            // after the connection came back
 
     void setSelected (bool shouldBeSelected);
     bool isSelected() const { return selected; }
     bool isLineSelected() const { return view != nullptr && view->selected; }    // by a click on it
     void setLineSelected (bool shouldBeSelected);
     std::string getFormulaName() const;
-    juce::String getIndicatorName() const;
+    juce::String getIndicatorName() const { return juce::String (getFormulaName()); }
     int getFormulaType() const;                          // 0 indicator, 1 selection, 2 trading
-    std::shared_ptr<CFormula> getFormula() const;
+    std::shared_ptr<CFormula> getFormula() const { return data->getFormula(); }
     CFormula_Data& getData() { return *data; }
 
     // 估值顶底, 估值方位: "6月" to "3年"; 资金雷达: days

@@ -177,12 +177,13 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
              .replacement = juce::String (formatParamValue (param.defaultValue)) };
 }
 
-// The number after a click on the arrow up or down. An unfinished number, as the "3" of "30", becomes the nearest one that is permitted.
+// The number after a click on the arrow up or down. The user may not have finished the number before: "3", where 5 is the least, leads to 5.
 TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
     const bool isIncrease = difference > 0;
     const float changed = text.getFloatValue() + (float) difference;
-    const float value = isIncrease ? std::max (changed, param.minimum) : std::min (changed, param.maximum);
+    const bool isStillTooSmall = isIncrease && changed < param.minimum, isStillTooLarge = ! isIncrease && changed > param.maximum;
+    const float value = isStillTooSmall ? param.minimum : isStillTooLarge ? param.maximum : changed;
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
     const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
