@@ -92,7 +92,9 @@ private:
 // Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done. A part may call this function, too.
 void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 {
-    if (count == 0)
+    if (count == 1)
+        work (0);
+    if (count <= 1)                       // there is nothing to share
         return;
     static auto& workers = *new Workers;  // never deleted, because a thread may still be working while the program ends
     workers.run ({ work, count });
