@@ -64,7 +64,6 @@ constexpr Home homes[] = {
     { "昆", "云南" }, { "云", "云南" }, { "秦", "陕西" }, { "齐", "山东" }, { "青", "青海" }, { "宁", "宁夏" }, { "江", "江苏" },
 };
 
-
 // The region where a company is at home, as a row of the table: the one that its name tells, or any.
 int chooseRegion (std::string_view companyName, Random& random)
 {
@@ -75,8 +74,8 @@ int chooseRegion (std::string_view companyName, Random& random)
     return random.below (static_cast<int> (regions.size()));
 }
 
-// Beginnings that belong to real companies.
-constexpr std::string_view takenNames[] = {
+// Names of this exchange's companies don't begin like those of real ones.
+constexpr std::string_view beginningsOfRealNames[] = {
     "海尔", "中信", "兴业", "宁德", "中兴", "海信", "康佳", "长安", "长江", "万达", "恒力", "荣盛", "国信", "国元", "中泰", "华安", "东兴", "华泰", "国泰",
     "恒瑞", "海康", "华能", "京东", "同花", "格力", "中海", "中航", "中远", "中天", "国金", "方正", "西部", "东方", "光大", "平安", "浦发", "华润", "招商",
     "申万", "安信", "长城", "南京", "江南", "天山", "金山", "华夏", "宝能", "恒大", "万科", "三安", "通威", "隆基", "科大", "美林", "高盛", "高通", "三星", "金发",
@@ -118,8 +117,8 @@ template <typename Table, typename WeightOf> std::vector<int> rowsByWeight (cons
     return rows;
 }
 
-// Draws an industry whose companies may be listed on a board, as a row of the table. Industries with many companies come more often.
-int drawIndustry (Board board, Random& random)
+// Picks at random an industry whose companies may be listed on a board, as a row of the table. Industries with many companies come more often.
+int chooseIndustry (Board board, Random& random)
 {
     const auto industries = industryTable();
     static const auto rows = rowsByWeight (industries, [] (const Industry& industry) { return industry.weight; });
@@ -133,20 +132,14 @@ int drawIndustry (Board board, Random& random)
 
 constexpr size_t bytesOfCharacter = 3;                   // of a Chinese one, in UTF-8
 
-std::string codeText (const char* prefix, int number)
-{
-    const auto digits = std::to_string (number);
-    return prefix + std::string (6 - digits.size(), '0') + digits;
-}
-
 const PresetShare* findPreset (std::string_view code)    // null: an ordinary company
 {
     const auto found = std::ranges::find (presetShares, code, &PresetShare::code);
     return found == std::end (presetShares) ? nullptr : found;
 }
 
-// Draws the price that a share keeps coming back to: in yuan, and for B shares in dollars of the US (Shanghai) or of Hong Kong (Shenzhen).
-double drawPrice (const Share& share, const Industry& industry, double luck, Random& random)
+// Makes up the price that a share keeps coming back to: in yuan, and for B shares in dollars of the US (Shanghai) or of Hong Kong (Shenzhen).
+double choosePrice (const Share& share, const Industry& industry, double luck, Random& random)
 {
     if (share.isBShare())
         return std::max (0.2, (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.normal()));
@@ -173,7 +166,7 @@ double companyValue (const Industry& industry, double sizeOnBoard, double luck)
 void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
 {
     const double luckWithPrice = random.normal(), luckWithSize = std::min (2.3, random.normal());
-    share.usualPrice = drawPrice (share, industry, luckWithPrice, random);
+    share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
     double value = companyValue (industry, sizeOnBoard, luckWithSize);
     if (share.hasRiskWarning)
         value = std::min (6e9, 0.4 * value);
@@ -183,17 +176,17 @@ void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random
     share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
 }
 
-// Draws the number of the trading day on which a share was listed. 0 stands for all days before 2011.
-int drawListedDay (const CodeRange& range, Random& random)
+// Makes up the day on which a share was listed, as the number of a trading day. 0 stands for all days before 2011.
+int chooseListedDay (const CodeRange& range, Random& random)
 {
-    constexpr int latestYear = 2023;
+    constexpr int latestYear = 2023, daysWithListings = 100;             // trading days of a year, from its first one
     const bool isFirstYear = random.below (100) < 45;
     const int year = isFirstYear ? range.firstYear : range.firstYear + random.below (latestYear - range.firstYear + 1);
     if (year < 2011)
         return 0;
     const bool isYearOfStarBoard = range.board == Board::star && year == 2019;
     const auto earliest = isYearOfStarBoard ? timeOfDate (2019, 7, 22) : timeOfDate (year, 1, 1);        // on that day in July, the board opened
-    return firstTradingDayFrom (earliest) + random.below (100);
+    return firstTradingDayFrom (earliest) + random.below (daysWithListings);
 }
 
 // Gives a share the figures that the table of well-known companies and examples has for it. They were listed long ago, if their board is old enough.
@@ -202,46 +195,35 @@ void applyPreset (Share& share, const PresetShare& preset)
     share.scenario = preset.scenario;
     share.isReal = preset.name != nullptr;
     share.usualPrice = preset.price;
-    share.circulatingShares = preset.circulatingShares;
-    share.totalShares = preset.circulatingShares;
+    share.circulatingShares = share.totalShares = preset.circulatingShares;
     share.isInStockConnect = preset.isInStockConnect;
     share.isOnMarginList = preset.isOnMarginList;
     if (! share.isOnYoungBoard())
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
-// Decides whether a company loses money, and whether analysts write about it and forecast its profit.
+// Decides at random whether a company loses money, and whether analysts write about it and forecast its profit.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
-    enum Subject : uint64_t { losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3 };
-    const bool isLarge = share.usualPrice * share.totalShares > 3e10;
-    double chanceOfLoss = isLarge || industry.business == finance ? 0 : 0.16;
-    if (share.hasRiskWarning)
-        chanceOfLoss = 0.7;
+    constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3;     // subjects of random numbers
+    const bool isSafe = share.usualPrice * share.totalShares > 3e10 || industry.business == finance;
+    const double chanceOfLosses = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
     const bool isExample = share.scenario != Scenario::none;
-    const bool drewLoss = randomFraction (share.key, losses, everyYear) < chanceOfLoss;
-    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLoss;
+    const bool drewLosses = randomFraction (share.key, losses, everyYear) < chanceOfLosses;
+    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLosses;
     share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
-    const bool isUsuallySound = ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
-    const bool hasAnalysts = share.isForecast || share.hasResearch;
-    if (chanceOfLoss > 0 && isUsuallySound && ! hasAnalysts)
-    {
-        share.mayLoseSomeYears = true;
-        share.isForecast = share.hasResearch = true;     // analysts begin to follow a company that turns from a profit to a loss and back
-    }
+    // Some companies that analysts had left alone turn from a profit to a loss and back. From then on, analysts follow them, too.
+    const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
+    share.mayLoseSomeYears = isLeftAlone && ! isSafe && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
+    if (share.mayLoseSomeYears)
+        share.isForecast = share.hasResearch = true;
 }
 
 // What lists and searches know of a security, an index or a sector. Its short code leaves out the two letters of the market.
 v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, int kind)
 {
-    v1::ObjInfo info;
-    info.code = code;
-    info.name = name;
-    info.shortCode = code.substr (2);
-    info.type = type;
-    info.kind = kind;
-    return info;
+    return { .code = code, .name = name, .shortCode = code.substr (2), .kind = kind, .type = type };
 }
 
 v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std::string& name)
@@ -256,32 +238,32 @@ v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std:
     return info;
 }
 
-// Draws everything about a company but its name. `preset` is null for an ordinary one.
+// Makes up everything about a company but its name. `preset` has the given figures of a well-known company or an example; null: an ordinary company.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
     const auto industries = industryTable();
-    const bool isIndustryGiven = preset != nullptr && preset->industry != nullptr;
+    const bool isOrdinary = preset == nullptr, isIndustryGiven = ! isOrdinary && preset->industry != nullptr;
     Share share;
     share.key = random.next();
     share.board = range.board;
     share.isInShanghai = code.starts_with ("SH");
-    share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : drawIndustry (range.board, random);
+    share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : chooseIndustry (range.board, random);
     const auto& industry = industries[static_cast<size_t> (share.industry)];
-    if (preset != nullptr)
-        share.hasRiskWarning = preset->hasRiskWarning;
-    else if (range.board == Board::main)
+    if (isOrdinary && range.board == Board::main)
         share.hasRiskWarning = random.below (100) < 4 && industry.business != finance;
+    if (! isOrdinary)
+        share.hasRiskWarning = preset->hasRiskWarning;
     if (share.hasRiskWarning)
         share.limitPercent = 5;
     if (share.isOnYoungBoard())
         share.limitPercent = 20;
     setSize (share, range.companySize, industry, random);
-    share.listedDay = drawListedDay (range, random);
+    share.listedDay = chooseListedDay (range, random);
     const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
     share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;
     share.isOnMarginList = isSound && random.below (100) < 72;
-    if (preset != nullptr)
-        applyPreset (share, *preset);
+    if (! isOrdinary)
+        applyPreset (share, *preset);                    // given figures replace those that were made up
     setProspects (share, industry, code);
     for (auto* number : { &share.circulatingShares, &share.totalShares })
         *number = std::floor (*number / 10000) * 10000;
@@ -296,23 +278,23 @@ std::vector<std::string_view> wordsOf (std::string_view text)
     return words;
 }
 
-// Makes up a name that no company has yet, of four or five characters. The last ones tell the industry.
-std::string makeCompanyName (const Industry& industry, std::unordered_set<std::string>& usedNames, Random& random)
+// Makes up a company name that isn't among those so far, of four or five characters: a beginning of two, and a word for the industry.
+std::string makeCompanyName (const Industry& industry, std::unordered_set<std::string>& namesSoFar, Random& random)
 {
     const auto industryWords = wordsOf (industry.companyWords);
     while (true)
     {
         const std::string_view first = pickOne (nameBeginnings(), random), second = pickOne (nameMiddles(), random);
-        auto name = std::string (first).append (second);
-        if (first == second || std::ranges::find (takenNames, name) != std::end (takenNames))
+        const auto beginning = std::string (first).append (second);
+        const bool soundsReal = std::ranges::find (beginningsOfRealNames, beginning) != std::end (beginningsOfRealNames);
+        if (first == second || soundsReal)
             continue;
         auto industryWord = pickOne (industryWords, random);
         const bool isLong = industryWord.size() > 2 * bytesOfCharacter;
         if (isLong && random.below (3) != 0)
             industryWord = industryWords[0];             // most companies have short names
-        name += industryWord;
-        const bool isNew = usedNames.insert (name).second;
-        if (isNew)
+        const auto name = beginning + std::string (industryWord);
+        if (namesSoFar.insert (name).second)             // it is new
             return name;
     }
 }
@@ -335,6 +317,7 @@ struct Index
     const char* name;
     bool (*isOfMarket) (const Share&);
     size_t firstRank = 0, endRank = 0;                   // endRank 0: all shares of the market
+    bool countsWholeMarket() const { return endRank == 0; }
 };
 constexpr Index indices[] = {
     { "SH000001", "上证指数", isShanghaiA },             { "SH000002", "A股指数", isShanghaiA },          { "SH000003", "B股指数", isShanghaiB },
@@ -356,46 +339,46 @@ Directory::Directory()
     addLists();
 }
 
-// The name that lists show: B shares and shares with a risk warning are marked, and have room for two characters besides.
-static std::string shownName (const Share& share, const std::string& companyName, Random& random)
+// Makes up the name that lists show for a new share. Marks leave room for two characters: "B股", "ST" for a risk warning, "*ST" if it may be delisted.
+static std::string makeShownName (const Share& share, const std::string& companyName, Random& random)
 {
     const auto shortName = companyName.substr (0, 2 * bytesOfCharacter);
     if (share.isBShare())
         return shortName + "B股";
     if (! share.hasRiskWarning)
         return companyName;
-    const bool isExample = share.scenario != Scenario::none;
-    const bool mayBeDelisted = ! isExample && random.below (3) == 0;
+    const bool mayBeDelisted = share.scenario == Scenario::none && random.below (3) == 0;
     return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 
-// Decides for each possible code whether a company has it, and draws this company.
+// Decides at random for each possible code whether a company has it, and makes up this company. Codes with a preset are always in use.
 void Directory::makeShares()
 {
-    std::unordered_set<std::string> usedNames;
+    std::unordered_set<std::string> namesSoFar;
     shareList.reserve (5400);                            // entries point into both lists, so their records must not move
     securityList.reserve (5900);
     for (const auto& range : codeRanges)
         for (int number = range.first; number <= range.last; ++number)
         {
-            const auto code = codeText (range.prefix, number);
+            const auto code = range.prefix + std::to_string (1000000 + number).substr (1);       // always six digits
             const auto* preset = findPreset (code);
             Random random (randomBits (directoryKey, hashText (code)));
             const bool isInUse = random.below (100) < range.percentUsed;
             if (! isInUse && preset == nullptr)
                 continue;
             auto share = makeShare (code, range, preset, random);
-            share.number = static_cast<int> (shareList.size());
-            const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], usedNames, random);
-            const std::string companyName = share.isReal ? preset->name : inventedName;
-            auto& entry = addSecurity (infoOfShare (share, code, shownName (share, companyName, random)));
-            share.info = entry.info;
+            const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
+            const auto companyName = share.isReal ? preset->name : inventedName;
+            const auto shownName = makeShownName (share, companyName, random);
             if (share.isBShare())
                 share.industry = -1;                     // no sector counts B shares
             else
                 share.region = chooseRegion (companyName, random);
-            shareCodes.push_back (code);
+            auto& entry = addSecurity (infoOfShare (share, code, shownName));
+            share.info = entry.info;
+            share.number = static_cast<int> (shareList.size());
             entry.share = &shareList.emplace_back (share);
+            shareCodes.push_back (code);
         }
 }
 
@@ -408,7 +391,7 @@ static int weightOf (const Theme& theme, unsigned business)
 }
 
 // Chooses some themes for a company among those that fit its business. Only shares on the margin list belong to the theme of margin trading.
-static std::vector<int> drawThemes (const Share& share, const std::vector<int>& fittingThemes)
+static std::vector<int> chooseThemes (const Share& share, const std::vector<int>& fittingThemes)
 {
     static const int marginTrading = rowOf (themeTable(), "融资融券"), specialisedCompanies = rowOf (themeTable(), "专精特新");
     constexpr uint64_t themesOfCompany = 0xc0;
@@ -437,7 +420,7 @@ Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
     return entry;
 }
 
-// Adds an index, a sector or a list, with the numbers of its shares.
+// Adds an index, a sector or a list with the numbers of its shares. Its figures leave out those whose last days are staged for each program start.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
     entries[runtime::upperCase (record.id)].block = blockCount();
@@ -489,34 +472,38 @@ void Directory::addIndustriesAndRegions()
         addSector (firstRegion + static_cast<int> (row), regions[row], blockKinds::region, std::move (sharesByRegion[row]));
 }
 
-// Adds the sectors of all themes. The terminal asks for two of them by their codes: the shares of Stock Connect in Shanghai and in Shenzhen.
+// Chooses themes for all companies. Returns the numbers of the shares of each theme.
+static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Share>& shares)
+{
+    const auto themes = themeTable();
+    std::vector<std::vector<int>> fittingThemes, sharesByTheme (themes.size());          // fittingThemes: of each industry
+    for (const auto& industry : industryTable())
+        fittingThemes.push_back (rowsByWeight (themes, [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
+    for (const auto& share : shares)
+        if (! share.isBShare())
+            for (const int theme : chooseThemes (share, fittingThemes[static_cast<size_t> (share.industry)]))
+                sharesByTheme[static_cast<size_t> (theme)].push_back (share.number);
+    return sharesByTheme;
+}
+
+// Adds the sectors of all themes, with codes in a row. The terminal knows two more codes, for Stock Connect: one within this row, and one behind it.
 void Directory::addThemes()
 {
     constexpr int firstTheme = 885301, shanghaiConnect = 885520, shenzhenConnect = 885694;       // codes of sectors
     const auto themes = themeTable();
-    std::vector<std::vector<int>> themesByIndustry, sharesByTheme (themes.size());
-    for (const auto& industry : industryTable())
-        themesByIndustry.push_back (rowsByWeight (themes, [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
-    for (const auto& share : shareList)
-        if (! share.isBShare())
-            for (const int theme : drawThemes (share, themesByIndustry[static_cast<size_t> (share.industry)]))
-                sharesByTheme[static_cast<size_t> (theme)].push_back (share.number);
+    auto sharesByTheme = chooseSharesOfThemes (shareList);
     int code = firstTheme;
     for (size_t row = 0; row < themes.size(); ++row)
     {
         if (code == shanghaiConnect)
-        {
-            addSector (code, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
-            ++code;
-        }
-        addSector (code, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
-        ++code;
+            addSector (code++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
+        addSector (code++, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
     }
     addSector (shenzhenConnect, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
 }
 
-// The shares of an index that counts those from one rank up to another, in the order of their codes.
-static std::vector<int> numbersByRank (const Index& index, const std::vector<const Share*>& largestFirst)
+// The shares of an index that counts the largest companies of its market, from one rank up to another. They are in the order of their codes.
+static std::vector<int> largestOfMarket (const Index& index, const std::vector<const Share*>& largestFirst)
 {
     std::vector<int> market;
     for (const auto* share : largestFirst)
@@ -528,7 +515,7 @@ static std::vector<int> numbersByRank (const Index& index, const std::vector<con
     return numbers;
 }
 
-// Adds all indices with the shares that they count. Shares with staged days aren't among them: these days depend on when the exchange is started.
+// Adds all indices. They leave out shares whose last days are staged for each program start: the past of an index must not depend on that.
 void Directory::addIndices()
 {
     std::vector<const Share*> largestFirst;
@@ -538,9 +525,8 @@ void Directory::addIndices()
     std::ranges::stable_sort (largestFirst, std::greater(), &Share::usualValue);
     for (const auto& index : indices)
     {
-        const bool countsWholeMarket = index.endRank == 0;
         const auto isCounted = [&] (const Share& share) { return index.isOfMarket (share) && ! share.hasStagedDays(); };
-        auto shares = countsWholeMarket ? numbersOf (shareList, isCounted) : numbersByRank (index, largestFirst);
+        auto shares = index.countsWholeMarket() ? numbersOf (shareList, isCounted) : largestOfMarket (index, largestFirst);
         addSecurity (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
         indexCodes.emplace_back (index.code);
         addBlock ({ .id = index.code, .name = index.name, .code = index.code }, std::move (shares));
@@ -564,11 +550,8 @@ void Directory::addLists()
     for (const auto& [kind, codes] : sectorCodes)
         allSectors.insert (allSectors.end(), codes.begin(), codes.end());
     std::ranges::sort (allSectors);
-    for (const auto& code : indexCodes)
-    {
-        auto& indicesOfMarket = code.starts_with ("SH") ? shanghaiIndices : shenzhenIndices;
-        indicesOfMarket.push_back (code);
-    }
+    const auto isOfShanghai = [] (const std::string& code) { return code.starts_with ("SH"); };
+    std::ranges::partition_copy (indexCodes, std::back_inserter (shanghaiIndices), std::back_inserter (shenzhenIndices), isOfShanghai);
     const auto addCodes = [&] (const char* id, const char* name, const std::vector<std::string>& codes)
     {
         addBlock ({ .id = id, .name = name, .members = codes }, {});

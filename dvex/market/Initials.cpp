@@ -60,7 +60,7 @@ const std::unordered_map<std::string_view, char>& knownInitials()
     return initials;
 }
 
-// The initial of a text's first character. Digits and capital letters stand for themselves. None: the character is unknown.
+// The initial of a text's first character: the first letter of its reading. Digits and capitals stand for themselves. None: the character is unknown.
 std::optional<char> firstInitialOf (std::string_view text)
 {
     const char first = text[0];
@@ -80,6 +80,7 @@ std::string_view withoutFirstCharacter (std::string_view text)
 }
 } // namespace
 
+// One letter for each character, the first one of its reading: "PFYX" for 浦发银行. Digits and Latin letters stay, anything else is left out.
 std::string initialsOfText (std::string_view text)
 {
     std::string initials;
