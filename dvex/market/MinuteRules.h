@@ -26,8 +26,8 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The price `count` levels above `price`, or below it if `count` is negative. Each price is a level, but dear shares are only traded at one price,
-// chosen at random, in each stretch of 2, 4, 8 or more.
+// The price `count` levels above `price`, or below it if `count` is negative. Levels are the prices at which a share is traded: of a dear one, only
+// one in each stretch of 2, 4, 8 or more. Its place in the stretch looks random, but is always the same.
 inline int levelBeside (int price, int count)
 {
     const int bits = stretchBits (price), stretchLength = 1 << bits;

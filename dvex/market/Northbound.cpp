@@ -9,7 +9,7 @@
 
 namespace market
 {
-// What foreign investors have bought and sold through one channel of Stock Connect today, up to the end of each minute.
+// Makes up what foreign investors have bought and sold through one channel of Stock Connect today, up to the end of each minute.
 std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, Channel channel)
 {
     const bool isShanghai = channel == Channel::shanghai;
@@ -19,7 +19,7 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     const auto key = randomBits (seed, subject, static_cast<uint64_t> (today));
     const double foreignPart = 0.08 + 0.06 * randomFraction (key);               // of all that is traded
     const double moodOfDay = 0.05 * randomNormal (randomBits (key));
-    const double waitingPart = 0.03 + 0.02 * randomFraction (key, 1);            // as part of purchases: orders that wait, and use the quota, too
+    const double ordersWaiting = 0.03 + 0.02 * randomFraction (key, 1);          // orders to buy, as part of purchases: they use the quota, too
     std::vector<NorthboundMinute> list;
     NorthboundMinute daySoFar;
     double surplus = moodOfDay;                          // purchases less sales, as part of both: 1 if all buy, -1 if all sell
@@ -29,13 +29,14 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
             break;
         const auto random = randomBits (key, static_cast<uint64_t> (minute.time));
         const double priceChange = minute.price / minute.previousClose - 1;
-        surplus = 0.95 * surplus + 0.05 * (moodOfDay + 6 * priceChange) + 0.012 * randomNormal (random);
+        const double usualSurplus = moodOfDay + 6 * priceChange;
+        surplus = 0.95 * surplus + 0.05 * usualSurplus + 0.012 * randomNormal (random);
         const double amount = std::floor (foreignPart * minute.amount * (0.8 + 0.4 * randomFraction (randomBits (random))));
         const double bought = std::floor (amount * (0.5 + std::clamp (surplus, -0.6, 0.6) / 2));
         daySoFar.time = minute.time;
         daySoFar.bought += bought;
         daySoFar.sold += amount - bought;
-        daySoFar.quotaUsed = daySoFar.bought - daySoFar.sold + std::floor (daySoFar.bought * waitingPart);
+        daySoFar.quotaUsed = daySoFar.bought - daySoFar.sold + std::floor (daySoFar.bought * ordersWaiting);
         list.push_back (daySoFar);
     }
     return list;
@@ -75,32 +76,32 @@ int balanceOf (double netOfFiveDays) { return scoreOf (5 * netOfFiveDays, 25); }
 int purchaseOf (double net) { return scoreOf (20 * net, 25); }
 int volumeScoreOf (double ratio, bool isRising) { return scoreOf ((ratio - 1) * (isRising ? 2 : -2), 25); }
 
-// How the market is assessed on a day that is over, as far as the Shanghai index tells. `bars` end with it, and `pe` is that of its close.
+// How the market is assessed on a day that is over, the last one of `bars`. These and `pe` are of the Shanghai index, which stands for Shenzhen, too.
 PositionScores assessDay (std::span<const v1::HisQuote> bars, double pe)
 {
-    const auto& day = bars.back();
+    const auto &day = bars.back(), &dayBefore = bars[bars.size() - 2];
     const auto lastFiveDays = bars.last (5), fiveDaysBefore = bars.last (6).first (5);
+    constexpr double changeOfBestDay = 0.018;            // a larger one isn't worth more
     double netOfFiveDays = 0, usualVolume = 0;
     for (const auto& bar : lastFiveDays)
         netOfFiveDays += mainForceNetOf (bar);
     for (const auto& bar : fiveDaysBefore)
         usualVolume += static_cast<double> (bar.volume) / 5;
     const double amount = std::max (1.0, day.amount), volumeRatio = static_cast<double> (day.volume) / std::max (1.0, usualVolume);
-    const double change = day.close / fiveDaysBefore.back().close - 1;
+    const double change = day.close / dayBefore.close - 1;
     const int volumeScore = volumeScoreOf (volumeRatio, change >= 0);
-    return { .trend = trendOf (bars), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / 0.018, 100),
+    return { .trend = trendOf (bars), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / changeOfBestDay, 100),
              .balance = balanceOf (netOfFiveDays / amount), .purchase = purchaseOf (mainForceNetOf (day) / amount),
              .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
 }
 
-// How the market is assessed at this moment. Before a day's first trade, the day before counts.
+// How the market is assessed at this moment. Before today's first trade, the latest bar is that of the day before, which is assessed instead.
 PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
-    const auto tomorrow = exchange.now() + secondsPerDay;
-    const auto bars = exchange.dayBars (shanghaiIndex, trendDays, tomorrow);
-    const bool areDaysBeforeKnown = bars.size() == trendDays;
-    if (shanghai.quote.last == 0 && areDaysBeforeKnown)
+    const auto bars = exchange.dayBars (shanghaiIndex, trendDays, exchange.now() + secondsPerDay);
+    const bool hasTradeBegun = shanghai.quote.last > 0;
+    if (! hasTradeBegun && bars.size() == trendDays)
         return assessDay (bars, shanghai.quote.pe);
     const double rising = shanghai.quote.rising + shenzhen.quote.rising, falling = shanghai.quote.falling + shenzhen.quote.falling;
     const double amount = std::max (1.0, shanghai.quote.amount + shenzhen.quote.amount);
@@ -136,11 +137,11 @@ PositionScores PositionAdvice::scores() const
     return latestScores;
 }
 
-// Which part of one's money was well kept in shares on each of the latest days. Today counts as soon as its trade has begun.
+// Which part of one's money was well kept in shares on each of the latest days. Once trade has begun, today takes the place of the earliest one.
 std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
 {
     const auto today = exchange.currentDay();
-    const auto bars = exchange.dayBars (shanghaiIndex, days + trendDays, today);
+    const auto bars = exchange.dayBars (shanghaiIndex, days + trendDays, today);         // today's isn't among them
     const auto quote = exchange.snapshot (shanghaiIndex).quote;
     const double latestPrice = quote.last > 0 ? quote.last : quote.previousClose;
     std::vector<PositionWeight> list;
@@ -150,9 +151,9 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
         const auto scoresOfDay = assessDay (std::span (bars).first (i + 1), pe);
         list.push_back ({ bars[i].time + clock_times::close, tenthsOf (scoresOfDay) });
     }
-    const auto timeOfNewestAdvice = quote.time - quote.time % timeBetweenAdvice;
-    if (exchange.now() >= today + clock_times::open)     // today has begun
-        list.push_back ({ timeOfNewestAdvice, tenthsOf (scores()) });
+    const bool hasTradeBegun = exchange.now() >= today + clock_times::open;
+    if (hasTradeBegun)
+        list.push_back ({ quote.time - quote.time % timeBetweenAdvice, tenthsOf (scores()) });
     if (list.size() > days)
         list.erase (list.begin());
     return list;

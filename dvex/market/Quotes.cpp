@@ -54,9 +54,10 @@ template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundF
     record.mainForceNet10Days = record.mainForceNet + daysBefore.net9Days;
 }
 
-// Fills in the money that has flown in and out today, by the size of orders. Super-large and large orders come from the main force.
-void fillFlows (const Flows& today, v1::FundFlow& record)
+// Fills in the money that has flowed in and out today, by the size of orders. Super-large and large orders come from the main force.
+void fillFlows (const Flows& today, Snapshot& result)
 {
+    auto& record = result.flows;
     const auto& [superLargeIn, superLargeOut, largeIn, largeOut, mediumIn, mediumOut, smallIn, smallOut] = today;
     record.superLarge = { superLargeIn, superLargeOut };
     record.large = { largeIn, largeOut };
@@ -65,6 +66,7 @@ void fillFlows (const Flows& today, v1::FundFlow& record)
     record.mainForceIn = superLargeIn + largeIn;
     record.mainForceOut = superLargeOut + largeOut;
     record.mainForceNet = record.mainForceIn - record.mainForceOut;
+    result.quote.mainForceNet = static_cast<double> (record.mainForceNet);
 }
 
 bool isOneOf (std::initializer_list<int> fields, int field) { return std::ranges::find (fields, field) != fields.end(); }
@@ -76,6 +78,7 @@ bool needsFlows (int field)
 {
     return isOfLongerFlows (field) || isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet }, field);
 }
+bool needsOrders (int field) { return field == id::orderRatio; }
 bool needsRange (int field) { return isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field); }
 bool isKnownWithoutTrade (int field)
 {
@@ -141,7 +144,7 @@ int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slotsWithTrade)
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds a trade to the volumes of its prices. `bought` of its lots count as purchases, first those at its last price.
+// Adds what was traded in three seconds to the volumes of its prices, up to three. `bought` lots are purchases: first those at the last price.
 void addTrade (const SlotTrade& trade, int64_t bought, VolumesByPrice& volumes)
 {
     auto boughtLeft = bought;
@@ -173,14 +176,22 @@ void addTrades (std::span<const SlotTrade> trades, const Minute& minute, int64_t
     }
 }
 
-// The next price that can be ordered, upwards or downwards. Dear shares skip some prices, but never a limit or the price of the next trade.
+// The nearest price above or below another one that can be ordered. Dear shares skip some prices, but never a limit or the price of the next trade.
 int nextLevel (int price, int direction, const DayBar& bar, int priceOfNextTrade)
 {
-    int next = levelBeside (price, direction);
+    int nearest = levelBeside (price, direction);
     for (const int neverSkipped : { bar.upperLimit, bar.lowerLimit, priceOfNextTrade })
-        if (neverSkipped > std::min (price, next) && neverSkipped < std::max (price, next))
-            next = neverSkipped;
-    return next;
+        if (std::min (price, nearest) < neverSkipped && neverSkipped < std::max (price, nearest))
+            nearest = neverSkipped;
+    return nearest;
+}
+
+// Whether the latest trade was made by a buyer, who accepted what a seller asked. Buyers raise the price; if it hasn't moved, chance decides.
+bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
+{
+    if (today.last != today.minuteAgo)
+        return today.last > today.minuteAgo;
+    return (randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) & 1) != 0;
 }
 } // namespace
 
@@ -189,7 +200,7 @@ Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, con
 {
 }
 
-// What has been traded of a share in the first `minutes` after the close, at its closing price. Only the STAR board has such trade, on most days.
+// Makes up what was traded of a share in the first `minutes` after the close, at its closing price. Only the STAR board has such trade, on most days.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
@@ -199,31 +210,32 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
     const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay);
     const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, usualLots);                     // at least one in each minute
-    const double delay = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));         // some minutes bring more than others
-    const double partSoFar = minutes >= afterHoursMinutes ? 1 : (minutes - delay) / afterHoursMinutes;
+    const double minutesBehind = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));         // trade isn't quite steady
+    const double partSoFar = minutes >= afterHoursMinutes ? 1 : (minutes - minutesBehind) / afterHoursMinutes;
     const auto lots = static_cast<int64_t> (static_cast<double> (lotsInAll) * partSoFar);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
-// How many shares are ordered at a price, compared with the usual number: in 60 slots of three seconds, it moves from one random number to the next.
+// Makes up how many shares are ordered at a price, compared with the usual number. In 60 slots of three seconds, it moves from one random number to
+// the next. It does so in steps of some slots, and each step goes a little astray.
 double Quotes::ordersAt (const Share& share, const Present& present, int price) const
 {
     constexpr int slotsToNextNumber = 60;
     const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
-    const int ownShift = static_cast<int> (key >> 20 & 0xff) % slotsToNextNumber;
-    const int slotsWithoutChange = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
+    const int shiftOfPrice = static_cast<int> (key >> 20 & 0xff) % slotsToNextNumber;
+    const int slotsPerStep = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
-    const int slot = minutes * slotsPerMinute + present.progress.slots + ownShift;
-    const int slotOfChange = slot - slot % slotsWithoutChange;
+    const int slot = minutes * slotsPerMinute + present.progress.slots + shiftOfPrice;
+    const int latestStep = slot - slot % slotsPerStep;   // the slot in which it was taken
     const auto randomNumber = [&] (int number)
     {
         const double luck = randomFraction (key, static_cast<uint64_t> (number));
         return 0.25 + 2.2 * luck * luck;
     };
-    const int latest = slotOfChange / slotsToNextNumber;
-    const double wayToNext = static_cast<double> (slotOfChange % slotsToNextNumber) / slotsToNextNumber;
-    const double ordered = randomNumber (latest) * (1 - wayToNext) + randomNumber (latest + 1) * wayToNext;
-    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (slotOfChange)));
+    const int number = latestStep / slotsToNextNumber;
+    const double wayToNext = static_cast<double> (latestStep % slotsToNextNumber) / slotsToNextNumber;
+    const double ordered = randomNumber (number) * (1 - wayToNext) + randomNumber (number + 1) * wayToNext;
+    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (latestStep)));
 }
 
 // Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.
@@ -248,14 +260,12 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
         }
         return sum;
     };
-    // If a buyer came last, he took the best offer to sell, and the latest price is still the one that sellers want. Otherwise buyers still offer it.
-    const bool tossedCoin = (randomBits (model.seedOf (share), latestBuyers, static_cast<uint64_t> (present.progress.minute)) & 1) != 0;
-    const bool didBuyerComeLast = today.last > today.minuteAgo || (today.last == today.minuteAgo && tossedCoin);
+    // At the upper limit, buyers wait in a queue, and nobody wants to sell. At the lower limit, sellers wait, and nobody wants to buy. Between them,
+    // sellers still ask for the latest price if a buyer has just paid it. Otherwise, buyers still offer it.
     const bool isAtUpperLimit = today.last >= bar.upperLimit, isAtLowerLimit = today.last <= bar.lowerLimit;
-    const bool isAtLimit = isAtUpperLimit || isAtLowerLimit;
-    const int bestBid = didBuyerComeLast && ! isAtLimit ? next (today.last, down) : today.last;
-    const int bestAsk = didBuyerComeLast || isAtLimit ? today.last : next (today.last, up);
-    // At the upper limit, buyers wait in a queue, and nobody wants to sell. At the lower limit, sellers wait, and nobody wants to buy.
+    const bool hasBuyerPaid = didBuyerComeLast (today, model.seedOf (share), present.progress.minute);
+    const int bestBid = isAtUpperLimit || ! hasBuyerPaid ? today.last : next (today.last, down);
+    const int bestAsk = isAtLowerLimit || hasBuyerPaid ? today.last : next (today.last, up);
     const double bids = isAtLowerLimit ? 0 : fillSide (bestBid, down, isAtUpperLimit, orders.bid, orders.bidVolume);
     const double asks = isAtUpperLimit ? 0 : fillSide (bestAsk, up, isAtLowerLimit, orders.ask, orders.askVolume);
     orders.orderDifference = bids - asks;
@@ -272,7 +282,8 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.low = scale.price (today.low);
     q.volume = scale.shares (today.lots);
     q.amount = scale.yuan (today.amount);
-    q.averagePrice = static_cast<double> (today.amount) / static_cast<double> (today.lots) / scale.stepsPerYuan;
+    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots);
+    q.averagePrice = averageInSteps / scale.stepsPerYuan;
     q.tradeCount = tradeCountOf (facts.bar, today.lots, today.slotsWithTrade);
     q.lastVolume = scale.shares (today.lastLots);
     q.time = today.lastTime;
@@ -311,8 +322,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
         quote.outer = static_cast<double> (bar.scale.shares (today.bought));
         quote.inner = static_cast<double> (quote.volume) - quote.outer;
         if (! share.isBShare())                          // B shares have no figures of money flows
-            fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result.flows);
-        quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
+            fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result);
     }
     fillLongerFlows (facts, result.flows);
     if (today.opened && withOrders)
@@ -322,7 +332,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     }
 }
 
-// Fills in what is known of an index or a sector. Its highest, lowest and average points (`withRange`) take long, as do money flows (one of `parts`).
+// Fills in what is known of an index or a sector. Highest, lowest and average points (`withRange`) and money flows (one of `parts`) take longer.
 void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const
 {
     const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
@@ -344,8 +354,7 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     {
         quote.outer = static_cast<double> (today.bought);
         quote.inner = static_cast<double> (today.volume - today.bought);
-        fillFlows (today.flows, result.flows);
-        quote.mainForceNet = static_cast<double> (result.flows.mainForceNet);
+        fillFlows (today.flows, result);
     }
     fillLongerFlows (today, result.flows);
     if (! today.opened)
@@ -395,7 +404,7 @@ double Quotes::value (const v1::ObjInfo& info, const Present& present, int field
         parts |= ShareDays::latestTrade;
     Snapshot snapshot;
     if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, parts, fieldId == id::orderRatio, snapshot);
+        fillShare (*share, present, parts, needsOrders (fieldId), snapshot);
     else
         fillBlock (directory.findBlock (info.code), present, parts, needsRange (fieldId), snapshot);
     const bool hasTrade = snapshot.quote.last > 0;
@@ -426,7 +435,8 @@ static Progress progressOf (const DayFacts& facts, const Present& present) { ret
 static int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 static int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
 
-// The trades of a share today after a time, or of an index or a sector: one entry for each slot of three seconds.
+// The trades of a share today after a time: one entry for each slot of three seconds, or for each minute of an index or a sector. Earlier slots are
+// looked at, too, as it depends on them how many trades a slot has.
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const auto* share = directory.findShare (info.code);
@@ -444,8 +454,8 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     int64_t lotsSoFar = 0, slotsWithTrade = 0;
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        const bool isTooEarly = endOfMinute (midnight, minute) <= after;
-        if (isTooEarly)                                  // only counted, as the numbers of later trades depend on what was traded before
+        const bool isWholeMinuteTooEarly = endOfMinute (midnight, minute) <= after;
+        if (isWholeMinuteTooEarly)                       // its slots needn't be looked at one by one
         {
             lotsSoFar += (*day)[minute].lots;
             slotsWithTrade += day->view().countSlotsWithTrade (minute);
@@ -469,7 +479,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     return list;
 }
 
-// How many shares were bought and sold at each price today.
+// How many shares were bought and sold at each price today. `flows` tells how many lots of a minute were bought, from how the price has moved.
 std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const Present& present) const
 {
     const auto* share = directory.findShare (info.code);
@@ -491,7 +501,7 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
         if (minute.lots == 0)
             continue;
         day->trades (m, slots);
-        const auto tradesThatAreOver = std::span (slots).first (at (countSlotsOver (m, progress)));
+        const auto tradesThatAreOver = std::span (slots).first (static_cast<size_t> (countSlotsOver (m, progress)));
         addTrades (tradesThatAreOver, minute, flows.lotsBoughtInLatestMinute(), volumes);
     }
     std::vector<v1::stPriVol> list;
