@@ -63,19 +63,26 @@ struct Exchange::Inside
         return list;
     }
 
+    // The moment that a time stands for: now, if it is still to come today. None: it is on a day without trade, or on a day to come.
+    std::optional<Present> momentAt (int64_t time) const
+    {
+        const auto moment = presentAt (std::min (clock.now(), time));            // on the latest day with trade
+        return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
+    }
+
     // The quotes at a time; the present ones if it is still to come today. `withRanges`: also the highest, lowest and average points of indices.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        const auto moment = presentAt (std::min (clock.now(), time));
-        if (moment.midnight != beijingMidnight (time))
+        const auto moment = momentAt (time);
+        if (! moment)
             return std::vector<v1::Dyna> (codes.size());
-        const bool isStillToCome = moment.time < time;
+        const bool isStillToCome = moment->time < time;
         if (isStillToCome)
-            return readQuotes (quotes, codes, moment, withRanges);
-        // Shares and sectors keep what they have computed of the present day, so another day gets its own.
+            return readQuotes (quotes, codes, *moment, withRanges);
+        // `shares` and `blocks` keep what they have computed of the present moment. An earlier one must not replace it, so it gets its own.
         const ShareDays sharesThen (shares);
         const BlockDays blocksThen (directory, model, sharesThen);
-        return readQuotes (Quotes (directory, model, sharesThen, blocksThen), codes, moment, withRanges);
+        return readQuotes (Quotes (directory, model, sharesThen, blocksThen), codes, *moment, withRanges);
     }
 
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
@@ -84,15 +91,14 @@ struct Exchange::Inside
     template <typename Value, typename Read> std::vector<Value> readShares (std::span<const std::string> codes, int64_t time, const Read& read) const
     {
         std::vector<Value> list (codes.size());
-        const auto moment = presentAt (std::min (clock.now(), time));
-        const bool hasTradeBegun = moment.midnight == beijingMidnight (time) && moment.progress.minute > 0;
-        if (! hasTradeBegun)
+        const auto moment = momentAt (time);
+        if (! moment || moment->progress.minute == 0)    // trade hasn't begun
             return list;
         parallelFor (codes.size(), [&] (size_t i)
         {
             if (const auto* share = directory.findShare (codes[i]))
-                if (const auto bars = model.days (*share, moment.day, moment.day); ! bars.empty() && bars[0].traded)
-                    list[i] = read (*share, bars[0], moment);
+                if (const auto bars = model.days (*share, moment->day, moment->day); ! bars.empty() && bars[0].traded)
+                    list[i] = read (*share, bars[0], *moment);
         });
         return list;
     }
@@ -226,16 +232,17 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
 {
     const auto present = inside->clock.present();
     std::vector<double> values (codes.size(), dvex::unknown);
-    // The first ranking of a day has to get to know each share: several threads share that work.
-    const bool isFirstRankingOfDay = codes.size() >= 1000 && inside->latestRankedDay != present.day;
-    if (isFirstRankingOfDay)
-        inside->latestRankedDay = present.day;
-    parallelForParts (codes.size(), [&] (size_t, size_t first, size_t end)
+    const auto findValue = [&] (size_t i)
     {
-        for (size_t i = first; i < end; ++i)
-            if (const auto* info = find (codes[i]))
-                values[i] = inside->quotes.value (*info, present, fieldId);
-    }, isFirstRankingOfDay);
+        if (const auto* info = find (codes[i]))
+            values[i] = inside->quotes.value (*info, present, fieldId);
+    };
+    const bool isFirstRankingOfDay = codes.size() >= 1000 && inside->latestRankedDay.exchange (present.day) != present.day;
+    if (isFirstRankingOfDay)                             // much is computed of each share for the first time, so several threads share the work
+        parallelFor (codes.size(), findValue);
+    else
+        for (size_t i = 0; i < codes.size(); ++i)
+            findValue (i);
     return values;
 }
 
@@ -248,12 +255,12 @@ uint64_t Exchange::changeCount (const std::string& code) const
     const auto present = inside->clock.present();
     const auto countAt = [&] (int minute, int slot)
     {
-        constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;        // more than there are: no two moments have the same number
+        constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;        // there are fewer, so each moment has a number of its own
         const auto slotNumber = static_cast<uint64_t> ((present.day * minutesOfDay + minute) * slotsOfMinute + slot);
         return (slotNumber << bitsForTrades) + inside->shares.manualTradeCount();
     };
     const bool hasTradeBegun = present.progress.minute > 0;
-    if (! hasTradeBegun)                                 // only the quotes of the day before are cleared
+    if (! hasTradeBegun)                                 // first, the quotes of the day before are cleared (0), then the auction begins (1)
         return countAt (0, present.isTimeToClear() ? 0 : 1);
     const auto* share = inside->directory.findShare (info->code);
     if (share != nullptr && inside->shares.isAtRest (*share, present.day))
@@ -298,7 +305,7 @@ std::vector<v1::HisQuote> Exchange::dayBars (const std::string& code, size_t cou
     return bars (code, dayPeriod, count, before, adjustment, nullptr, barsWithTrueRange);
 }
 
-// The minutes of a trading day; 0 stands for today. On other days there are none.
+// The minutes of a day, which is today if `day` is 0. Days without trade, such as Sundays, have none.
 MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
@@ -309,7 +316,7 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// What was traded in each minute of a day, in yuan. Today and on the day before, an index or a sector is the sum of its members.
+// What was traded in each minute of a day, in yuan. An index or a sector without a file is the sum of its members, today and on the day before.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
@@ -352,7 +359,7 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
     return inside->quotesAt (codes, time, withRanges);
 }
 
-// The price of each share at the end of the latest minute that was over at a time, with the open, the close before and the limits of that day.
+// The price of each share at the end of the latest minute that was over at a time, with other prices of that day. A limit is 0 if there is none.
 std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
     return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment) -> SharePrices
@@ -442,47 +449,52 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
         const bool isTraded = isTradedOn (day);
         if (isTraded != wasTraded)
         {
-            const int lastDayBefore = model.latestTradingDay (share, day - 1);
-            int firstDayAfter = day;
-            while (! isTradedOn (firstDayAfter))
-                ++firstDayAfter;
+            const int latestTrade = model.latestTradingDay (share, day - 1);             // days: the suspension lies between these two
+            int nextTrade = day;
+            while (! isTradedOn (nextTrade))
+                ++nextTrade;
             list.push_back ({ .kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension, .code = share.info->code,
-                              .day = midnightOf (day), .daysSuspended = firstDayAfter - lastDayBefore - 1 });
+                              .day = midnightOf (day), .daysSuspended = nextTrade - latestTrade - 1 });
         }
         wasTraded = isTraded;
     }
 }
 
-// Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports.
+// Adds the reports that a company publishes from one day to another. These may be days without trade.
+static void addReports (std::vector<CompanyEvent>& list, const Company& company, const Share& share, int64_t firstDay, int64_t lastDay)
+{
+    const int firstYear = yearOf (firstDay) - 1;         // its annual report comes out in the year after
+    for (int year = firstYear; year <= yearOf (lastDay); ++year)
+        for (int quarter = 1; quarter <= 4; ++quarter)
+        {
+            const auto day = beijingMidnight (company.publishedOn (share, year, quarter));
+            if (day >= firstDay && day <= lastDay)
+                list.push_back ({ .kind = CompanyEvent::Kind::report, .code = share.info->code, .day = day, .year = year, .quarter = quarter });
+        }
+}
+
+// Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports. Dividends are announced some days ahead.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
 {
     using Kind = CompanyEvent::Kind;
-    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay), latestAnnounced = today + 10;
     const auto& code = share.info->code;
-    constexpr int daysAhead = 10;                        // companies announce a dividend so early
-    for (const auto& event : model.exRights (share, first, std::min (last, today + daysAhead)))
+    for (const auto& event : model.exRights (share, first, std::min (last, latestAnnounced)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
             list.push_back ({ .kind = Kind::exRights, .code = code, .day = dividend.day, .dividend = dividend });
     const int listedDay = model.listedDay (share);
     if (listedDay >= first && listedDay <= last)
         list.push_back ({ .kind = Kind::listing, .code = code, .day = midnightOf (listedDay) });
-    if (! model.isFromFile (share))
+    if (! model.isFromFile (share))                      // days that a file leaves out aren't suspensions
         addSuspensions (list, model, share, std::max (first, listedDay + 1), std::min (last, today));
-    const bool hasReports = share.scenario != Scenario::newcomer;
-    const int firstYear = yearOf (firstDay) - 1;         // its annual report comes out in the year after
-    for (int year = firstYear; hasReports && year <= yearOf (lastDay); ++year)
-        for (int quarter = 1; quarter <= 4; ++quarter)
-        {
-            const auto day = beijingMidnight (company.publishedOn (share, year, quarter));
-            if (day >= firstDay && day <= lastDay)
-                list.push_back ({ .kind = Kind::report, .code = code, .day = day, .year = year, .quarter = quarter });
-        }
+    if (share.scenario != Scenario::newcomer)            // a newcomer hasn't published any
+        addReports (list, company, share, firstDay, lastDay);
 }
 
 // What happens to all companies, or to one of them, from one day to another, ordered by kind.
 std::vector<CompanyEvent> Exchange::events (int64_t firstDay, int64_t lastDay, std::string_view code) const
 {
-    const int today = tradingDayNumber (now());          // from midnight on, earlier than quotes speak of the new day
+    const int today = tradingDayNumber (now());          // it begins at midnight: suspensions, for example, are known before trade
     std::vector<CompanyEvent> list;
     if (code.empty())
         for (const auto& share : inside->directory.shares())

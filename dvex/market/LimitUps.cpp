@@ -27,14 +27,8 @@ int countLimitUpsBefore (const Exchange& exchange, const std::string& code, int6
     constexpr size_t mostDays = 30;
     const auto* share = exchange.find (code);
     const auto bars = exchange.dayBars (code, mostDays, time);
-    int count = 0;
-    for (const auto& bar : bars | std::views::reverse)
-    {
-        if (! isLimitUp (bar, *share))
-            break;
-        ++count;
-    }
-    return count;
+    const auto endsAtLimit = [&] (const v1::HisQuote& bar) { return isLimitUp (bar, *share); };
+    return static_cast<int> (std::ranges::distance (bars | std::views::reverse | std::views::take_while (endsAtLimit)));
 }
 
 LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)

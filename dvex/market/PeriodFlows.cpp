@@ -20,10 +20,10 @@ PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDa
 {
 }
 
-// What the main force put into a share from one trading day to another. The present day counts as far as it has come.
+// What the main force put into a share from one trading day to another, today as far as it has come. Days from a file are over, whatever the time.
 PeriodFlows::Sum PeriodFlows::sumOfShare (const Share& share, int first, int last, const Present& present) const
 {
-    Sum sum;
+    std::optional<int64_t> sum;
     const auto add = [&] (const Flows& flowsInYuan) { sum = sum.value_or (0) + mainForceNetOf (flowsInYuan); };
     for (const auto& bar : model.days (share, first, last))
     {
@@ -48,11 +48,10 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sumsOfShares (int64_t firstDay, int64
     const int last = std::min (tradingDayNumber (lastDay), present.day);
     if (first > last)
         return sums;
-    parallelForParts (allShares.size(), [&] (size_t, size_t begin, size_t end)
+    parallelFor (allShares.size(), [&] (size_t i)
     {
-        for (size_t i = begin; i < end; ++i)
-            if (! allShares[i].isBShare())
-                sums[i] = sumOfShare (allShares[i], first, last, present);
+        if (! allShares[i].isBShare())
+            sums[i] = sumOfShare (allShares[i], first, last, present);
     });
     return sums;
 }
