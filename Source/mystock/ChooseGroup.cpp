@@ -190,12 +190,12 @@ void ChooseBlockPanel::finishEditing()
 }
 
 // Gives the row that is being named its new name. If the name is empty, or another group has it, the row keeps its former name.
-// A new group then has a proposed name, so the user isn't told that the typed name is taken.
+// The user is told why, but not if he typed a taken name for a new group: that group simply keeps the name that was proposed for it.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
     const int row = editedRow;
     editedRow = noRow;
-    const bool hasProposedName = rows[(size_t) row].isNew();
+    const bool isNewGroup = rows[(size_t) row].isNew();
     const int rowOfName = findRow (name);
     const bool isNameOfOtherRow = rowOfName >= 0 && rowOfName != row;
     const bool isTaken = isNameOfOtherRow || isDefaultGroup (name);
@@ -206,18 +206,20 @@ void ChooseBlockPanel::enterName (const juce::String& name)
         rows[(size_t) row].name = name;
         select (row);
     }
-    else if (! hasProposedName)
+    else if (! isNewGroup)
         showQZMessageBox ("提示"_s, "板块名称已存在！"_s);
 }
 
 // Carries out what the user did in the dialog. If it was opened to find a group for some codes, the chosen group gets them.
+// If the user presses Return twice, this may be called twice. So what was done is forgotten, and isn't done again.
 void ChooseBlockPanel::apply()
 {
     applyGroups();
+    const auto codes = std::exchange (codesToAdd, {});
     const auto target = getSelectedGroupName();
-    if (codesToAdd.isEmpty() || target.text.isEmpty())
+    if (codes.isEmpty() || target.text.isEmpty())
         return;
-    const auto result = CMyStockMgr::getInstance()->addStocks (codesToAdd, target);
+    const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
     groupWasFull = result == WatchListResult::full;
     const auto* messageIfFull = listsFullMessage;
     reportGroupChange (*this, result, GroupChange::add, messageIfFull);
@@ -227,7 +229,7 @@ void ChooseBlockPanel::apply()
 void ChooseBlockPanel::applyGroups()
 {
     auto* manager = CMyStockMgr::getInstance();
-    for (const auto& name : deletedGroups)
+    for (const auto& name : std::exchange (deletedGroups, {}))
         manager->deleteGroup (GroupName (name));
     renameGroups();
     for (const auto& row : rows)
@@ -238,35 +240,44 @@ void ChooseBlockPanel::applyGroups()
 // Gives the groups the new names that the user typed in the dialog. A group has to wait while another group still has its new name.
 void ChooseBlockPanel::renameGroups()
 {
-    auto* manager = CMyStockMgr::getInstance();
-    std::vector<Row*> waitingRows;
+    std::vector<Row*> renamedRows;
     for (auto& row : rows)
         if (! row.isNew() && row.formerName != row.name)
-            waitingRows.push_back (&row);
+            renamedRows.push_back (&row);
 
-    while (! waitingRows.empty())
+    while (! renamedRows.empty())
     {
-        std::vector<Row*> stillWaiting;
-        for (auto* row : waitingRows)
-        {
-            const auto result = manager->renameGroup (GroupName (row->formerName), GroupName (row->name));
-            const auto hasThisName = [row] (const Row* other) { return other->formerName.equalsIgnoreCase (row->name); };
-            const bool willNameBeFree = std::ranges::any_of (waitingRows, hasThisName);      // false: another device has made a group of that name
-            if (result == WatchListResult::present && willNameBeFree)
-                stillWaiting.push_back (row);
-        }
-
-        // If no group could be renamed, the groups exchange their names. One group then takes a free name for the time being.
-        if (stillWaiting.size() == waitingRows.size())
-        {
-            auto& row = *stillWaiting.front();
-            const GroupName freeName (manager->proposeGroupName());
-            if (manager->renameGroup (GroupName (row.formerName), freeName) != WatchListResult::done)
-                return;
-            row.formerName = freeName.text;
-        }
-        waitingRows = stillWaiting;
+        const auto waitingRows = renameUnlessWaiting (renamedRows);
+        const bool doAllWait = waitingRows.size() == renamedRows.size();             // the groups exchange their names
+        if (doAllWait && ! giveFreeName (*waitingRows.front()))
+            return;
+        renamedRows = waitingRows;
     }
+}
+
+// Renames groups, and returns those that have to wait until another of these groups has given up its name.
+// If another device has made a group of the new name meanwhile, waiting is no use: the group keeps its former name.
+std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameUnlessWaiting (const std::vector<Row*>& renamedRows)
+{
+    std::vector<Row*> waitingRows;
+    for (auto* row : renamedRows)
+    {
+        const auto result = CMyStockMgr::getInstance()->renameGroup (GroupName (row->formerName), GroupName (row->name));
+        const auto hadNewName = [row] (const Row* other) { return other->formerName.equalsIgnoreCase (row->name); };
+        if (result == WatchListResult::present && std::ranges::any_of (renamedRows, hadNewName))
+            waitingRows.push_back (row);
+    }
+    return waitingRows;
+}
+
+// Gives a group a free name for the time being, so that another group can take its former name. Returns whether that was possible.
+bool ChooseBlockPanel::giveFreeName (Row& row)
+{
+    const GroupName freeName (CMyStockMgr::getInstance()->proposeGroupName());
+    if (CMyStockMgr::getInstance()->renameGroup (GroupName (row.formerName), freeName) != WatchListResult::done)
+        return false;
+    row.formerName = freeName.text;
+    return true;
 }
 
 juce::Rectangle<int> ChooseBlockPanel::getRowBounds (int row) const { return { 5, 5 + rowPitch * row, getWidth() - buttonColumn - 10, rowHeight }; }

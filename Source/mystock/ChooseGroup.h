@@ -49,6 +49,8 @@ private:
     void confirm();
     void applyGroups();
     void renameGroups();
+    std::vector<Row*> renameUnlessWaiting (const std::vector<Row*>& renamedRows);
+    bool giveFreeName (Row& row);
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishEditing(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
     void textEditorFocusLost (juce::TextEditor&) override;

@@ -91,6 +91,21 @@ TEST_F (Dialogs, AGroupKeepsItsNameIfAnotherDeviceTookTheNewOneMeanwhile)
     EXPECT_EQ (here(), "自选股=;甲=;乙="_s);
 }
 
+TEST_F (Dialogs, ASecondReturnDeletesNoNewGroup)
+{
+    manager().createGroup (GroupName ("甲"_s));
+    ChooseBlockPanel panel;
+    panel.refresh (false);
+    panel.keyPressed (juce::KeyPress (juce::KeyPress::downKey));
+    panel.deleteSelected();
+    panel.startNewGroup();
+    panel.enterName ("甲"_s);
+    panel.addCodes ({ "SH600519" });
+    panel.apply();
+    panel.apply();
+    EXPECT_EQ (here(), "自选股=;甲=SH600519"_s);
+}
+
 TEST_F (Dialogs, SharesAreNotForgottenWhereNoGroupIsChosen)
 {
     ChooseBlockPanel panel;
