@@ -1,5 +1,7 @@
 #include "mystock/CloudGroups.h"
 
+#include <ranges>
+
 #include <dvex/zxg.h>
 
 #include "QZ_Common/CustomArchive.h"
@@ -36,14 +38,14 @@ juce::String getNameOfChangedGroup (const juce::String& path)
 std::string encodeName (const juce::String& name) { return urlEncode (name).toStdString(); }
 }
 
-// Until the server's list comes, the server is taken to have the same groups as this program, apart from changes that were stored as unsent.
-CloudGroups::CloudGroups (const juce::String& user, Groups& groups, std::function<void (const Groups&)> changedElsewhere)
-    : userId (user.toStdString()), localGroups (groups), onChangedElsewhere (std::move (changedElsewhere))
+// Begins to keep the user's groups the same here and on the server. Until the server's list comes, the server is taken to have the same groups.
+CloudGroups::CloudGroups (const juce::String& user, Groups& usersGroups, std::function<void (const Groups&)> changedElsewhere)
+    : userId (user.toStdString()), localGroups (usersGroups), onChangedElsewhere (std::move (changedElsewhere))
 {
-    for (const auto& group : localGroups)
-        getSyncedGroup (group.name.text).onServer = { group.name.text, group.codes };
+    for (const auto& [name, codes] : localGroups)
+        addSyncedGroup (name.text, { name.text, codes });
     restoreUnsentChanges();
-    groups = localGroups;                                // now with the unsent changes
+    usersGroups = localGroups;                           // the caller's groups get the restored changes, too
     subscribeAndReadList();
 }
 
@@ -52,7 +54,8 @@ CloudGroups::~CloudGroups() { cloudWatchLists::unsubscribe (userId); }
 bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
-    return localGroup == nullptr || group.changedMeanwhile || group.onServer.name != group.localName || group.onServer.codes != localGroup->codes;
+    const bool hasSameName = group.onServer.name == group.localName;
+    return localGroup == nullptr || group.changedWhileBeingSent || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // The program may have ended before the server had all changes. The archive has the groups as the user left them, and as the server had them.
@@ -67,7 +70,7 @@ void CloudGroups::restoreUnsentChanges()
     for (const auto& storedGroup : storedGroups)
     {
         auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup["there"]));
-        group.requested = readCopy (storedGroup["sent"]);
+        group.expectedOnServer = readCopy (storedGroup["sent"]);
         if (! group.isDeletedHere())
             localGroups.push_back ({ GroupName (group.localName), splitCodes (readText (storedGroup, "codes")) });
     }
@@ -90,7 +93,7 @@ void CloudGroups::storeUnsentChanges()
     const auto store = [&] (const SyncedGroup& group, const juce::StringArray& localCodes)
     {
         storedGroups.add (makeObject ({ { "name", group.localName }, { "codes", localCodes.joinIntoString (",") },
-                                        { "there", writeCopy (group.onServer) }, { "sent", writeCopy (group.requested) } }));
+                                        { "there", writeCopy (group.onServer) }, { "sent", writeCopy (group.expectedOnServer) } }));
     };
     for (const auto& localGroup : localGroups)
         store (getSyncedGroup (localGroup.name.text), localGroup.codes);
@@ -187,21 +190,19 @@ void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGro
     const auto serverHas = [&] (const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); };
     for (auto& group : syncedGroups)
     {
-        auto& onServer = group.onServer;
-        const auto& requested = group.requested;
-        const bool wasMadeOrRenamed = serverHas (requested.name) && ! serverHas (onServer.name);
+        const auto expected = std::exchange (group.expectedOnServer, {});
+        const bool wasMadeOrRenamed = serverHas (expected.name) && ! serverHas (group.onServer.name);
         if (wasMadeOrRenamed)
-            onServer.name = requested.name;
-        if (! serverHas (onServer.name))
-            onServer = {};
+            group.onServer.name = expected.name;
+        else if (! serverHas (group.onServer.name))
+            group.markDeletedOnServer();
 
-        const bool hasRequestedName = onServer.exists() && onServer.name == requested.name;
-        if (hasRequestedName && requested.codes == splitCodes (serverGroups[requested.name].toString()))
-            onServer.codes = requested.codes;
+        const bool hasExpectedName = expected.exists() && group.onServer.name == expected.name;
+        if (hasExpectedName && expected.codes == splitCodes (serverGroups[expected.name].toString()))
+            group.onServer.codes = expected.codes;       // otherwise these codes would be taken for a change by another device
 
-        group.requested = {};
         group.wasRefused = false;
-        group.changedMeanwhile = false;
+        group.changedWhileBeingSent = false;
     }
     forgetDeleted();
 }
@@ -220,8 +221,9 @@ void CloudGroups::pushArrived (const std::string& json)
     if (! hasServerList && ! isDeletion)
         return;
 
-    constexpr int quietTime = 2000;                      // milliseconds without a further message; timerCallback then reads the server's list
-    if (mayBeOutdated (serverName))
+    // The user sees the change at once. If the message may be outdated, the server's list is read once no further message has come for a while.
+    constexpr int quietTime = 2000;                      // milliseconds
+    if (mayMessageBeOutdated (serverName))
         startTimer (quietTime);
     if (isDeletion)
         deleteHere (serverName);
@@ -232,22 +234,14 @@ void CloudGroups::pushArrived (const std::string& json)
     storeUnsentChanges();
 }
 
-// A message about a group's change can take ten seconds. So it may be older than a change that the server has accepted from this program.
-// While a change of the same group still waits for the server's answer, nothing has to be checked: its codes are sent again afterwards.
-bool CloudGroups::mayBeOutdated (const juce::String& changedServerGroup)
+// Whether the server's message about a change of this group may be older than the latest change that the server has accepted from this program.
+bool CloudGroups::mayMessageBeOutdated (const juce::String& serverName)
 {
-    constexpr juce::uint32 slowestMessage = 10'000;      // milliseconds
-    const bool wasAnsweredLately = juce::Time::getMillisecondCounter() - latestAnswerTime < slowestMessage;
-    const auto* group = findOnServer (changedServerGroup);
-    const bool isBeingSent = group != nullptr && group->id == idBeingSent;
-    return wasAnsweredLately && ! isBeingSent;
-}
-
-// Some messages about changes may have been outdated. No further message has come for a while, so the server's list now tells what is true.
-void CloudGroups::timerCallback()
-{
-    stopTimer();
-    readListAgain();
+    const auto* group = findOnServer (serverName);
+    if (group != nullptr && isBeingSent (*group))
+        return false;                                    // after the answer, this program sends the group once more, and that counts
+    constexpr juce::uint32 slowestMessage = 10'000;      // milliseconds from the change to the message
+    return juce::Time::getMillisecondCounter() - latestAnswerTime < slowestMessage;
 }
 
 // Takes over a group's codes from the server. What was changed here and isn't on the server yet stays changed.
@@ -257,7 +251,7 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     auto& group = knownGroup != nullptr ? *knownGroup : addGroupOfServer (serverName);
     const auto formerServerCodes = group.onServer.codes;
     group.onServer = { serverName, serverCodes };
-    group.changedMeanwhile = group.id == idBeingSent;
+    group.changedWhileBeingSent = isBeingSent (group);
     if (group.isDeletedHere())
         return group;
 
@@ -272,25 +266,25 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
 CloudGroups::SyncedGroup& CloudGroups::addGroupOfServer (const juce::String& serverName)
 {
     auto& group = getSyncedGroup (serverName);
-    const auto formerCopy = group.onServer;
-    group.onServer = {};
-    if (! formerCopy.exists())
+    if (! group.onServer.exists())
         return group;
 
-    // The user gave a group this name here, while another device made a group of this name. The server still has the user's group
-    // under its former name: that copy is to be deleted there.
-    const juce::String noLocalName;
-    addSyncedGroup (noLocalName, formerCopy);
+    // The user has renamed his group to this name, while another device made a group of this name. Both become one group.
+    // The server still has the user's group under its former name, too. As that name is gone here, the copy there will be deleted.
+    const auto copyOfFormerName = group.onServer;
+    group.markDeletedOnServer();
+    const juce::String deletedHere;
+    addSyncedGroup (deletedHere, copyOfFormerName);
     return getSyncedGroup (serverName);                  // adding may have moved the groups in memory
 }
 
-// Another device has deleted the group, so it is deleted here, too. The default group always exists: it only becomes empty.
+// Another device has deleted a group on the server, so it is deleted here, too. The default group always exists: it only becomes empty.
 void CloudGroups::deleteHere (const juce::String& serverName)
 {
     auto* group = findOnServer (serverName);
     if (group == nullptr)
         return;
-    group->onServer = {};
+    group->markDeletedOnServer();
     if (isDefaultGroup (group->localName))
     {
         if (auto* localGroup = findGroup (localGroups, GroupName (group->localName)))
@@ -299,7 +293,7 @@ void CloudGroups::deleteHere (const juce::String& serverName)
     }
     std::erase_if (localGroups, [&] (const MyStockGroup& localGroup) { return localGroup.name.text == group->localName; });
     group->markDeletedHere();
-    forgetDeleted();
+    forgetDeleted();                                     // keeps the group as long as a request for it is on its way
 }
 
 // The user has renamed a group in this program. The new name is sent even if the server refused a former change of the group.
@@ -336,13 +330,15 @@ void CloudGroups::userChangedGroups (const Groups& newGroups)
     storeUnsentChanges();
 }
 
+// Reads the server's list as soon as no request is on its way.
 void CloudGroups::readListAgain()
 {
     mustReadListAgain = true;
     sendNextChange();
 }
 
-// Sends the next change to the server, one request at a time. Deletions and new names come first, since they make room for other groups.
+// Sends the next change to the server. Only one request is on its way at a time: its answer leads here again.
+// Deletions and new names come first, since they make room for other groups.
 void CloudGroups::sendNextChange()
 {
     const bool isWaitingForServer = ! hasServerList || idBeingSent != noGroup;
@@ -353,14 +349,18 @@ void CloudGroups::sendNextChange()
         subscribeAndReadList();
         return;
     }
-    const bool wasChangeSent = sendDeletion() || sendNewName() || sendNewCodes();
-    if (wasChangeSent)
-        return;
+    const bool wasChangeSent = sendDeletion() || sendNewName() || sendSpareName() || sendNewCodes();
+    if (! wasChangeSent)
+        finishSending();
+}
 
-    if (wasAnswerLost)
+// All changes are sent, apart from those that the server has refused: they are sent again later.
+// If the answer to a request was lost, the server may have carried it out after it sent its list. So the list is read again first.
+void CloudGroups::finishSending()
+{
+    if (std::exchange (wasAnswerLost, false))
     {
-        wasAnswerLost = false;
-        subscribeAndReadList();                          // the server may have carried out the unanswered request after it sent its list
+        subscribeAndReadList();
         return;
     }
     connectAgain.resetPause();
@@ -386,44 +386,44 @@ bool CloudGroups::sendDeletion()
     const auto group = std::ranges::find_if (syncedGroups, [] (const SyncedGroup& g) { return g.isDeletedHere() && ! g.wasRefused; });
     if (group == syncedGroups.end())
         return false;
-    const ServerCopy nothing;
-    const auto callback = startRequest (*group, nothing);
-    cloudWatchLists::remove (userId, encodeName (group->onServer.name), callback);
+    const ServerCopy nothing;                            // of this group, once the server has deleted it
+    beginRequest (*group, nothing);
+    cloudWatchLists::remove (userId, encodeName (group->onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
     return true;
 }
 
-// Renames a group on the server that the user has renamed here. Returns false if there is no such group.
+// Renames a group on the server that the user has renamed here, if no other group has the new name there. Returns false if there is no such group.
 bool CloudGroups::sendNewName()
 {
-    SyncedGroup* groupInTheWay = nullptr;
-    for (auto& group : syncedGroups)
-    {
-        if (! group.isRenamedHere() || group.wasRefused)
-            continue;
-        auto* ownerOfNewName = findOnServer (group.localName);
-        if (ownerOfNewName == nullptr)
-        {
-            sendName (group, group.localName);
-            return true;
-        }
-        if (! ownerOfNewName->wasRefused)
-            groupInTheWay = ownerOfNewName;
-    }
-    if (groupInTheWay == nullptr)
+    const auto canBeRenamed = [this] (const SyncedGroup& group) { return group.mustBeRenamed() && findOnServer (group.localName) == nullptr; };
+    const auto group = std::ranges::find_if (syncedGroups, canBeRenamed);
+    if (group == syncedGroups.end())
         return false;
-
-    // Groups that exchange their names are in each other's way. One of them gets a name for the time being.
-    auto spareName = groupInTheWay->onServer.name;
-    while (findOnServer (spareName) != nullptr || findGroup (localGroups, GroupName (spareName)) != nullptr)
-        spareName << "~";
-    sendName (*groupInTheWay, spareName);
+    sendName (*group, group->localName);
     return true;
+}
+
+// Groups that exchange their names are in each other's way. One of them gets a name for the time being. Returns false if there is no such group.
+bool CloudGroups::sendSpareName()
+{
+    for (const auto& group : syncedGroups | std::views::reverse)
+    {
+        auto* groupInTheWay = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
+        if (groupInTheWay == nullptr || groupInTheWay->wasRefused)
+            continue;
+        auto spareName = groupInTheWay->onServer.name;
+        while (findOnServer (spareName) != nullptr || findGroup (localGroups, GroupName (spareName)) != nullptr)
+            spareName << "~";
+        sendName (*groupInTheWay, spareName);
+        return true;
+    }
+    return false;
 }
 
 void CloudGroups::sendName (SyncedGroup& group, const juce::String& newName)
 {
-    const auto callback = startRequest (group, { newName, group.onServer.codes });
-    cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), callback);
+    beginRequest (group, { newName, group.onServer.codes });
+    cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Sends the codes of a group that the server doesn't have, or has with other codes. Returns false if there is no such group.
@@ -445,46 +445,44 @@ bool CloudGroups::sendNewCodes()
 bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
 {
     if (group.onServer.exists())
-        return group.changedMeanwhile || group.onServer.codes != codes;
-    const bool isNameFree = findOnServer (group.localName) == nullptr;
-    return isNameFree;
+        return group.changedWhileBeingSent || group.onServer.codes != codes;
+    return findOnServer (group.localName) == nullptr;
 }
 
-// Gives a group on the server these codes. A group that the server doesn't have is made.
+// Gives a group on the server these codes. If the server doesn't have the group, `replace` makes it.
+// An empty new group is made by `add`: if another device has made the group meanwhile, `add` leaves it its codes.
 void CloudGroups::sendCodes (SyncedGroup& group, const juce::StringArray& codes)
 {
     const bool isNew = ! group.onServer.exists();
     const auto serverName = isNew ? group.localName : group.onServer.name;
-    const auto callback = startRequest (group, { serverName, codes });
+    const auto callback = passAnswerTo (&CloudGroups::requestAnswered);
+    beginRequest (group, { serverName, codes });
     if (isNew && codes.isEmpty())
         cloudWatchLists::add (userId, encodeName (serverName), callback);
     else
         cloudWatchLists::replace (userId, encodeName (serverName), toStdStrings (codes), callback);
 }
 
-// Begins to wait for the server's answer to a change of this group. `requested` is what the server will have of the group after the change.
-// Returns the callback for the answer.
-JsonCallback CloudGroups::startRequest (SyncedGroup& group, const ServerCopy& requested)
+// To be called before a change of a group is sent. Remembers what the server will have of the group after the change.
+void CloudGroups::beginRequest (SyncedGroup& group, const ServerCopy& expectedOnServer)
 {
-    group.requested = requested;
-    group.changedMeanwhile = false;
+    group.expectedOnServer = expectedOnServer;
+    group.changedWhileBeingSent = false;
     idBeingSent = group.id;
-    return passAnswerTo (&CloudGroups::requestAnswered);
 }
 
 // The server has accepted or refused the change of a watch list that was sent to it. The next change can go.
 void CloudGroups::requestAnswered (const std::string& json)
 {
     auto& group = *std::ranges::find (syncedGroups, idBeingSent, &SyncedGroup::id);
-    const auto requested = group.requested;
-    group.requested = {};
+    const auto expected = std::exchange (group.expectedOnServer, {});
     idBeingSent = noGroup;
     latestAnswerTime = juce::Time::getMillisecondCounter();
 
     const bool wasAccepted = readInt (parseJson (json), "code") == 200;
     group.wasRefused = ! wasAccepted;
     if (wasAccepted)
-        keepAccepted (group, requested);
+        keepAccepted (group, expected);
     else
         getLogger().warn ("The server refused a change of the watch lists: {}", json);
     forgetDeleted();
@@ -492,16 +490,15 @@ void CloudGroups::requestAnswered (const std::string& json)
     storeUnsentChanges();
 }
 
-// The server has carried out a change of a group: it now has what was requested, unless another device changed the group at the same time.
+// The server has carried out a change of a group, and has of it what was sent, unless another device has changed the group's codes meanwhile.
 void CloudGroups::keepAccepted (SyncedGroup& group, const ServerCopy& accepted)
 {
-    if (! group.changedMeanwhile)
+    if (! group.changedWhileBeingSent)
     {
         group.onServer = accepted;
         return;
     }
-    // Nobody knows which change came last, so only the group's new name is certain. sendNewCodes sends the codes again.
-    group.onServer.name = accepted.name;
+    group.onServer.name = accepted.name;                 // the codes are uncertain: sendNewCodes sends them again
     const bool wasDeletion = ! accepted.exists();
     if (wasDeletion)
         mustReadListAgain = true;                        // the other device may have made the group again
@@ -512,8 +509,7 @@ void CloudGroups::forgetDeleted()
 {
     std::erase_if (syncedGroups, [this] (const SyncedGroup& group)
     {
-        const bool isWaitingForAnswer = group.requested.exists() || group.id == idBeingSent;
-        const bool mayBeOnServer = group.onServer.exists() || isWaitingForAnswer;
+        const bool mayBeOnServer = group.onServer.exists() || group.expectedOnServer.exists() || isBeingSent (group);
         return group.isDeletedHere() && ! mayBeOnServer;
     });
 }
@@ -525,18 +521,12 @@ CloudGroups::SyncedGroup& CloudGroups::addSyncedGroup (const juce::String& local
     return syncedGroups.back();
 }
 
-CloudGroups::SyncedGroup* CloudGroups::findSyncedGroup (const juce::String& localName)
-{
-    const auto found = std::ranges::find_if (syncedGroups, [&] (const SyncedGroup& group) { return group.localName.equalsIgnoreCase (localName); });
-    return found == syncedGroups.end() ? nullptr : &*found;
-}
-
 // The group that has this name on the server, or gets it by the request that is on its way. For the server, "a" and "A" are two names.
 CloudGroups::SyncedGroup* CloudGroups::findOnServer (const juce::String& serverName)
 {
     const auto found = std::ranges::find_if (syncedGroups, [&] (const SyncedGroup& group)
     {
-        return group.onServer.name == serverName || group.requested.name == serverName;
+        return group.onServer.name == serverName || group.expectedOnServer.name == serverName;
     });
     return found == syncedGroups.end() ? nullptr : &*found;
 }
@@ -544,8 +534,10 @@ CloudGroups::SyncedGroup* CloudGroups::findOnServer (const juce::String& serverN
 // Finds what is known about the user's group of this name. A group that wasn't known is added.
 CloudGroups::SyncedGroup& CloudGroups::getSyncedGroup (const juce::String& localName)
 {
-    if (auto* group = findSyncedGroup (localName))
-        return *group;
+    const auto hasName = [&] (const SyncedGroup& group) { return group.localName.equalsIgnoreCase (localName); };
+    const auto found = std::ranges::find_if (syncedGroups, hasName);
+    if (found != syncedGroups.end())
+        return *found;
     const ServerCopy notOnServer;
     return addSyncedGroup (localName, notOnServer);
 }

@@ -14,9 +14,9 @@ class CloudGroups final : private juce::Timer
 public:
     using Groups = std::vector<MyStockGroup>;
 
-    // `groups` is the local copy; changes that the server hasn't confirmed are put back into it. `onChangedElsewhere` gets the
+    // `usersGroups` is the local copy; changes that the server hasn't confirmed are put back into it. `onChangedElsewhere` gets the
     // groups whenever the server or another device changed them.
-    CloudGroups (const juce::String& userId, Groups& groups, std::function<void (const Groups&)> onChangedElsewhere);
+    CloudGroups (const juce::String& userId, Groups& usersGroups, std::function<void (const Groups&)> onChangedElsewhere);
     ~CloudGroups() override;
 
     // What the user of this program did. A new name has to be reported before the groups that bear it.
@@ -36,13 +36,14 @@ private:
         int id = 0;                                      // stays when the name changes
         juce::String localName {};                       // in this program; empty: deleted here, but not on the server yet
         ServerCopy onServer {};
-        ServerCopy requested {};                         // what the server has once it carried out the request that is on its way
+        ServerCopy expectedOnServer {};                  // what the server will have once it has carried out the request that is on its way
         bool wasRefused = false;                         // not sent again before the next change or the next reading of the list
-        bool changedMeanwhile = false;                   // another device changed it while a request was on its way: nobody knows which came later
+        bool changedWhileBeingSent = false;              // by another device: nobody knows which change the server got last
 
         bool isDeletedHere() const { return localName.isEmpty(); }
-        bool isRenamedHere() const { return ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
+        bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); }
+        void markDeletedOnServer() { onServer = {}; }
     };
 
     void restoreUnsentChanges();
@@ -50,27 +51,30 @@ private:
     static ServerCopy readCopy (const juce::var& copy);
     static juce::var writeCopy (const ServerCopy& copy);
     bool differsFromServer (const SyncedGroup& group) const;
+    bool isBeingSent (const SyncedGroup& group) const { return group.id == idBeingSent; }
 
     void subscribeAndReadList();
     void reconnectLater();
     void listArrived (const std::string& json);
     void settleUnansweredRequests (const juce::NamedValueSet& serverGroups);
     void pushArrived (const std::string& json);
-    void timerCallback() override;
-    bool mayBeOutdated (const juce::String& changedServerGroup);
+    void timerCallback() override { stopTimer(); readListAgain(); }
+    bool mayMessageBeOutdated (const juce::String& serverName);
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
     SyncedGroup& addGroupOfServer (const juce::String& serverName);
     void deleteHere (const juce::String& serverName);
 
     void readListAgain();
     void sendNextChange();
+    void finishSending();
     bool sendDeletion();                                 // this and the next ones: true when a request was sent
     bool sendNewName();
+    bool sendSpareName();
     bool sendNewCodes();
     void sendName (SyncedGroup& group, const juce::String& newName);
     void sendCodes (SyncedGroup& group, const juce::StringArray& codes);
     bool mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes);
-    JsonCallback startRequest (SyncedGroup& group, const ServerCopy& requested);
+    void beginRequest (SyncedGroup& group, const ServerCopy& expectedOnServer);
     JsonCallback passAnswerTo (void (CloudGroups::*function) (const std::string& json));
     void requestAnswered (const std::string& json);
     void keepAccepted (SyncedGroup& group, const ServerCopy& accepted);
@@ -78,7 +82,6 @@ private:
     void forgetDeleted();
 
     SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerCopy& onServer);
-    SyncedGroup* findSyncedGroup (const juce::String& localName);
     SyncedGroup* findOnServer (const juce::String& serverName);
     SyncedGroup& getSyncedGroup (const juce::String& localName);
 
