@@ -177,8 +177,6 @@ void CodeListComponent::showImport (StockImport::Result result, const std::vecto
     showQZMessageBox ("提示"_s, getImportMessage (result));
 }
 
-void CodeListComponent::textEditorTextChanged (juce::TextEditor&) { searchNewText(); }
-
 void CodeListComponent::searchNewText()
 {
     if (editor.getText() != searchedText)

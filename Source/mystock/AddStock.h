@@ -35,7 +35,7 @@ private:
     void showToggleText();
     juce::Rectangle<int> getFrame() const;
 
-    void textEditorTextChanged (juce::TextEditor&) override;
+    void textEditorTextChanged (juce::TextEditor&) override { searchNewText(); }
     void searchNewText();
     bool passToList (const juce::KeyPress& key);
     bool keyPressed (const juce::KeyPress& key, juce::Component*) override { return passToList (key); }  // typed into the search field

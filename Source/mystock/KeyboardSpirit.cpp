@@ -44,8 +44,6 @@ keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)
 
 keyboardspirit::~keyboardspirit() { list.removeMouseListener (this); }
 
-void keyboardspirit::setHelpText (const juce::String& text) { helpText = text; }
-
 void keyboardspirit::setTitleShown (bool shown)
 {
     showsTitle = shown;
@@ -290,16 +288,14 @@ void keyboardspirit::resized()
     list.setBounds (area.reduced (1));
 }
 
-void keyboardspirit::lookAndFeelChanged() { repaint(); }
-
 CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : keyboardspirit (fundOptions)
 {
     setHelpText ("1、支持输入代码、名称、简拼搜索\n2、支持搜索股票、板块、概念"_s);
     setTitleShown (false);
 }
 
-// A key was pressed in a page's search field, which now says `text`. While the list is closed, Return opens it with the matches, or ends the search
-// if the field is empty. All other keys do the same as in any search field. The page gets none of the keys, so the result is always true.
+// A key was pressed in a page's search field, which now says `text`. Return ends the search if the field is empty and the list is closed.
+// All other keys do the same as in any search field. Always returns true, since the page has no use for the keys.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
     const bool isReturnInClosedList = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
@@ -309,7 +305,7 @@ bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::Stri
             listener->onNothingChosen ({});
         return true;
     }
-    keyboardspirit::handleKey (key, text);
+    keyboardspirit::handleKey (key, text);               // opens the list with the matches, if it was closed
     if (isReturnInClosedList && listener != nullptr)
         listener->onTextCommitted (text);
     return true;

@@ -39,7 +39,7 @@ public:
     // Beside its field: within the parent, or as a window of its own that stays on the screen.
     void place (const juce::Component& field, juce::Point<int> size, bool isAbove);
     void setTitleShown (bool shown);
-    void setHelpText (const juce::String& text);         // shown while there are no earlier picks; empty: the list then stays closed
+    void setHelpText (const juce::String& text) { helpText = text; }     // shown while there are no earlier picks; empty: the list then stays closed
 
     int  getNumRows() override;
     int  getSelectedRow() const { return list.getSelectedRow(); }
@@ -49,7 +49,7 @@ public:
 
     void paint (juce::Graphics&) override;
     void resized() override;
-    void lookAndFeelChanged() override;
+    void lookAndFeelChanged() override { repaint(); }
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 private:

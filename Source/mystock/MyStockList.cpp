@@ -26,6 +26,7 @@ MyStockComponent::MyStockComponent (const PanelContext& context)
     });
 }
 
+// Sets up this list as the page's layout says. If a command will name the group, no group is shown before it comes.
 void MyStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewWithResult::applyLayoutParams (settings);
@@ -39,12 +40,15 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
     if (! showsRowNumbers)
         getTable().getView().setColumnVisible (rowNumberColumn, false);
     getTable().getView().setRowDragEnabled (isInUserOrder());
-    if (isGroupNamedByCommand)
-        return;
+    if (! isGroupNamedByCommand)
+        showGroup (getGroupToBeginWith (settings));
+}
 
-    const auto groupOfLayout = settings["SourceLinkage"];
-    const auto group = listStateToRestore.getProperty ("Group", groupOfLayout).toString();
-    showGroup (GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentGroupName (group)));
+// The group that was on show when the user left the page, even if he has renamed it since. A new page begins with the layout's or the default group.
+GroupName MyStockComponent::getGroupToBeginWith (const juce::var& layout) const
+{
+    const auto group = listStateToRestore.getProperty ("Group", layout["SourceLinkage"]).toString();
+    return GroupName (group.isEmpty() ? getMyStockGroupName() : getPresentGroupName (group));
 }
 
 // Lists the codes of a group, and turns on its tab. A group that no longer exists is replaced by the default group.
@@ -164,11 +168,12 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-// The panels of the page that are linked to this list show a share. Without a code they become empty.
+// Shows a share of this list in the linked panels of the page, such as a chart; without a code they become empty.
+// A panel around this list can set rowSelectedHook, and then decides itself what a selected share brings about.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
     if (rowSelectedHook)
-        rowSelectedHook (code, {});
+        rowSelectedHook (code, {});                      // a watch list belongs to no sector, which would stand here
     else
         postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = shownGroup.text,
                                 .typeLinkage = ComponentParams::watchListGroup });

@@ -242,10 +242,10 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
     const auto formerName = group->name;
     group->name = newName;
 
-    // A page that the user left before knows the group by its former name, and finds the new name in this table.
+    // A page that the user left earlier knows the group by its former name. When he returns, the page looks up here how the group is called now.
     auto& newNames = getWatchLists().newNames;
-    newNames.erase (newName.text);                       // by which another group was known earlier
     newNames[formerName.text] = newName.text;
+    newNames.erase (newName.text);                       // an earlier group of this name may have got another name, which no longer matters
     if (cloud != nullptr)
         cloud->userRenamedGroup (formerName, newName);
     saveAndTell (WatchListChange::changed, newName, formerName);
@@ -256,8 +256,6 @@ int CMyStockMgr::addCallback (std::function<void (WatchListChange, const GroupNa
 {
     return getWatchLists().changed.add (std::move (onChanged));
 }
-
-void CMyStockMgr::removeCallback (int id) { getWatchLists().changed.remove (id); }
 
 // The user has changed a group: this machine and the server keep that, and everybody who shows groups is told.
 void CMyStockMgr::saveAndTell (WatchListChange change, const GroupName& group, const GroupName& previousName)
@@ -294,9 +292,9 @@ void CMyStockMgr::saveLocalCopy()
 void CMyStockMgr::reload()
 {
     cloud = nullptr;                                     // ends the connection of the former user
+    getWatchLists().newNames.clear();                    // of groups that the former user has renamed
+    lastProposedNumber = 1;                            // in the name of a new group, such as 新建组1
     localKey = getLocalKey();
-    lastProposedNumber = 1;
-    getWatchLists().newNames.clear();
     loadLocalCopy();
 
     const auto* user = CUserMgr::getInstance()->getCurrentUser();

@@ -40,7 +40,7 @@ public:
     void reload();                                       // for the current user
 
     int addCallback (std::function<void (WatchListChange change, const GroupName& group, const GroupName& previousName)> onChanged);
-    void removeCallback (int id);
+    void removeCallback (int id) { getWatchLists().changed.remove (id); }
     bool isChangedElsewhere() const { return changedElsewhere; }                            // while the callbacks are told of another device's change
 
     static constexpr int maxGroups = 10, maxStocks = 200;

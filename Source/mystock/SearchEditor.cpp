@@ -17,7 +17,7 @@ private:
     using ComponentMovementWatcher::componentVisibilityChanged;
     void componentMovedOrResized (bool, bool) override { owner.hideList(); }
     void componentPeerChanged() override               { owner.hideList(); }
-    void componentVisibilityChanged() override         { owner.hideList(); }
+    void componentVisibilityChanged() override         { if (! owner.isShowing()) owner.hideList(); }
 
     MyEditor& owner;
 };
@@ -46,7 +46,6 @@ bool MyEditor::beginsSearch (const juce::KeyPress& key)
     return character == '*' || (isAscii && juce::CharacterFunctions::isLetterOrDigit (character));
 }
 
-void MyEditor::setKeyboardSpirit (keyboardspirit* newList) { matchList = newList; }
 bool MyEditor::isListOpen() const { return matchList != nullptr && matchList->isVisible(); }
 
 void MyEditor::hideList()
@@ -64,11 +63,11 @@ void MyEditor::showText (const juce::String& text)
     setHighlightedRegion ({ 0, numSelected });
 }
 
-// The search is over: the keyboard returns to where the user was before, or else to the page around the bar with this field.
+// The search is over: the keyboard returns to where the user was before it, or else to the page. This field lies in a bar of that page.
 void MyEditor::giveFocusBack()
 {
     const SafePointer<Component> formerOwner (focusBeforeSearch);        // a copy, as focusLost clears this member
-    giveAwayKeyboardFocus();                             // otherwise the page would leave the keyboard to this field
+    giveAwayKeyboardFocus();                             // a page takes the keyboard only if none of its fields has it
     auto* bar = getParentComponent();
     auto* page = bar != nullptr ? bar->getParentComponent() : nullptr;
     if (formerOwner != nullptr && formerOwner->isShowing())
@@ -96,8 +95,8 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     return endsTyping ? finishTyping (key, text) : listener->editorKeyPressed (key, text);
 }
 
-// Return or Escape was pressed. The listener may close the dialog with this field, open the list of matches, or show another text in the field.
-// If it does nothing of this, the search is over. Returns false if the key is meant for the dialog around an empty field.
+// Return or Escape was pressed, which empties the field. The listener then gets the typed text: it may show another text in the field,
+// open the list of matches, or close the dialog with this field. Returns false if somebody else needs the key, too.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
     const SafePointer<MyEditor> alive (this);
@@ -105,11 +104,13 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (alive == nullptr)
         return true;
-    const bool isSearchOver = isEmpty() && ! isListOpen();
-    if (isSearchOver && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
+    const bool isNothingShown = isEmpty() && ! isListOpen();
+    if (isNothingShown && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
         giveFocusBack();
-    const bool isForDialog = keepFocusWhenEmpty && typedText.isEmpty();
-    return wasUsed || ! isForDialog;
+
+    // If nothing was typed, Return and Escape may be meant for the dialog around a field that keeps the keyboard: they confirm or close it.
+    const bool mayBeForDialog = keepFocusWhenEmpty && typedText.isEmpty();
+    return wasUsed || ! mayBeForDialog;
 }
 
 // Tells the listener the text if it is new, together with a key: the last letter, or Backspace if the user has deleted the text.

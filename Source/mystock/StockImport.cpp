@@ -13,7 +13,6 @@ namespace
 {
 constexpr juce::int64 largestFile = 20 * 1024 * 1024;
 using Result = parseStockFromFile::em_ReturnStyle;
-constexpr auto wasRead = Result::recognised;
 
 // Asks the library each beginning of a name or code once: long lists repeat them.
 class Lookup
@@ -31,12 +30,12 @@ public:
     }
 
 private:
-    // Asks the market library which security has this text for its name or code, and whether any name or code begins with this text.
+    // The library finds names and codes that contain the text, and lists the best matches first: names and codes that are the text, or begin with it.
     static Answer askLibrary (const juce::String& text)
     {
-        constexpr int mostMatches = 2;
+        constexpr int numBestMatches = 2;
         std::vector<v1::ObjInfo> bestMatches;
-        v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [&] (const auto& matches) { bestMatches = matches; },
+        v1::QZdata_SpiritChange (text.toStdString(), numBestMatches, [&] (const auto& matches) { bestMatches = matches; },
                                  searchedShares | searchedSectors | searchedIndices);
         Answer answer;
         for (const auto& match : bestMatches)
@@ -60,8 +59,8 @@ bool isDigit (juce::juce_wchar c)   { return c >= '0' && c <= '9'; }
 bool isChinese (juce::juce_wchar c) { return c >= 0x4e00 && c <= 0x9fff; }
 bool isBlank (juce::juce_wchar c)   { return c == ' ' || c == '\r' || c == '\n'; }
 
-// Whether a place lies between two digits, or between two Chinese characters: a number or name goes on there.
-bool isBetween (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
+// Whether the characters before and after a place in the text are both digits, or both Chinese: a number or name goes on there.
+bool areBothSides (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
 {
     return place > 0 && place < text.size() && isOfKind (text[place - 1]) && isOfKind (text[place]);
 }
@@ -110,7 +109,7 @@ Result readTextFile (const juce::File& file, juce::String& text)
     if (! file.loadFileAsData (bytes))
         return Result::inUse;
     text = decode (bytes);
-    return wasRead;
+    return Result::done;
 }
 
 Result readWorkbook (const juce::File& file, juce::String& text)
@@ -118,7 +117,7 @@ Result readWorkbook (const juce::File& file, juce::String& text)
     const auto result = platform::readWorkbook (file, text);
     if (result == platform::WorkbookResult::cannotOpenFile)
         return Result::inUse;
-    return result == platform::WorkbookResult::done ? wasRead : Result::unreadable;
+    return result == platform::WorkbookResult::done ? Result::done : Result::unreadable;
 }
 
 Result readPicture (const juce::File& file, juce::String& text, const IsCancelled& isCancelled)
@@ -126,7 +125,7 @@ Result readPicture (const juce::File& file, juce::String& text, const IsCancelle
     const auto languageFolder = platform::fileInRunFolder ("system/parsePic");
     const auto result = platform::recognizeText (file, languageFolder, isCancelled, text);
     if (result == platform::RecognitionResult::done)
-        return wasRead;
+        return Result::done;
     if (result == platform::RecognitionResult::unreadable)
         return Result::unreadable;
     if (result == platform::RecognitionResult::unavailable)
@@ -160,11 +159,11 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
             continue;
         }
 
-        // 600000 isn't meant in 6000001. And where only 银行 could be read of a bank's name, the sector 银行 isn't meant.
         const auto [end, security] = readWord (characters, start, lookup);
-        const bool isPartOfNumber = isBetween (characters, end, isDigit);
-        const bool isRestOfName = start > endOfLatestFound && isBetween (characters, start, isChinese);
-        if (security != nullptr && ! isPartOfNumber && ! (isRestOfName && security->isIndex()))
+        const bool isPartOfNumber = areBothSides (characters, end, isDigit);                     // 600000 in 6000001
+        const bool isPartOfUnknownName = start > endOfLatestFound && areBothSides (characters, start, isChinese);
+        const bool isFalseSector = isPartOfUnknownName && security != nullptr && security->isIndex();        // 银行 in an unknown bank's name
+        if (security != nullptr && ! isPartOfNumber && ! isFalseSector)
         {
             found.push_back (*security);
             endOfLatestFound = end;
@@ -189,7 +188,7 @@ Result importStocks (const juce::File& file, std::vector<v1::ObjInfo>& found, co
     if (! types.contains (getType (file)))
         return Result::unsupported;
     juce::String text;
-    if (const auto result = readText (file, text, isCancelled); result != wasRead)
+    if (const auto result = readText (file, text, isCancelled); result != Result::done)
         return result;
     found = extractStocks (text, isCancelled);
     return found.empty() ? Result::nothingFound : Result::recognised;

@@ -7,7 +7,7 @@
 class parseStockFromFile
 {
 public:
-    enum em_ReturnStyle { unreadable = 0, unsupported = 1, tooLarge = 2, nothingFound = 3, failed = 4, recognised = 5, inUse = 6 };
+    enum em_ReturnStyle { unreadable = 0, unsupported = 1, tooLarge = 2, nothingFound = 3, failed = 4, recognised = 5, inUse = 6, done = recognised };
     using Result = em_ReturnStyle;
     using Callback = std::function<void (em_ReturnStyle, const std::vector<v1::ObjInfo>&)>;
 
