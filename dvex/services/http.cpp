@@ -30,7 +30,7 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
     };
 
     if (outcome.kind == Outcome::Kind::failed || request.url.empty())
-        answerLater ("", Status::failed);
+        answerLater (outcome.text, Status::failed);
     else if (outcome.kind != Outcome::Kind::normal)
         answerLater (outcome.text, Status::data);
     else
@@ -112,19 +112,22 @@ static std::optional<std::string> findPage (const std::string& host, std::vector
     return {};
 }
 
-// Finds what a simulated website has under an address: a file, or else a page. An unknown address leads to a page that says so.
+// Finds what a simulated website has under an address: a file, or else a page. For an unknown page, there is one that says so. Unknown files fail.
 static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
 {
     const auto path = runtime::split (address, "/");
     const bool isFile = address.find ('.') != std::string::npos;
     const bool isFilm = address.starts_with ("/films/"); // Films are the same on all hosts.
-    if (auto file = isFile ? readWebFile (isFilm ? "shared" : host, path) : std::nullopt)
-        return address.ends_with (".html") ? withSharedParts (std::move (*file)) : std::move (*file);
-    if (auto page = findPage (host, path, kind))
-        return std::move (*page);
-    if (auto notFound = isFile ? std::nullopt : readPage ("web.tarnwick.test", { "notfound" }))
-        return std::move (*notFound);
-    throw std::runtime_error ("no such address");
+    auto content = isFile ? readWebFile (isFilm ? "shared" : host, path) : std::nullopt;
+    if (content && address.ends_with (".html"))
+        content = withSharedParts (std::move (*content));
+    if (! content)
+        content = findPage (host, path, kind);
+    if (! content && ! isFile)
+        content = readPage ("web.tarnwick.test", { "notfound" });
+    if (! content)
+        throw std::runtime_error ("no such address");
+    return std::move (*content);
 }
 
 // What a simulated website answers: digits to type as a proof that the user is no program, the address of a film, the figures of a page, or a file.
