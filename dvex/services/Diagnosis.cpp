@@ -27,11 +27,12 @@ constexpr double profitAfterLoss = std::numeric_limits<double>::infinity();     
 // What the rules look at.
 struct Evidence
 {
+    Evidence() = default;
     Evidence (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), bars (exchange.dayBars (code, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward)),
-          figures (exchange.financial (code)), hasRiskWarning (exchange.find (code)->name.find ("ST") != std::string::npos),
-          countsForMedian (! exchange.hasStagedDays (code))
+          figures (exchange.financial (code)), isExample (exchange.hasStagedDays (code))
     {
+        hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
         for (const auto& [day, ratio] : exchange.figures().priceEarnings (code, tradingDaysOfYear))
             priceToProfitOfYear.push_back (ratio);
@@ -40,13 +41,12 @@ struct Evidence
         if (figures != nullptr && ! bars.empty())
             priceToBook = close() * figures->totalShares / figures->equity;
         for (const auto& report : exchange.annualReports (code, reportedYears))
-            if (report.profit > 0)
-                ++yearsWithProfit;
+            yearsWithProfit += report.profit > 0 ? 1 : 0;
     }
 
     bool   isTradedForMonth() const { return bars.size() >= month; }
     bool   isProfitable() const { return priceToProfit > 0; }
-    double lossOrUnknown() const { return priceToProfit < 0 ? companyMadeLoss : dvex::unknown; }
+    double lossInsteadOfFigure() const { return priceToProfit < 0 ? companyMadeLoss : dvex::unknown; }
 
     double close() const { return bars.back().close; }
     Bars   latest (size_t days) const { return Bars (bars).last (std::min (days, bars.size())); }
@@ -60,8 +60,8 @@ struct Evidence
     double medianPriceToProfit = 0, medianPriceToBook = 0;               // in the industry
     std::vector<double> priceToProfitOfYear;             // on each trading day
     int yearsWithProfit = 0;
-    const bool hasRiskWarning;                           // the exchange puts "ST" into its name
-    const bool countsForMedian;
+    bool isExample = false;                              // of a rare event, which is staged: medians don't count it
+    bool hasRiskWarning = false;
 };
 
 double gainPercent (double now, double before) { return before > 0 ? 100 * (now / before - 1) : dvex::unknown; }
@@ -167,17 +167,17 @@ double profitGrowth (const Evidence& share)
 double incomeGrowth (const Evidence& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
 double yearsWithProfit (const Evidence& share) { return share.figures != nullptr ? share.yearsWithProfit : dvex::unknown; }
 
-// Price to profit, in percent of the industry's median.
+// Price to profit, in percent of the industry's median. `companyMadeLoss`: there is no profit.
 double priceToProfitInIndustry (const Evidence& share)
 {
-    return share.isProfitable() ? 100 * share.priceToProfit / share.medianPriceToProfit : share.lossOrUnknown();
+    return share.isProfitable() ? 100 * share.priceToProfit / share.medianPriceToProfit : share.lossInsteadOfFigure();
 }
 
-// On how many days of the past year the price to profit was lower than now. In percent of the days on which the company had a profit.
+// On how many days of the past year price to profit was lower than now, in percent of the days with a profit. `companyMadeLoss`: there is no profit.
 double percentOfCheaperDays (const Evidence& share)
 {
     if (! share.isProfitable())
-        return share.lossOrUnknown();
+        return share.lossInsteadOfFigure();
     const auto daysWithProfit = std::ranges::count_if (share.priceToProfitOfYear, [] (double ratio) { return ratio > 0; });
     const auto cheaperDays = std::ranges::count_if (share.priceToProfitOfYear, [&] (double past) { return past > 0 && past < share.priceToProfit; });
     return 100.0 * static_cast<double> (cheaperDays) / static_cast<double> (daysWithProfit);
@@ -235,19 +235,19 @@ static_assert (hasAllPoints (trend) && hasAllPoints (money) && hasAllPoints (vol
                "the rules of each part share its points: a new one takes them from the others");
 static_assert (std::ranges::all_of (rules, [] (const Rule& rule) { return rule.points % 2 == 0; }), "half of the points are given, too");
 
-struct Notation { double steps; int decimals; const char* ending; };
+struct Notation { double stepsInOne; int decimals; const char* ending; };
 
-// How figures of a unit are shown. `steps` tells how many of the smallest differences that users can see make up 1.
+// How figures of a unit are shown: rounded to steps, with so many decimals and this ending. If a step is 0.1, there are 10 steps in 1.
 constexpr Notation notationOf (Unit unit)
 {
     switch (unit)
     {
-        case Unit::percent: return { 10, 1, "%" };
-        case Unit::change:  return { 100, 2, "%" };
-        case Unit::times:   return { 100, 2, "" };
-        case Unit::days:    return { 1, 0, "天" };
-        case Unit::years:   return { 1, 0, "年" };
-        case Unit::money:   return { 1e-4, 0, "" };      // a step is ten thousand yuan
+        case Unit::percent: return { .stepsInOne = 10, .decimals = 1, .ending = "%" };
+        case Unit::change:  return { .stepsInOne = 100, .decimals = 2, .ending = "%" };
+        case Unit::times:   return { .stepsInOne = 100, .decimals = 2, .ending = "" };
+        case Unit::days:    return { .stepsInOne = 1, .decimals = 0, .ending = "天" };
+        case Unit::years:   return { .stepsInOne = 1, .decimals = 0, .ending = "年" };
+        case Unit::money:   return { .stepsInOne = 1e-4, .decimals = 0, .ending = "" };  // a step is ten thousand yuan
     }
     return {};
 }
@@ -255,8 +255,8 @@ constexpr Notation notationOf (Unit unit)
 // Rounds a figure as it is shown, before it gets its points. Otherwise users might read "2%" and find that 2% didn't count.
 double rounded (double figure, Unit unit)
 {
-    const double steps = notationOf (unit).steps;
-    return std::round (figure * steps) / steps;
+    const double stepsInOne = notationOf (unit).stepsInOne;
+    return std::round (figure * stepsInOne) / stepsInOne;
 }
 
 std::string textOf (double figure, Unit unit)
@@ -368,30 +368,29 @@ Diagnosis diagnose (const Evidence& share)
 }
 
 // The median of a ratio in an industry. Companies with a loss don't count, and a single company has nothing to be compared with.
-double medianOfIndustry (const std::vector<std::optional<Evidence>>& shares, double Evidence::*ratio)
+double medianOfIndustry (const std::vector<Evidence>& shares, double Evidence::*ratio)
 {
     std::vector<double> ratios;
     for (const auto& share : shares)
-        if ((*share).*ratio > 0 && share->countsForMedian)
-            ratios.push_back ((*share).*ratio);
+        if (share.*ratio > 0 && ! share.isExample)
+            ratios.push_back (share.*ratio);
     return ratios.size() > 1 ? market::medianOf (std::move (ratios)) : dvex::unknown;
 }
 
 // Diagnoses the shares of an industry. The best come first.
 std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& exchange, const std::vector<std::string>& codes, int64_t lastDay)
 {
-    std::vector<std::optional<Evidence>> shares (codes.size());
-    market::parallelFor (codes.size(), [&] (size_t i) { shares[i].emplace (exchange, codes[i], lastDay); });
-    const auto medianPriceToProfit = medianOfIndustry (shares, &Evidence::priceToProfit);
-    const auto medianPriceToBook = medianOfIndustry (shares, &Evidence::priceToBook);
+    std::vector<Evidence> shares (codes.size());
+    market::parallelFor (codes.size(), [&] (size_t i) { shares[i] = Evidence (exchange, codes[i], lastDay); });
 
     auto industry = std::make_shared<IndustryDiagnosis>();
-    industry->medianPriceToProfit = medianPriceToProfit;
+    industry->medianPriceToProfit = medianOfIndustry (shares, &Evidence::priceToProfit);
+    const auto medianPriceToBook = medianOfIndustry (shares, &Evidence::priceToBook);
     for (auto& share : shares)
     {
-        share->medianPriceToProfit = medianPriceToProfit;
-        share->medianPriceToBook = medianPriceToBook;
-        industry->members.push_back (diagnose (*share));
+        share.medianPriceToProfit = industry->medianPriceToProfit;
+        share.medianPriceToBook = medianPriceToBook;
+        industry->members.push_back (diagnose (share));
     }
     std::ranges::stable_sort (industry->members, std::greater(), &Diagnosis::score);
     return industry;

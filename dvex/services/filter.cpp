@@ -146,18 +146,19 @@ private:
     // A condition consists of a text and of functions that each test a figure of the quote. A share has to fulfil all of them, or only one.
     bool accepts (size_t share)
     {
-        if (groups.empty() && condition.predicates.empty())
+        const bool hasText = ! groupsOfText.empty();
+        if (! hasText && condition.predicates.empty())
             return true;
-        const auto passes = [&] (const auto& predicate) { return passesTest (predicate.first, predicate.second, share); };
+        const auto isPassed = [&] (const auto& fieldAndTest) { return passesTest (fieldAndTest.first, fieldAndTest.second, share); };
         if (condition.allSatisfy)
-            return (groups.empty() || fulfilsText (share)) && std::ranges::all_of (condition.predicates, passes);
-        return fulfilsText (share) || std::ranges::any_of (condition.predicates, passes);
+            return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
+        return fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
     }
 
     bool fulfilsText (size_t share)
     {
         const auto isFulfilled = [&] (const Comparison& comparison) { return comparison.isFulfilledBy (figureOf (comparison, share)); };
-        return std::ranges::any_of (groups, [&] (const Comparisons& group) { return std::ranges::all_of (group, isFulfilled); });
+        return std::ranges::any_of (groupsOfText, [&] (const Comparisons& group) { return std::ranges::all_of (group, isFulfilled); });
     }
 
     bool passesTest (int field, const std::function<bool (double)>& test, size_t share)
@@ -194,11 +195,10 @@ private:
     const Exchange& exchange;
     const std::vector<std::string>& codes;
     const filter::Condi& condition;
-    const std::vector<Comparisons> groups = readCondition (condition.conditionText);
+    const std::vector<Comparisons> groupsOfText = readCondition (condition.conditionText);
     std::map<const QuoteField*, std::vector<double>> quotes;
     std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // as far as they were read; null: nothing published
 };
-
 }
 
 // Gives the callback the codes of all shares, among these blocks and stocks, that fulfil a condition.
@@ -206,7 +206,7 @@ void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, 
                                const std::function<void (const std::string& id, const std::vector<std::string>& codes,
                                                          dvex::getter_indicator)>& callback)
 {
-    const service::Arguments arguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
+    const service::Arguments recordedArguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
     const service::TextCallback giveCodes = [callback, id] (const std::string& text, dvex::getter_indicator status)
     {
         if (! callback)
@@ -220,7 +220,7 @@ void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, 
         const bool isUnreadable = ! text.empty() && ! list.IsArray();
         callback (id, codes, isUnreadable ? dvex::getter_indicator::failed : status);
     };
-    service::answer ("filter::QZdata_f10Filter", arguments, giveCodes, [=] (Library& library)
+    service::answer ("filter::QZdata_f10Filter", recordedArguments, giveCodes, [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();

@@ -1,6 +1,7 @@
 // Quotes of past days: of shares as they were told then, of sectors from their bars and members.
 #include <dvex/hisdyna.h>
 
+#include <span>
 #include <unordered_map>
 
 #include "market/Parts.h"
@@ -23,8 +24,8 @@ int64_t findTradingDay (const Library& library, const std::string& date)
 
 using Quotes = std::unordered_map<std::string, v1::Dyna>;
 
-// The quotes on a day of all shares among these codes, and of the members of all sectors among them.
-Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
+// The quotes on a day of all shares among these codes, and of all shares in the sectors among them.
+Quotes quotesOfShares (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
     Quotes quotes;
     for (const auto& code : codes)
@@ -46,61 +47,60 @@ Quotes quotesOf (const market::Exchange& exchange, const std::vector<std::string
     return quotes;
 }
 
-// Adds to the quote of a sector what its members have done on the same day.
-void addMembers (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v1::stBlock& sector, const Quotes& quotesOfShares)
+// Adds to the quote of a sector what its shares have done on the same day.
+void addShares (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v1::stBlock& sector, const Quotes& shareQuotes)
 {
     const v1::Dyna* leader = nullptr;
     for (const auto& code : sector.members)
     {
-        const auto& member = quotesOfShares.at (code);
-        const bool wasTraded = member.last > 0;
-        if (! wasTraded || exchange.hasStagedDays (code))
+        const auto& share = shareQuotes.at (code);
+        const bool wasTraded = share.last > 0;
+        const bool isExample = exchange.hasStagedDays (code);            // of a rare event. What it does is staged, and says nothing of the sector.
+        if (! wasTraded || isExample)
             continue;
-        sectorQuote.rising += member.change > 0 ? 1 : 0;
-        sectorQuote.falling += member.change < 0 ? 1 : 0;
-        sectorQuote.inner += member.inner;
-        sectorQuote.outer += member.outer;
-        sectorQuote.mainForceNet += member.mainForceNet;
-        if (leader == nullptr || member.changePercent > leader->changePercent)
-            leader = &member;
+        sectorQuote.rising += share.change > 0 ? 1 : 0;
+        sectorQuote.falling += share.change < 0 ? 1 : 0;
+        sectorQuote.inner += share.inner;
+        sectorQuote.outer += share.outer;
+        sectorQuote.mainForceNet += share.mainForceNet;
+        if (leader == nullptr || share.changePercent > leader->changePercent)
+            leader = &share;
     }
     sectorQuote.leadingStock = leader != nullptr ? leader->code : "";
 }
 
-// The quote of a sector on a past day. Prices and volumes are those of its chart, the rest comes from the quotes of its members.
-v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& quotesOfShares)
+// The bars of a sector on a day and on the five trading days before. Only that day has its highest and lowest price, as these take long to compute.
+std::vector<v1::HisQuote> barsUntil (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
 {
-    constexpr size_t daysBefore = 5, daysWithRange = 1;  // highest and lowest prices take long to compute: only that day gets them
-    v1::Dyna quote;
-    auto bars = exchange.bars (sector.code, market::dayPeriod, daysBefore + 1, day + market::secondsPerDay, market::Adjustment::none, nullptr,
-                               daysWithRange);
+    constexpr size_t days = 6, daysWithRange = 1;
+    return exchange.bars (sector.code, market::dayPeriod, days, day + market::secondsPerDay, market::Adjustment::none, nullptr, daysWithRange);
+}
+
+// The quote of a sector on a past day. Prices and volumes are those of its chart, the rest comes from the quotes of its shares.
+v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& shareQuotes)
+{
+    const auto bars = barsUntil (exchange, sector, day);
     const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
     if (! wasTraded)
-        return quote;
-    const auto bar = bars.back();
-    bars.pop_back();
-    quote.last = bar.close;
-    quote.previousClose = bar.previousClose;
-    quote.open = bar.open;
-    quote.high = bar.high;
-    quote.low = bar.low;
-    quote.averagePrice = bar.averagePrice;
-    quote.volume = bar.volume;
-    quote.amount = bar.amount;
+        return {};
+    const auto& bar = bars.back();
+    const auto earlierBars = std::span (bars).first (bars.size() - 1);
+    v1::Dyna quote { .last = bar.close, .open = bar.open, .high = bar.high, .low = bar.low, .previousClose = bar.previousClose,
+                     .averagePrice = bar.averagePrice, .volume = bar.volume, .amount = bar.amount };
     quote.change = bar.close - bar.previousClose;
     quote.changePercent = quote.change / bar.previousClose * 100;
     quote.amplitude = (bar.high - bar.low) / bar.previousClose * 100;
-    const auto changeSince = [&] (size_t days) { return bars.size() >= days ? bar.close / bars[bars.size() - days].close - 1 : 0; };
-    quote.change3Days = changeSince (3);
-    quote.change5Days = changeSince (5);
-    double volumeBefore = 0;
-    for (const auto& earlier : bars)
-        volumeBefore += static_cast<double> (earlier.volume);
-    quote.volumeRatio = volumeBefore > 0 ? static_cast<double> (bar.volume * std::ssize (bars)) / volumeBefore : 0;
+    const auto gainIn = [&] (size_t days) { return earlierBars.size() >= days ? bar.close / earlierBars[earlierBars.size() - days].close - 1 : 0; };
+    quote.change3Days = gainIn (3);
+    quote.change5Days = gainIn (5);
+    double earlierVolume = 0;
+    for (const auto& earlierBar : earlierBars)
+        earlierVolume += static_cast<double> (earlierBar.volume);
+    quote.volumeRatio = earlierVolume > 0 ? static_cast<double> (bar.volume * std::ssize (earlierBars)) / earlierVolume : 0;
     for (const auto figure : { &v1::Dyna::limitUp, &v1::Dyna::limitDown, &v1::Dyna::turnover, &v1::Dyna::pe, &v1::Dyna::pb,
                                &v1::Dyna::circulatingValue, &v1::Dyna::totalValue })
         quote.*figure = dvex::unknown;
-    addMembers (quote, exchange, sector, quotesOfShares);
+    addShares (quote, exchange, sector, shareQuotes);
     return quote;
 }
 
@@ -142,15 +142,15 @@ json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, c
                           { "hugeNetData", static_cast<int64_t> (quote.mainForceNet) }, { "financialData", financial.text() } };
 }
 
-// The quotes on a day of shares and sectors.
-std::vector<v1::Dyna> quotesOfMembers (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
+// The quotes on a day of shares and of sectors. Those of sectors are computed from all their shares.
+std::vector<v1::Dyna> quotesOf (const market::Exchange& exchange, const std::vector<std::string>& codes, int64_t day)
 {
-    const auto quotesOfShares = quotesOf (exchange, codes, day);
+    const auto shareQuotes = quotesOfShares (exchange, codes, day);
     std::vector<v1::Dyna> quotes (codes.size());
     market::parallelFor (codes.size(), [&] (size_t i)
     {
         const auto* sector = exchange.findBlock (codes[i]);
-        quotes[i] = sector != nullptr ? quoteOfSector (exchange, *sector, day, quotesOfShares) : quotesOfShares.at (codes[i]);
+        quotes[i] = sector != nullptr ? quoteOfSector (exchange, *sector, day, shareQuotes) : shareQuotes.at (codes[i]);
         quotes[i].code = codes[i];
     });
     return quotes;
@@ -164,7 +164,7 @@ std::string rowsOfDay (const Library& library, const std::string& blockId, const
     const auto day = findTradingDay (library, date);
     std::vector<v1::Dyna> quotes;
     if (block != nullptr && day != noTradingDay)
-        quotes = quotesOfMembers (exchange, block->members, day);
+        quotes = quotesOf (exchange, block->members, day);
     const auto wasNotTraded = [] (const v1::Dyna& quote) { return quote.last <= 0; };
     std::erase_if (quotes, wasNotTraded);
     std::ranges::stable_sort (quotes, std::greater(), [fieldId] (const v1::Dyna& quote) { return fieldOf (quote, fieldId); });
