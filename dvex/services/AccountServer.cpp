@@ -129,19 +129,14 @@ json::Value loginByWeChat (Library& library, const Fields& fields)
         throw wrongCode;
     if (const auto account = library.accounts.find ([&] (const Account& a) { return a.unionid == weChatId; }))
         return signIn (library, *account, fields);
-    Account newAccount;
-    newAccount.unionid = weChatId;
-    return signIn (library, library.accounts.create (newAccount), fields);
+    return signIn (library, library.accounts.create ({ .unionid = weChatId }), fields);
 }
 
 // Lets somebody look around without an account. His name follows from his device, so that it stays the same.
 json::Value visit (Library& library, const Fields& fields)
 {
-    Account visitor;
-    visitor.username = "visitor_" + hashOf ("visitor " + requiredField (fields, "deviceid")).substr (0, 10);
-    visitor.userid = visitor.username;
-    visitor.nickName = "游客";
-    visitor.level = visitorLevel;
+    const auto name = "visitor_" + hashOf ("visitor " + requiredField (fields, "deviceid")).substr (0, 10);
+    const Account visitor { .userid = name, .username = name, .nickName = "游客", .level = visitorLevel };
     const std::string noToken;
     return userRecord (library, visitor, noToken);
 }
@@ -212,9 +207,7 @@ json::Value registerAccount (Library& library, const Fields& fields)
     if (library.accounts.byPhone (phone))
         throw takenPhone;
     checkCode (library, fields, "register");
-    Account account;
-    account.phone = phone;
-    account = library.accounts.create (account);
+    const auto account = library.accounts.create ({ .phone = phone });
     library.accounts.setPassword (account.userid, password);
     return signIn (library, account, fields);
 }
@@ -255,15 +248,15 @@ json::Value returnToOlderAccount (Library& library, const Account& weChatAccount
     return signIn (library, *library.accounts.byUserId (olderAccount.userid), fields);
 }
 
-// Adds a phone number to the user's account.
+// Adds a phone number to the user's account. Who came by WeChat may give the number of his older account, and returns to that account then.
 json::Value bindPhone (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
     const auto& phone = requiredPhone (fields);
     const auto owner = library.accounts.byPhone (phone);
     const bool belongsToOtherAccount = owner && owner->userid != account.userid;
-    const bool isWeChatUserWithoutPhone = account.phone.empty();
-    if (belongsToOtherAccount && ! isWeChatUserWithoutPhone)
+    const bool cameByWeChat = account.phone.empty();     // All others gave a number when they registered.
+    if (belongsToOtherAccount && ! cameByWeChat)
         throw takenPhone;
     checkCode (library, fields, "bind");
     if (belongsToOtherAccount)

@@ -140,13 +140,13 @@ void AccountStore::loadOnce()
     makeSamples();
 }
 
-// Reads the file of accounts. A file without a list of accounts is kept under another name, so that nothing in it is overwritten.
+// Reads the file of accounts. A file that isn't built like the example, or has no accounts, is kept under another name, and so isn't overwritten.
 void AccountStore::readAccounts()
 {
-    Account example;                                     // The accounts in the file must be built like this one.
-    example.rights["*"] = "";
-    example.sessions.emplace_back();
-    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
+    Account exampleAccount;
+    exampleAccount.rights["*"] = "";                     // a right to any function
+    exampleAccount.sessions.emplace_back();
+    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { exampleAccount }));
     lastUserId = json::number (root, "lastUserId");
     if (const auto* list = json::member (root, "accounts"))
         for (const auto& entry : list->GetArray())
@@ -370,7 +370,7 @@ std::string AccountStore::renewToken (const std::string& token)
     {
         std::erase_if (sessions, [now] (const Session& session) { return session.validUntil <= now; });
         const auto oldSession = std::ranges::find (sessions, hashOf (token), &Session::tokenHash);
-        if (oldSession == sessions.end())                // The user may have signed in on another device by now.
+        if (oldSession == sessions.end())                // The user has just signed in on another device. So neither token is valid.
             return;
         auto newSession = *oldSession;
         newSession.tokenHash = hashOf (newToken);

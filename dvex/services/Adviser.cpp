@@ -6,6 +6,7 @@
 #include <functional>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include <rapidjson/memorystream.h>
 
@@ -211,12 +212,13 @@ void Adviser::startControl (const std::string& phone, const std::string& address
 {
     if (! findWaitingRoom (Request::control, phone))
         return;
-    auto screen = std::make_shared<UserScreen> (address, password);
+    const auto newScreen = std::make_shared<UserScreen> (address, password);
+    std::shared_ptr<UserScreen> formerScreen;            // destroyed after the lock is free: a screen waits for its thread
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
         if (room->request == Request::control && room->details.phone == phone)
             room->answered = true;
-    userScreen.swap (screen);                            // A former screen waits for its thread after the lock is free.
+    formerScreen = std::exchange (userScreen, newScreen);
 }
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }

@@ -43,11 +43,18 @@ std::string pngOf (const std::vector<uint32_t>& pixels, int width, int height)
     return png_image_write_to_memory (&image, png.data(), &size, 0, opaquePixels.data(), 0, nullptr) ? png : std::string();
 }
 
+// Whether a digit has ink at this point of its shape.
+static bool hasInk (char digit, int row, int column)
+{
+    const int pointsOfRow = shapes[static_cast<size_t> (digit - '0')][static_cast<size_t> (row)];
+    return (pointsOfRow >> (digitWidth - 1 - column) & 1) != 0;          // The leftmost point is the highest bit.
+}
+
 // Draws the digits that a user has to type to show that he isn't a program. Speckles, shifts and a slant make them hard to read by machine.
 std::string digitsPicture (const std::string& digits)
 {
-    constexpr int margin = 8, bothMargins = 12, numSpeckles = 250;
-    const int width = digitDistance * static_cast<int> (digits.size()) + bothMargins;
+    constexpr int topMargin = 8, leftMargin = 8, rightMargin = 4, numSpeckles = 250;
+    const int width = leftMargin + digitDistance * static_cast<int> (digits.size()) + rightMargin;
     std::vector<uint32_t> pixels (static_cast<size_t> (width * height), paper);
     const auto paint = [&] (int x, int y, uint32_t colour)
     {
@@ -59,19 +66,14 @@ std::string digitsPicture (const std::string& digits)
     const auto randomBetween = [&random] (int low, int high) { return std::uniform_int_distribution (low, high) (random); };
     for (int i = 0; i < numSpeckles; ++i)
         paint (randomBetween (0, width - 1), randomBetween (0, height - 1), speckle);
-    int leftOfDigit = margin;
+    int leftOfDigit = leftMargin;
     for (const char digit : digits)
     {
-        const auto& rows = shapes[static_cast<size_t> (digit - '0')];
-        const int left = leftOfDigit + randomBetween (-2, 2), top = margin + randomBetween (-5, 5), slant = randomBetween (-2, 2);
+        const int left = leftOfDigit + randomBetween (-2, 2), top = topMargin + randomBetween (-5, 5), shiftInTenRows = randomBetween (-2, 2);
         for (int y = 0; y < digitHeight * scale; ++y)
             for (int x = 0; x < digitWidth * scale; ++x)
-            {
-                const int row = rows[static_cast<size_t> (y / scale)], bit = digitWidth - 1 - x / scale;
-                const bool isInk = (row >> bit & 1) != 0;
-                if (isInk)
-                    paint (left + x + slant * y / 10, top + y, ink);
-            }
+                if (hasInk (digit, y / scale, x / scale))
+                    paint (left + x + shiftInTenRows * y / 10, top + y, ink);
         leftOfDigit += digitDistance;
     }
     return pngOf (pixels, width, height);

@@ -16,7 +16,7 @@ namespace service
 static const std::string kLineKind = "IKStock";
 constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
-enum Period { week = 6, quarter = 8 };
+enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
 
 // Reads the newest bars before a time, with each kind of adjustment. If a trade changes the newest bar meanwhile, all are read again.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
@@ -90,7 +90,7 @@ private:
     // If the new day makes the program's bars wrong, the subscription ends, and the program subscribes anew. False: the subscription has ended.
     bool beginNewDay() override
     {
-        const bool newestBarGetsNewTime = asked.period >= week && asked.period <= quarter;
+        const bool newestBarGetsNewTime = asked.period >= week;          // The time of a week, month or quarter is that of its latest day.
         const bool areBarsWrong = newestBarGetsNewTime || haveAdjustedPricesMoved();
         if (areBarsWrong && ! ended.exchange (true))
             send ({}, Status::ended);
@@ -104,15 +104,16 @@ private:
         if (! wasAnyBarSent)
             return false;
         const auto sameBar = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
-        return ! sameBar.empty() && sameBar.back().time == lastSent.time && sameBar.back().open != lastSentAdjusted.open;
+        return ! sameBar.empty() && sameBar.back().time == lastSent.time && sameBar.back().open != lastSentForward.open;
     }
 
+    // Sends bars, and remembers the last one: later changes are found by comparison with it.
     void deliverBars (const std::shared_ptr<norvek::KMessage>& message)
     {
         if (! message->unadjusted.empty())
         {
             lastSent = message->unadjusted.back();
-            lastSentAdjusted = message->forward.empty() ? lastSent : message->forward.back();
+            lastSentForward = message->forward.empty() ? lastSent : message->forward.back();
         }
         send ({ message }, Status::data);
     }
@@ -120,10 +121,10 @@ private:
     uint64_t changeCount() const override { return exchange.changeCount (upperCase (asked.code)); }
 
     const LabelExK asked;
-    v1::HisQuote lastSent, lastSentAdjusted;
+    v1::HisQuote lastSent, lastSentForward;              // the same bar, unadjusted and adjusted to the newest price
 };
 
-// Answers a single request for the newest bars before a time, or as a tester has planned. The status tells whether there are older bars.
+// Answers a single request for the newest bars before a time. The status is `complete` if there are no older bars, and `data` otherwise.
 static void requestBars (const std::string& call, const LabelExK& label, size_t count, int64_t time, IKStock::Callback callback)
 {
     const auto library = Library::running();
@@ -135,8 +136,8 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
         if (! callback)
             return;
         const norvek::GluedK withoutBars { std::make_shared<norvek::KMessage> (norvek::KMessage { label }) };
-        const bool isPlannedWithoutBars = outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced;
-        if (isPlannedWithoutBars)
+        // A tester may have planned an empty answer, or a text in place of the answer. Bars can't be given as a text, so this answer is empty, too.
+        if (outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced)
             return callback (withoutBars, Status::complete);
         if (outcome.kind == Outcome::Kind::failed || ! isKnown (exchange, label))
             return callback (withoutBars, Status::failed);

@@ -104,26 +104,26 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
         return;
     }
 
-    constexpr int attempts = 20;
+    constexpr int mostPauses = 20;                       // in which a request without a connection waits for one
     const auto connectionOfRequest = connection.number();
     if (connectionOfRequest == notConnected)
         connection.connectIfPossible();
-    executor.postAfter (wait, [=, this] { answerWhenConnected (connectionOfRequest, outcome, answer, attempts); });
+    executor.postAfter (wait, [=, this] { answerWhenConnected (connectionOfRequest, outcome, answer, mostPauses); });
 }
 
-// Answers a request to the market's servers. The request has failed if its connection was lost, and waits a little if there was none.
-void Library::answerWhenConnected (uint64_t connectionOfRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int attempts)
+// Answers a request to the market's servers. Without a connection, it waits a little for one. If its connection was lost, it has failed.
+void Library::answerWhenConnected (uint64_t connectionOfRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft)
 {
     const auto presentConnection = connection.number();
-    const bool waitsForConnection = connectionOfRequest == notConnected && presentConnection == notConnected;
-    if (waitsForConnection && ! connection.isBlocked() && attempts > 0)
+    const bool wasConnected = connectionOfRequest != notConnected, isConnected = presentConnection != notConnected;
+    if (! wasConnected && ! isConnected && ! connection.isBlocked() && pausesLeft > 0)
     {
         constexpr Milliseconds pause { 20 };
-        executor.postAfter (pause, [=, this] { answerWhenConnected (notConnected, outcome, answer, attempts - 1); });
+        executor.postAfter (pause, [=, this] { answerWhenConnected (notConnected, outcome, answer, pausesLeft - 1); });
         return;
     }
-    const bool wasConnectionLost = connectionOfRequest != notConnected && connectionOfRequest != presentConnection;
-    if (waitsForConnection || wasConnectionLost)
+    const bool wasConnectionLost = wasConnected && presentConnection != connectionOfRequest;
+    if (! isConnected || wasConnectionLost)
         outcome.kind = Outcome::Kind::failed;
     answer (outcome);
 }
@@ -151,11 +151,12 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
                                                  backupNetwork ? "backup" : "main" });
     const std::chrono::seconds timeOfAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeOfAllAttempts;
-    const int callNumber = ++library->latestCallNumber;
-    library->executor.postAfter (library->delay(), [&library = *library, callNumber, useridOrToken, deadline, callback = std::move (callback)]
+    const int callNumber = ++library->latestCallNumber;  // Calls may be carried out in another order: the user of the latest one stays.
+    library->executor.postAfter (library->delay(), [&accounts = library->accounts, &connection = library->connection, callNumber, useridOrToken,
+                                                    deadline, callback = std::move (callback)]
     {
-        library.accounts.setPresentUser (useridOrToken, callNumber);
-        library.connection.waitUntilConnected (deadline, [callback] (bool connected) { if (callback) callback (connected); });
+        accounts.setPresentUser (useridOrToken, callNumber);
+        connection.waitUntilConnected (deadline, [callback] (bool connected) { if (callback) callback (connected); });
     });
 }
 
@@ -169,7 +170,7 @@ void ClearGrpc()
     }
 }
 
-// The program wants to have the day's securities before the market opens. The simulated exchange always has them, so there is nothing to load.
+// The program wants the day's securities. The simulated exchange has them without loading, and only tells whether the market can be reached.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     const auto answer = [callback = std::move (callback)] (const service::Outcome& outcome)

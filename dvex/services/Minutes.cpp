@@ -75,7 +75,7 @@ unsigned IMinStock::removeCallback (const std::string& key)
     return service::removeWatch (service::minuteKind, static_cast<MinuteObject*> (this)->label, key);
 }
 
-// The minutes of a past day.
+// Gives the callback the minutes of a past day. There are none if the code or the date is unknown, or if a tester has planned another answer.
 void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd, Callback callback)
 {
     const auto library = service::Library::running();
@@ -87,9 +87,9 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
         if (! callback)
             return;
         const auto time = market::parseTime (yyyymmdd);
-        const bool isDate = time != 0;
+        const bool isDate = time != 0, isAnswerPlanned = outcome.kind != service::Outcome::Kind::normal;
         market::MinuteDay day;
-        if (outcome.kind == service::Outcome::Kind::normal && isDate && exchange.find (code) != nullptr)
+        if (! isAnswerPlanned && isDate && exchange.find (code) != nullptr)
             day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));
         const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
         callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);

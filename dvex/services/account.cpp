@@ -171,10 +171,8 @@ void dvex::QZdata_getPermission (const std::string& token, const std::string& de
 {
     service::answer ("dvex::QZdata_getPermission", { masked (token), deviceId }, std::move (callback), [token] (service::Library& library)
     {
-        service::Account visitor;
-        visitor.level = service::visitorLevel;
         if (token.empty())
-            return service::listFunctions (visitor);
+            return service::listFunctions ({ .level = service::visitorLevel });
         const auto account = library.accounts.byToken (token);
         return account ? service::listFunctions (*account) : service::refusal (401, "登录已失效，请重新登录");
     });

@@ -34,7 +34,7 @@ json::Value askUser (Library& library, Request request, const Account& user, con
 
     json::Object message { { "room_id", room.id }, { "user_id", room.userId }, { "token", room.token } };
     if (request == Request::control)
-        message.add ("is_accept", 0);
+        message.add ("is_accept", 0);                    // not answered yet
     else
         message.add ("start_time", market::timeText (library.exchange.now()));
     auto& feed = request == Request::control ? controls : demonstrations;
@@ -43,7 +43,7 @@ json::Value askUser (Library& library, Request request, const Account& user, con
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Tells the program in which room customer service waits for the user with this phone number. An empty answer: nobody waits for him.
+// Tells the program in which room customer service waits for this user, for remote control or a demonstration. An empty answer: nobody waits for him.
 void getRoom (Request request, const std::string& call, const std::string& phoneHash, JsonCallback callback)
 {
     answer (call, { phoneHash }, std::move (callback), [request, phoneHash] (Library& library)
@@ -55,7 +55,7 @@ void getRoom (Request request, const std::string& call, const std::string& phone
             return std::string ("{}");
         json::Object message { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
         if (request == Request::control)
-            message.add ("phone", room->phone);
+            message.add ("phone", room->phone);          // The program sends the number back when the user accepts or refuses.
         return message.text();
     });
 }
