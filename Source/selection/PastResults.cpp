@@ -24,7 +24,7 @@ using sharePools::PastResultOrder;
 using sharePools::StrategyPool;
 using namespace boost::gregorian;
 
-constexpr int rowsPerPage = 15, rowsPerAnswer = 195, pagesPerAnswer = rowsPerAnswer / rowsPerPage;
+constexpr int rowsPerPage = 15, rowsPerBatch = 195, pagesPerBatch = rowsPerBatch / rowsPerPage;
 enum { numberColumn = 1, codeColumn, nameColumn, gainColumn, amplitudeColumn, timeColumn };
 constexpr int titleHeight = 40, cellMargin = 4, sortArrowRoom = 13, calendarPicture = 59;
 const juce::Colour textColour { 0xff333333 }, quietColour { 0xff999999 }, ground { 0xfff0f0f0 },
@@ -60,11 +60,11 @@ juce::String nameOfConditions (StrategyPool pool, const juce::StringArray& condi
     return fundsPool->firstCondition == condition ? fundsPool->narrowedByFirst : fundsPool->narrowedBySecond;
 }
 
-// The server sends the rows of several pages in one answer. This is the number of the answer that holds a page; both count from 1.
-constexpr int answerWithPage (int page) { return (page - 1) / pagesPerAnswer + 1; }
+// The server sends the rows of the table in batches, each for several pages. This is the batch with the rows of a page; both count from 1.
+constexpr int getBatchOfPage (int page) { return (page - 1) / pagesPerBatch + 1; }
 
-// The place of a page's first row among the rows of its answer.
-constexpr int firstRowInAnswer (int page) { return (page - 1) % pagesPerAnswer * rowsPerPage; }
+// The place of a page's first row among the rows of its batch.
+constexpr int getFirstRowInBatch (int page) { return (page - 1) % pagesPerBatch * rowsPerPage; }
 
 // The days after a pick, in the order of the list 涨幅统计; and what the server calls the highest gain and the amplitude within them.
 struct Period { ConstantText name, gainKey, amplitudeKey; PastResultOrder gainOrder, amplitudeOrder; };
@@ -82,15 +82,16 @@ PastResultOrder getOrderFor (int columnId, const Period& period)
     return PastResultOrder::pickTime;
 }
 
-struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int answerNumber; };
+struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int batch; };
 
 // Asks the server for past results. Each kind of picks has a function of its own there.
 void askServer (const PastResultsSource& source, const PastResultsRequest& request, JsonCallback callback)
 {
+    // All these functions end with the same arguments. Most begin with one or two that say whose picks are wanted.
     const auto ask = [&] (auto getPastResults, const auto&... whosePicks)
     {
         getPastResults (whosePicks..., request.firstDay, request.lastDay, request.order, request.largestFirst,
-                        std::move (callback), request.answerNumber, rowsPerAnswer);
+                        std::move (callback), request.batch, rowsPerBatch);
     };
     const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
 
@@ -202,8 +203,8 @@ CFormulaHistoryRecord::CFormulaHistoryRecord (const PastResultsSource& itsSource
     periodBox.onChange = [this] { requestFirstPage(); };
     addAndMakeVisible (periodBox);
 
-    pages.onPage = [this] (int page) { turnTo (page); };
-    addChildComponent (pages);
+    pageBar.onPage = [this] (int page) { turnTo (page); };
+    addChildComponent (pageBar);
     addChildComponent (emptyNotice);
     tip.setMouseCursor (juce::MouseCursor::PointingHandCursor);
     addAndMakeVisible (tip);
@@ -233,7 +234,7 @@ void CFormulaHistoryRecord::resized()
 
     table.setBounds (area.withTrimmedTop (20).withHeight (449));
     emptyNotice.setBounds (table.getBounds().withTrimmedTop (table.getHeaderHeight()));
-    pages.setBounds (area.withY (table.getBottom() + 15).withHeight (30));
+    pageBar.setBounds (area.withY (table.getBottom() + 15).withHeight (30));
 }
 
 // Says whose picks the table shows, such as "由资金池叠加「…」形成".
@@ -286,7 +287,7 @@ void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int 
 // The number of rows on the page that is shown: the last page may have fewer rows than others.
 int CFormulaHistoryRecord::getNumRows()
 {
-    const int rowsFromHere = static_cast<int> (rows.size()) - firstRowInAnswer (shownPage);
+    const int rowsFromHere = static_cast<int> (rows.size()) - getFirstRowInBatch (shownPage);
     return juce::jlimit (0, rowsPerPage, rowsFromHere);
 }
 
@@ -295,7 +296,7 @@ const CFormulaHistoryRecord::Row* CFormulaHistoryRecord::findRecord (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return nullptr;
-    return &rows[static_cast<size_t> (firstRowInAnswer (shownPage) + row)];
+    return &rows[static_cast<size_t> (getFirstRowInBatch (shownPage) + row)];
 }
 
 void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId, int width, int height, bool)
@@ -342,9 +343,10 @@ void CFormulaHistoryRecord::limitDays()
     startBar.setDayLimits ({ yesterday - months (12), today });
 
     const auto start = startBar.getDay();
-    const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
+    const auto firstEnd = isSet (start) ? start + days (1) : today - months (12);
     const bool hasMarketClosed = juce::Time (now * 1000).getHours() >= closingHour;
-    endBar.setDayLimits ({ earliestEnd, hasMarketClosed ? today : yesterday });
+    const auto lastEnd = hasMarketClosed ? today : yesterday;
+    endBar.setDayLimits ({ firstEnd, lastEnd });         // no day is left if the user starts with today
 }
 
 // 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.
@@ -365,36 +367,36 @@ void CFormulaHistoryRecord::calculate()
 // The user has chosen other days, another order or another period. The rows that are here no longer fit.
 void CFormulaHistoryRecord::requestFirstPage()
 {
-    answerHere.reset();
+    loadedBatch.reset();
     requestPage (1);
 }
 
-// The user has chosen another page. Its rows may be here already, as the server sends those of several pages at once.
+// The user has chosen another page. Its rows may be here already, as the server sends them in batches for several pages.
 void CFormulaHistoryRecord::turnTo (int page)
 {
-    const bool areRowsHere = answerHere == answerWithPage (page);
+    const bool areRowsHere = loadedBatch == getBatchOfPage (page);
     if (! areRowsHere)
         return requestPage (page);
     question.cancel();                                   // the user no longer wants the page that was requested last
     showPage (page);
 }
 
-// Asks the server for the rows of a page, in the order and for the period that the user has chosen.
+// Asks the server for the rows of a page, in the order and for the period that the user has chosen. showAnswer gets them.
 void CFormulaHistoryRecord::requestPage (int page)
 {
     requestedPage = page;
-    pages.showCurrentPage (page);
+    pageBar.showCurrentPage (page);
     isFailureTold = false;
 
     requestedPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
     const auto& header = table.getHeader();
     const bool largestFirst = header.isSortedForwards();         // the toolkit's name for the order after a first click on a title
     const PastResultsRequest request { toText (confirmedDays.start).toStdString(), toText (confirmedDays.end).toStdString(),
-                                       getOrderFor (header.getSortColumnId(), periods[requestedPeriod]), largestFirst, answerWithPage (page) };
-    question.ask ([itsSource = source, request] (JsonCallback callback) { askServer (itsSource, request, std::move (callback)); });
+                                       getOrderFor (header.getSortColumnId(), periods[requestedPeriod]), largestFirst, getBatchOfPage (page) };
+    question.ask ([itsSource = source, request] (JsonCallback takeAnswer) { askServer (itsSource, request, std::move (takeAnswer)); });
 }
 
-// The server has sent the rows of several pages: the requested page is shown.
+// The server has sent a batch of rows: the requested page is shown.
 void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
 {
     const auto data = answer["data"];
@@ -405,13 +407,13 @@ void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
     table.getHeader().setColumnName (gainColumn, periodName + "最高涨幅"_s);
     table.getHeader().setColumnName (amplitudeColumn, periodName + "最大振幅"_s);
     readRows (data);
-    answerHere = answerWithPage (requestedPage);
+    loadedBatch = getBatchOfPage (requestedPage);
     fillEmptyDays (data);
 
     emptyNotice.text = "暂无历史表现"_s;
     emptyNotice.setVisible (rows.empty());
-    pages.setVisible (! rows.empty());
-    pages.setPageCount ((readInt (data, "total") + rowsPerPage - 1) / rowsPerPage);
+    pageBar.setVisible (! rows.empty());
+    pageBar.setPageCount ((readInt (data, "total") + rowsPerPage - 1) / rowsPerPage);
     showPage (requestedPage);
 }
 
@@ -428,12 +430,13 @@ void CFormulaHistoryRecord::fillEmptyDays (const juce::var& data)
 // Makes the rows of the table from the picks in the server's answer. Picks without a date are left out.
 void CFormulaHistoryRecord::readRows (const juce::var& data)
 {
+    constexpr int longestPlaceholder = 3;                // for a date that the server doesn't know
     rows.clear();
-    int number = (answerWithPage (requestedPage) - 1) * rowsPerAnswer;
+    int number = (getBatchOfPage (requestedPage) - 1) * rowsPerBatch;            // of the last pick in the batch before
     for (const auto& pick : readElements (data, "list"))
     {
         ++number;
-        const bool hasDate = isSet (toDay (readText (pick, "currentDates")));
+        const bool hasDate = readText (pick, "currentDates").length() > longestPlaceholder;
         if (hasDate)
             rows.push_back (makeRow (number, pick));
     }
@@ -461,7 +464,7 @@ CFormulaHistoryRecord::Row CFormulaHistoryRecord::makeRow (int number, const juc
 void CFormulaHistoryRecord::showPage (int page)
 {
     shownPage = page;
-    pages.showCurrentPage (page);
+    pageBar.showCurrentPage (page);
     table.deselectAllRows();
     table.updateContent();
     table.repaint();

@@ -71,13 +71,13 @@ private:
     CDateBar startBar, endBar;
     CHvButton calculateButton;
     juce::ComboBox periodBox;
-    CPageNumberBar pages;
+    CPageNumberBar pageBar;
     emptyData_ComponentEx emptyNotice { emptyData_ComponentEx::nothingFound };
     QuestionComponent tip { {} };
 
     Range confirmedDays;                                                         // no days: the latest month
-    std::vector<Row> rows;                                                       // of one answer, which covers several pages
-    std::optional<int> answerHere;                                               // its number; none once the user wants other days, order or period
+    std::vector<Row> rows;                                                       // of one batch, which covers several pages
+    std::optional<int> loadedBatch;                                              // its number; none once the user wants other days, order or period
     int shownPage = 1, requestedPage = 1;
     size_t requestedPeriod = 0;                                                  // place in the list 涨幅统计
     bool isFailureTold = false;                                                  // the question is repeated, the message isn't
