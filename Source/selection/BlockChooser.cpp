@@ -147,7 +147,7 @@ void blockChooseComponent::resized()
 }
 
 // Opens the dialog 选股范围, and returns the blocks that are chosen when it closes. While this dialog is open, a second one isn't opened.
-std::vector<v1::stBlock> chooseBlocks (const std::vector<v1::stBlock>& preselected)
+std::vector<v1::stBlock> runBlockChooser (const std::vector<v1::stBlock>& preselected)
 {
     static bool isOpen = false;
     if (isOpen)

@@ -46,4 +46,4 @@ private:
 };
 
 // Opens the dialog and returns what was chosen, or `preselected` at once while it is open already.
-std::vector<v1::stBlock> chooseBlocks (const std::vector<v1::stBlock>& preselected);
+std::vector<v1::stBlock> runBlockChooser (const std::vector<v1::stBlock>& preselected);

@@ -46,22 +46,21 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row takes if it may be `width` wide. Its choices wrap into lines, and the first line makes the row wide.
+// The size that the row takes if it may be `width` wide. Each choice has a cell, and the cells wrap into lines.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < cellWidth)            // there is no room for a choice
         return {};
 
-    int x = firstX, lineCount = 1, rowWidth = 0;
+    int x = firstX, lineCount = 1, firstLineEnd = firstX;
     int cellsInLine = 1;                                 // the title takes a cell of the first line
     for (const auto& choice : choices)
     {
         if (lineCount == 1)
-            rowWidth = x + cellWidth;
+            firstLineEnd += cellWidth;                   // even if this choice wraps now: resized() may still find room for it
 
-        const bool fits = x + choice.button->getSuitWidth() <= width;
-        const bool isLineFull = cellsInLine == maxPerLine;
-        if (! fits || isLineFull)
+        const bool isLineFull = cellsInLine == maxPerLine || x + choice.button->getSuitWidth() > width;
+        if (isLineFull)
         {
             ++lineCount;
             x = firstX;
@@ -70,7 +69,7 @@ juce::Point<int> CResizableArea::getSizeForWidth (int width) const
         x += cellWidth;
         ++cellsInLine;
     }
-    return { juce::jmin (rowWidth, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
+    return { juce::jmin (firstLineEnd, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
 }
 
 // The title stands at the left, and the choices wrap beside it.

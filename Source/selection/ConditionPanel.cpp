@@ -92,8 +92,8 @@ void CSelectStockCondition::createOverlayRow (bool singleChoice, const std::vect
 
 void CSelectStockCondition::createSTRow()
 {
-    stRow = std::make_unique<STCondition_Component>();
-    addAndMakeVisible (*stRow);
+    includeSTRow = std::make_unique<STCondition_Component>();
+    addAndMakeVisible (*includeSTRow);
 }
 
 void CSelectStockCondition::createSaveButton()
@@ -115,7 +115,7 @@ SelectStockChoices CSelectStockCondition::getChoices() const
         choices.signals = signalRow->getChoices();
     if (overlayRow != nullptr)
         choices.overlays = overlayRow->getChoices();
-    choices.includeST = stRow != nullptr && stRow->isIncludeST();
+    choices.includeST = includeSTRow != nullptr && includeSTRow->isIncludeST();
     return choices;
 }
 
@@ -128,8 +128,8 @@ void CSelectStockCondition::setChoices (const SelectStockChoices& choices)
         signalRow->setChoices (choices.signals);
     if (overlayRow != nullptr)
         overlayRow->setChoices (choices.overlays);
-    if (stRow != nullptr)
-        stRow->setIncludeST (choices.includeST);
+    if (includeSTRow != nullptr)
+        includeSTRow->setIncludeST (choices.includeST);
 }
 
 // Shows these choices, which count as confirmed by the user.
@@ -162,8 +162,8 @@ void CSelectStockCondition::setContentVisible (bool visible)
 {
     for (auto* row : getRows())
         row->setVisible (visible);
-    if (stRow != nullptr)
-        stRow->setVisible (visible);
+    if (includeSTRow != nullptr)
+        includeSTRow->setVisible (visible);
     confirmButton.setVisible (visible);
     restoreLink.setVisible (visible);
 }
@@ -182,7 +182,7 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const
 {
     constexpr int roomBesideRows = 361, roomBesideLongRows = 140;
-    const bool hasLongRows = stRow != nullptr;
+    const bool hasLongRows = includeSTRow != nullptr;
     if (! hasLongRows)
         return width - roomBesideRows;
 
@@ -207,7 +207,7 @@ int CSelectStockCondition::getUnfoldedHeight (int width, bool hasFoldButton) con
     int height = rowGap;
     for (const auto* row : getRows())
         height += rowGap + row->getSizeForWidth (getRowWidth (*row, width, hasFoldButton)).y;
-    return stRow != nullptr ? height + rowGap + lineHeight : height;
+    return includeSTRow != nullptr ? height + rowGap + lineHeight : height;
 }
 
 // The height of the panel while it isn't folded. A high panel gets a button that folds it. This button may push choices into another line.
@@ -242,6 +242,7 @@ void CSelectStockCondition::foldOrUnfold()
         page->resized();
 }
 
+// Places the rows of choices from the top. The last row asks whether shares in special treatment (ST) are picked, too.
 void CSelectStockCondition::resized()
 {
     placeButtons();
@@ -254,9 +255,9 @@ void CSelectStockCondition::resized()
         y += size.y + rowGap;
     }
 
-    constexpr int stRowWidth = 300;
-    if (stRow != nullptr)
-        stRow->setBounds (0, y, stRowWidth, lineHeight);
+    constexpr int includeSTRowWidth = 300;
+    if (includeSTRow != nullptr)
+        includeSTRow->setBounds (0, y, includeSTRowWidth, lineHeight);
 }
 
 // The buttons stand beside the first row, and are placed from the right.

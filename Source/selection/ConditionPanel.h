@@ -68,7 +68,7 @@ private:
     void confirmChoices();
 
     std::unique_ptr<CResizableArea> rangeRow, signalRow, overlayRow;
-    std::unique_ptr<STCondition_Component> stRow;
+    std::unique_ptr<STCondition_Component> includeSTRow;
     CHvButton confirmButton;
     CFormulaHyperlinkButton restoreLink;
     std::unique_ptr<CHvButton> saveLink;

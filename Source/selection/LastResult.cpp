@@ -125,8 +125,7 @@ void CLastSelectStockResult::exportRows()
         }
         if (self == nullptr)
             return;
-        const bool isSaved = replaceFile (file, writeRows (self->rows));
-        if (! isSaved)
+        if (! replaceFile (file, writeRows (self->rows)))
             showWarningTip ("保存失败，请检查路径和磁盘空间"_s);
     });
 }

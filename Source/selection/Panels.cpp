@@ -13,9 +13,10 @@
 #include "selection/pools/TargetPage.h"
 #include "shell/framework/FeatureWindows.h"
 
-// Page files name these panels. The factory learns how to make the panel of each name.
+// What the rest of the program opens of the selection pages: panels, which page files name, and the block chooser, which web pages open.
 void registerSelectionPanels (PanelFactory& factory)
 {
+    using PageWithSidebar = TeacherSelector;
     constexpr std::pair<const char*, ConstantText> pagesWithSidebar[]
     {
         { "TeacherSelector", "策略精选" }, { "InstitutionalPositions", "机构持仓榜" }, { "NWardFunds", "北向资金" },
@@ -23,7 +24,7 @@ void registerSelectionPanels (PanelFactory& factory)
         { "yzyq", "一致预期" }, { "ValueStrategy", "价值策略" }, { "DeepStock", "深度研究" }, { "marginTrade", "融资融券" }
     };
     for (const auto& [name, title] : pagesWithSidebar)
-        factory.add (name, [caption = title] (const PanelContext& context) { return std::make_unique<TeacherSelector> (context, caption); });
+        factory.add (name, [caption = title] (const PanelContext& context) { return std::make_unique<PageWithSidebar> (context, caption); });
 
     constexpr std::pair<const char*, Pool> pagesOfPools[]
     {
@@ -41,6 +42,5 @@ void registerSelectionPanels (PanelFactory& factory)
     factory.add<ReportComponent> ("ReportAnalysis");
     factory.add<CSelectStockResult> ("SelectStockResult");
 
-    // Web pages can open the block chooser, but aren't told what the user chooses there.
-    getFeatureWindows().chooseBlocks = [] { chooseBlocks ({}); };
+    getFeatureWindows().chooseBlocks = [] { runBlockChooser ({}); };             // the web page isn't told what the user chooses
 }

@@ -209,11 +209,11 @@ void PoolData::takeNotice (const NodePush& notice)
     if (! isOfThisPool)
         return;
 
-    // The northbound pool tells only the minute of an update, so the second update within a minute has the same time.
-    const bool isNorthbound = pool == Pool::northbound;
-    const auto updateTime = isNorthbound ? readDayAndMinute (notice.value) : notice.content.getLargeIntValue();
-    const bool isUpdateKnown = ! isNorthbound && updateTime <= lastPoolUpdate;
-    if (isUpdateKnown)
+    // Notices of the northbound pool tell day and minute. Two with the same minute may be two updates. All others tell milliseconds.
+    const bool tellsOnlyMinute = pool == Pool::northbound;
+    const auto updateTime = tellsOnlyMinute ? readDayAndMinute (notice.value) : notice.content.getLargeIntValue();
+    const bool mayBeNew = tellsOnlyMinute || updateTime > lastPoolUpdate;
+    if (! mayBeNew)
         return;
     listQuestion.askAgain();
     setLastPoolUpdate (updateTime);

@@ -64,11 +64,10 @@ void CBasicSelectStockHead::setHistoryButtonVisible (bool visible)
 
 void CBasicSelectStockHead::addLink (const juce::String& text, std::function<void()> onClick)
 {
-    auto link = std::make_unique<CFormulaHyperlinkButton> (text);
-    link->setFont (makeYaHeiFont (font.getHeight(), juce::Font::underlined));
-    link->onClick = std::move (onClick);
-    addAndMakeVisible (*link);
-    links.push_back (std::move (link));
+    auto& link = *links.emplace_back (std::make_unique<CFormulaHyperlinkButton> (text));
+    link.setFont (makeYaHeiFont (font.getHeight(), juce::Font::underlined));
+    link.onClick = std::move (onClick);
+    addAndMakeVisible (link);
     lookAndFeelChanged();
     resized();
 }

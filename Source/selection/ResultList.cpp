@@ -150,11 +150,12 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
     view = static_cast<CQuotationViewWithResult*> (tablePanel.get());
     showSelectionInPanelsLinkedTo (*this, *view);
 
+    // The page hears when the user clicks the switch 资金Top, which puts those shares first of which funds buy most.
     head.onFundsTopChanged = [this] (bool on) { runCallback (onFundsTopChanged, on); };
     if (kind == ListKind::conditions)
     {
         head.addLink ("保存"_s, [this] { saveToGroup(); });
-        head.addLink ("查看上次结果"_s, showLastResult);
+        head.addLink ("查看上次结果"_s, [] { showLastResult(); });
     }
     addAndMakeVisible (head);
     addChildComponent (cover);
@@ -180,7 +181,7 @@ void CSelectStockResult::refreshList()
     const bool keepsFormerShares = kind == ListKind::conditions;                 // they are shown again if the selection fails
     if (! keepsFormerShares)
         clearResults();
-    isNextResultNew = true;
+    isNextListShownFromTop = true;
     head.setNotice ({});
     cover.setVisible (true);
     spinner.startLoading();
@@ -194,11 +195,11 @@ void CSelectStockResult::uncoverList()
     spinner.stopLoading();
 }
 
-// Shows the shares that a selection has found. `fromTop` scrolls the list to its first share.
+// Shows the shares that a selection has found. The result of the user's own conditions is later written to a file, for 查看上次结果.
 void CSelectStockResult::showStocks (const std::vector<std::string>& codes, bool fromTop)
 {
     if (fromTop)
-        isNextResultNew = true;
+        isNextListShownFromTop = true;
     uncoverList();
     head.setNotice ({});
     view->setEmptyNotice (nothingFoundText);
@@ -223,17 +224,17 @@ void CSelectStockResult::clearResults()
     view->setEmptyNotice ({});
     head.setNotice ({});
     showRows ({});
-    isNextResultNew = true;
+    isNextListShownFromTop = true;
 }
 
 // Puts shares into the table. A new result is shown from the top. If the server has only updated the same result, the user keeps his place.
 void CSelectStockResult::showRows (const std::vector<std::string>& codes)
 {
-    if (isNextResultNew)
+    if (isNextListShownFromTop)
         view->setResultStocks (codes);
     else
         view->refreshResultStocks (codes);
-    isNextResultNew = false;
+    isNextListShownFromTop = false;
     updateCount();
 }
 
@@ -269,11 +270,10 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 
     foundCodes = toStdStrings (command.getTexts ("codes"));
     const bool isPageReopened = listStateToRestore.isObject();
-    if (isPageReopened && ! foundCodes.empty())
+    if (isPageReopened)
         return showListAsUserLeftIt();
-    const bool areLargestFundsFirst = command.get ("FoundsTop");
-    if (! isPageReopened)
-        keepServerOrder (areLargestFundsFirst);
+    const bool hasServerSortedByFunds = command.get ("FoundsTop");
+    keepServerOrder (hasServerSortedByFunds);
     showStocks (foundCodes);
 }
 
@@ -283,8 +283,8 @@ void CSelectStockResult::showListAsUserLeftIt()
     auto codes = foundCodes;
     const auto removedCodes = readTexts (getStateToRestore()["Removed"]);
     std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    view->restoreListState (listStateToRestore);
-    listStateToRestore = juce::var();
+    if (! foundCodes.empty())                            // else order and place are kept for the user's next visit
+        view->restoreListState (std::exchange (listStateToRestore, {}));
     showStocks (codes);
 }
 

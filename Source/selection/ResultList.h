@@ -69,7 +69,7 @@ private:
     InnerPanel tablePanel { *this };
     CQuotationViewWithResult* view = nullptr;
 
-    bool isNextResultNew = true;                         // not only the same result, updated by the server
+    bool isNextListShownFromTop = true;                  // false: it is the same result, updated by the server
     juce::var listStateToRestore;                        // order and place that the result had when the page was left, until it is there again
     std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
     bool hasResultToWrite = false;                       // for 查看上次结果, once the next selection starts

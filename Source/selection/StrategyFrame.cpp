@@ -38,7 +38,7 @@ void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
         subPageStates[pageState["curPageId"].toString()] = stateOfLastSubPage;
 }
 
-// Makes the sidebar. It opens the sub-page of the user's last visit, or that of the link by which he has come, or else the first.
+// Makes the sidebar, which opens a sub-page. The state names the one that the user had left open, or that a link leads to. Else it is the first.
 void TeacherSelector::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -49,7 +49,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     restoreSubPageStates (pageState);
     const auto sidebarSettings = settings["siderBar"].clone();
     const int wantedEntry = readInt (pageState, "curPageType", -1);
-    isChosenByUser = wantedEntry >= 0;
+    isChosenByUser = wantedEntry >= 0;                   // loadSubPage tells this to web pages
     if (isChosenByUser)
         sidebarSettings.getDynamicObject()->setProperty ("current", wantedEntry);
 

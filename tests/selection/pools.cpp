@@ -465,7 +465,7 @@ TEST_F (Pools, WhatShowsAUsersThingsClosesWhenAnotherSignsIn)
     changeUser ({ .userName = "fifth", .userId = "4715" });
     const auto block = getPresentRange ("SHind365", "A");
     juce::MessageManager::callAsync ([] { changeUser ({ .userName = "sixth", .userId = "4716" }); });
-    EXPECT_EQ (chooseBlocks ({ block }).size(), 1u);
+    EXPECT_EQ (runBlockChooser ({ block }).size(), 1u);
     juce::MessageManager::callAsync ([] { changeUser ({ .userName = "fifth", .userId = "4715" }); });
     showPastResults ({ .kind = ListKind::northbound });
     EXPECT_EQ (juce::ModalComponentManager::getInstance()->getNumModalComponents(), 0);

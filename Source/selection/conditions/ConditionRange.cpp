@@ -55,7 +55,7 @@ void CConditionRange::choose()
 {
     dropMissingRanges();
     const SafePointer self (this);
-    auto chosen = chooseBlocks (ranges);
+    auto chosen = runBlockChooser (ranges);
     if (self != nullptr)
         setRanges (std::move (chosen));
 }
