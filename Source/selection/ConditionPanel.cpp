@@ -178,7 +178,7 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// The width that a row of choices may take. In panels that ask for ST shares, the rows are longer, and only the first one ends at the buttons.
+// The width that a row of choices may take. Panels with the row 包含ST股 have longer rows, of which only the first one ends at the buttons.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const
 {
     constexpr int roomBesideRows = 361, roomBesideLongRows = 140;

@@ -38,7 +38,7 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
 
     shareSearch.onSelectResult = [this] { sendResult(); };
     shareSearch.onFailure = [this] { sendToResultList (ComponentCommand (HubCommand::selectionEnded).set ("failed", true)); };
-    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);
+    restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);     // the page keeps the states of all its panels
 }
 
 CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }
