@@ -173,8 +173,7 @@ void GradientHvButton::styleAsInvitation()
     setMouseCursor (juce::MouseCursor::PointingHandCursor);
 }
 
-void GradientHvButton::setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over,
-                                           std::array<juce::Colour, 2> down)
+void GradientHvButton::setGradientColours (std::array<juce::Colour, 2> normal, std::array<juce::Colour, 2> over, std::array<juce::Colour, 2> down)
 {
     normalColours = normal;
     overColours = over;
@@ -247,7 +246,8 @@ void SubHvButton::paintButton (juce::Graphics& g, bool over, bool down)
         g.drawImageAt (image, imageX, (getHeight() - normalImage.getHeight()) / 2 + imageBelowMiddle);
     }
 
-    g.setColour (getTextColour (over, down));
+    const int usualTextColour = over ? skin::button::textHover : skin::button::text;             // also of a disabled button
+    g.setColour (findColour (getToggleState() ? skin::button::textOn : usualTextColour));
     g.setFont (getFont());
     if (! hasImage)
         ::drawText (g, getButtonText(), getLocalBounds(), juce::Justification::centred);

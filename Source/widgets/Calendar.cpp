@@ -146,7 +146,9 @@ public:
 
     void mouseUp (const juce::MouseEvent&) override
     {
-        if (isDayPressed && onChosen)
+        // A release may also follow a press that only closed a menu: that chooses no day.
+        const bool isChoice = std::exchange (isDayPressed, false);
+        if (isChoice && onChosen)
             onChosen (selectedDay);
     }
 

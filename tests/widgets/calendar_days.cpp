@@ -57,6 +57,8 @@ TEST (Calendar, OnlyAllowedDaysReact)
     click (calendar, place (1, 3));
     calendar.setAllowedDays ({ Day (2021, 2, 12) });
     click (calendar, place (1, 4));
+    auto& days = *findAt (calendar, place (1, 4));
+    days.mouseUp (makeMouseEvent (days, {}, {}, {}));    // the press before it only closed a menu
     click (calendar, place (2, 0));
     EXPECT_THAT (choices.days, ElementsAre ("20210210", "20210212"));
 }

@@ -60,6 +60,23 @@ TEST_F (LookButtons, ColoursSetOnTheButtonGoFirst)
     EXPECT_TRUE (paintAt (button, false, false, 0, 0).isTransparent());
 }
 
+TEST_F (LookButtons, OnlyButtonsWithoutAShapePaleTheirTextWhenDisabled)
+{
+    const auto countTextPixels = [] (CHvButton&& button)
+    {
+        button.setSize (60, 30);
+        button.setEnabled (false);
+        button.setColour (skin::button::text, juce::Colours::black);
+        button.setColour (skin::button::disabledText, juce::Colours::transparentBlack);
+        int textPixels = 0;
+        for (int x = 0; x < button.getWidth(); ++x)
+            textPixels += paintAt (button, false, false, x, 15) != paintAt (button, false, false) ? 1 : 0;
+        return textPixels;
+    };
+    EXPECT_EQ (countTextPixels (CHvButton ("HH")), 0);
+    EXPECT_GT (countTextPixels (SubHvButton ("HH", SubHvButton::plain)), 0);
+}
+
 TEST_F (LookButtons, PreferredSizes)
 {
     EXPECT_EQ (CHvButton ("自选股"_s, 1).getPreferredHeight(), 88);
