@@ -1,7 +1,6 @@
-// Lies over a window that opens by itself, perhaps while the user is busy elsewhere, and keeps clicks from it that were meant for
-// something else. Clicks reach the window, and its keys count, once it has been on the screen for a second in which nothing was pressed.
-// That second is counted in ticks of a timer, not by the clock: keys and clicks that had to wait while the program stood
-// still would seem to come late enough.
+// Lies over a window that opens by itself, and keeps clicks from it that were meant for something else. Clicks reach the window, and its keys count,
+// once it has been on the screen for a second in which nothing was pressed. That second is counted in ticks of a timer, not by the clock: keys and
+// clicks that had to wait while the program stood still would seem to come late enough.
 #pragma once
 
 #include "platform/desktop_windows/DesktopWindows.h"

@@ -114,7 +114,7 @@ private:
     Day day;
     std::set<Day> allowedDays, excludedDays;
     DayRange limits;
-    std::optional<MonthRange> monthsToPage;
+    std::optional<MonthRange> monthRangeOfOwner;
     juce::Colour border { juce::Colours::transparentWhite }, background { juce::Colours::black }, text { juce::Colours::white };
     juce::Image icon, activeIcon;                        // invalid: the skin's
     juce::Font font;

@@ -5,8 +5,8 @@
 namespace
 {
 constexpr int dismissCommand = 0x4f83a04b;
-constexpr int checkInterval = 100;                       // milliseconds
-constexpr int numKeyboardChecks = 9;
+constexpr int tickInterval = 100;                        // milliseconds
+constexpr int ticksToKeepKeyboard = 9;                   // after a box has opened
 constexpr float corner = 4.0f, halfArrowWidth = 8.0f;
 
 enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
@@ -15,13 +15,14 @@ enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
 constexpr BoxSide getSide (CallOut::Placement placement) { return (BoxSide) (placement / 2); }
 constexpr CallOut::Placement getOpposite (CallOut::Placement placement) { return (CallOut::Placement) (placement ^ 2); }
 
-// The area of a box beside its target. At the right and left, a fifth of the box reaches beyond the middle of the target: upwards if the placement is
-// "lower", or downwards if it is "higher".
+// The area of a box beside its target. A box at the right or left lies lower or higher than its target: four fifths of the box are below the middle
+// of the target, or above it.
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placement placement, int distance, juce::Point<int> size)
 {
     const int right = target.getRight() + distance, left = target.getX() - distance - size.x;
     const int below = target.getBottom() + distance, above = target.getY() - distance - size.y;
-    const int lower = target.getCentreY() - size.y / 5, higher = target.getCentreY() + size.y / 5 - size.y;
+    const int fifth = size.y / 5, fourFifths = size.y - fifth;
+    const int lower = target.getCentreY() - fifth, higher = target.getCentreY() - fourFifths;
     const int fromLeftEdge = target.getX(), fromRightEdge = target.getRight() - size.x;
     const auto at = [size] (int x, int y) { return juce::Rectangle<int> (x, y, size.x, size.y); };
     switch (placement)
@@ -88,7 +89,7 @@ juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangl
 }
 }
 
-// Opens a box, which deletes itself when it is closed.
+// Opens a box, which deletes itself when it is closed. In its first second, the box takes the keyboard back if another window gets the keyboard.
 juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std::unique_ptr<juce::Component> content, const CallOut& options)
 {
     auto* box = new CFixDockCallOutBox (std::move (content), options);
@@ -97,8 +98,8 @@ juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std
     constexpr bool deletesItself = true;
     const bool takesKeyboard = box->isShowing();         // not within a parent that is hidden itself
     box->enterModalState (takesKeyboard, nullptr, deletesItself);
-    box->keyboardChecksLeft = takesKeyboard ? numKeyboardChecks : 0;
-    box->startTimer (checkInterval);
+    box->ticksLeftToKeepKeyboard = takesKeyboard ? ticksToKeepKeyboard : 0;
+    box->startTimer (tickInterval);
     return handle;
 }
 
@@ -145,7 +146,7 @@ void CFixDockCallOutBox::updatePosition()
         side = oppositeSide;
         box = oppositeBox;
     }
-    box = box.constrainedWithin (room);
+    box = (box + offset.roundToInt()).constrainedWithin (room);
 
     const auto window = addRoomForArrow (box, side, shownArrowLength);
     const auto boxInWindow = box - window.getPosition(), targetInWindow = target - window.getPosition();
@@ -210,29 +211,31 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// A press outside the box closes the box. After a press on the target, the box stays open until the mouse button is released: the user has opened the
-// box by a click on the target, and this click would open a closed box again.
+// Pressing a mouse button outside the box closes the box. On the target, which is usually the button that opens the box, the box closes only when the
+// mouse button is released: otherwise the same click would open the box again.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
     const bool isOnTarget = options.target.contains (juce::Desktop::getMousePosition());
     if (! isOnTarget)
         return close();
 
-    const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
-    if (! isDoubleClick)                                 // The first click of a double click has just opened the box.
+    // The first click of a double click has just opened the box. The second click doesn't close it.
+    const bool isSecondClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
+    if (! isSecondClick)
         closesOnRelease = true;
 }
 
+// Closes the box after a click on its target, and when another program comes to the front.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
         return close();
 
-    const bool hasJustOpened = keyboardChecksLeft > 0;
-    if (hasJustOpened)
+    // The window manager may give the keyboard to the window in which the user has just clicked to open the box.
+    if (ticksLeftToKeepKeyboard > 0)
     {
-        --keyboardChecksLeft;
-        takeKeyboardBack();
+        --ticksLeftToKeepKeyboard;
+        takeLostKeyboardBack();
     }
 
     // Without a window manager, no program counts as being in front. The box doesn't get the keyboard then, and stays open.
@@ -242,9 +245,9 @@ void CFixDockCallOutBox::timerCallback()
         close();
 }
 
-// If a click opens the box, the window manager may give the keyboard to the clicked window shortly afterwards. The toolkit doesn't notice that, and
-// may still believe that the content has the keyboard.
-void CFixDockCallOutBox::takeKeyboardBack()
+// Gives the keyboard to the box again if another window of this program has got it. The toolkit may not have noticed that, and still believe that the
+// content has the keyboard.
+void CFixDockCallOutBox::takeLostKeyboardBack()
 {
     auto* window = getPeer();
     if (window == nullptr || window->isFocused() || ! juce::Process::isForegroundProcess())

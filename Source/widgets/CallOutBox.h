@@ -21,14 +21,14 @@ struct CallOut
 class CFixDockCallOutBox : public juce::Component, private juce::Timer
 {
 public:
-    // Shows the box; it deletes itself when closed.
     static juce::Component::SafePointer<CFixDockCallOutBox> launch (std::unique_ptr<juce::Component> content, const CallOut& options);
 
     void dismiss();                                      // on the next turn of the message loop
-    void updatePosition();                               // after a change of the two below
+    void updatePosition();                               // after a change of the three below
 
     float arrowLength = 9;
     float targetGap = 5;
+    juce::Point<float> offset;                           // of the box, from its usual place beside the target
 
     void paint (juce::Graphics&) override;
     void paintOverChildren (juce::Graphics&) override;
@@ -43,13 +43,13 @@ private:
     juce::Rectangle<int> getRoom() const;
     void close();
     void timerCallback() override;
-    void takeKeyboardBack();
+    void takeLostKeyboardBack();
 
     std::unique_ptr<juce::Component> content;
     CallOut options;
     juce::Path outline;
     bool hadKeyboard = false, closesOnRelease = false;
-    int keyboardChecksLeft = 0;
+    int ticksLeftToKeepKeyboard = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)
 };

@@ -36,7 +36,7 @@ void CDateBar::setDay (Day newDay)
 void CDateBar::setAllowedDays (const std::set<Day>& days)  { allowedDays = days; }
 void CDateBar::setExcludedDays (const std::set<Day>& days) { excludedDays = days; }
 void CDateBar::setDayLimits (DayRange days)                { limits = days; }
-void CDateBar::setMonthRange (MonthRange range)            { monthsToPage = range; }
+void CDateBar::setMonthRange (MonthRange range)            { monthRangeOfOwner = range; }
 
 void CDateBar::setColours (juce::Colour newBorder, juce::Colour newBackground, juce::Colour newText)
 {
@@ -127,21 +127,21 @@ void CDateBar::openCalendar()
     calendarBox->updatePosition();
 }
 
-// The calendar shows the month of the bar's day. If there is no day, or that month is too early, a month with days to choose is shown.
+// The calendar opens at the bar's day, or at the latest day that can be chosen if the bar has none.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
     const auto latestDay = isSet (limits.latest) ? limits.latest : boost::gregorian::day_clock::local_day();
-    const auto wantedDay = isSet (day) ? day : latestDay;
-    const auto shownDay = isSet (limits.earliest) ? std::max (wantedDay, limits.earliest) : wantedDay;
+    const auto openingDay = isSet (day) ? day : latestDay;
+    const bool meansAllDays = clearable && ! isSet (day);                // the bar shows "全部", and the calendar marks no day
+    auto newCalendar = std::make_unique<CCalendar> (meansAllDays ? Day() : openingDay, clearable ? placeholder : juce::String());
+    newCalendar->showMonth (isSet (limits.earliest) ? std::max (openingDay, limits.earliest) : openingDay);
 
-    // A bar that can be cleared shows its placeholder, such as "全部", while no day is chosen. No day is marked in the calendar then, either.
-    const auto markedDay = clearable ? day : wantedDay;
-    auto newCalendar = std::make_unique<CCalendar> (markedDay, clearable ? placeholder : juce::String());
-    newCalendar->showMonth (shownDay);
-    if (monthsToPage)
-        newCalendar->setMonthRange (*monthsToPage);
+    // The user can turn the pages as far as the owner of the bar has set, or else as far as there are days to choose.
+    const auto shownMonth = newCalendar->getShownMonth();
+    if (monthRangeOfOwner)
+        newCalendar->setMonthRange (*monthRangeOfOwner);
     else if (isSet (limits.earliest) && isSet (limits.latest))
-        newCalendar->setMonthRange ({ .back = countMonths (limits.earliest, shownDay), .forward = countMonths (shownDay, limits.latest) });
+        newCalendar->setMonthRange ({ .back = countMonths (limits.earliest, shownMonth), .forward = countMonths (shownMonth, limits.latest) });
     newCalendar->setDayLimits (limits);
     newCalendar->setAllowedDays (allowedDays);
     newCalendar->setExcludedDays (excludedDays);

@@ -63,6 +63,8 @@ void hideKerning (juce::MemoryBlock& fontFile)
     }
 }
 
+// Reads a face from its font file. The bytes are changed before the toolkit gets them: otherwise the toolkit would open the first face of the file
+// instead of the wanted one, and its release 8 would put some letters closer together than release 7.
 juce::Typeface::Ptr loadFace (const InstalledFace& face)
 {
     for (auto* folder : { "/usr/share/fonts/truetype", "/usr/local/share/fonts", "/usr/share/fonts" })

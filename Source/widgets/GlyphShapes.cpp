@@ -68,22 +68,22 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
 // is painted on a wide picture, which has a pixel for each column.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
-    const auto outline = getGlyphOutline (shownFont, glyph);
-    const bool isBlank = outline.isEmpty();
+    const auto thinOutline = getUnitHeightOutline (shownFont, glyph);
+    const bool isBlank = thinOutline.isEmpty();
     if (isBlank)
         return {};
 
-    const auto pixels = outline.getBoundsTransformed (toPixels).getSmallestIntegerContainer();
+    const auto shownOutline = getGlyphOutline (shownFont, glyph);        // of a bold character: two copies of the thin outline, a little apart
+    const auto pixels = shownOutline.getBoundsTransformed (toPixels).getSmallestIntegerContainer();
     const int pictureWidth = pixels.getWidth() * columnsPerPixel, pictureHeight = pixels.getHeight();
     const auto toPicture = toPixels.translated (-pixels.getPosition()).scaled (columnsPerPixel, 1);
 
-    // The copies of a bold character are painted one by one. Where they overlap, the higher level counts.
+    // The copies are painted one by one. Where they overlap, the higher level counts.
     std::vector<juce::uint8> levels (static_cast<size_t> (pictureWidth * pictureHeight));
-    const auto outlineOfCopy = getUnitHeightOutline (shownFont, glyph);
     for (const auto shift : getShiftsOfCopies (shownFont))
     {
         const juce::Image picture (juce::Image::SingleChannel, pictureWidth, pictureHeight, true, juce::SoftwareImageType());
-        juce::Graphics (picture).fillPath (outlineOfCopy, juce::AffineTransform::translation (shift, 0).followedBy (toPicture));
+        juce::Graphics (picture).fillPath (thinOutline, juce::AffineTransform::translation (shift, 0).followedBy (toPicture));
 
         const juce::Image::BitmapData data (picture, juce::Image::BitmapData::readOnly);
         auto level = levels.begin();

@@ -133,8 +133,7 @@ void Image_Mgr::reload()
 // The pictures of a control: normal, under the mouse, pressed. If there are fewer than three, the last one is repeated.
 std::vector<juce::Image> Image_Mgr::getImages (int id) const
 {
-    const auto* found = std::find_if (std::begin (registeredPictures), std::end (registeredPictures),
-                                      [id] (auto& entry) { return entry.id == id; });
+    const auto* found = std::find_if (std::begin (registeredPictures), std::end (registeredPictures), [id] (auto& entry) { return entry.id == id; });
     if (found == std::end (registeredPictures))
         return {};
 
@@ -181,8 +180,7 @@ juce::Image Image_Mgr::getEmbedded (int number) const
     const auto* skins = CLookAndFeelMgr::getInstance();
     const int skin = (int) skins->getStyle();
     const auto* end = embeddedPictures + embeddedPictureCount;
-    const auto* found =
-        std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
+    const auto* found = std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
     auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
     if (image.isValid())
         linkDoubleSizeCopy (image, juce::File (skins->getSkinPath()).getChildFile (juce::String (number) + ".png"));

@@ -6,8 +6,7 @@
 
 namespace
 {
-void drawLinkText (juce::Graphics& g, const juce::Button& button, const juce::Font& font, juce::Colour colour,
-                   juce::Justification justification)
+void drawLinkText (juce::Graphics& g, const juce::Button& button, const juce::Font& font, juce::Colour colour, juce::Justification justification)
 {
     g.setColour (colour);
     g.setFont (font);

@@ -262,8 +262,7 @@ void LookAndFeelBase::drawTreeviewPlusMinusBox (juce::Graphics& g, const juce::R
 }
 
 // While the progress is unknown, a piece travels along the bar again and again.
-void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar, int width, int height, double progress,
-                                       const juce::String& text)
+void LookAndFeelBase::drawProgressBar (juce::Graphics& g, juce::ProgressBar& bar, int width, int height, double progress, const juce::String& text)
 {
     g.fillAll (bar.findColour (juce::ProgressBar::backgroundColourId));
     g.setColour (bar.findColour (juce::ProgressBar::foregroundColourId));

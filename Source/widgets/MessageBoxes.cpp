@@ -64,8 +64,7 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     return dialog.runModal();
 }
 
-// Runs a dialog that the user didn't ask for: keys and clicks that were meant for another window don't answer it. The caller may give
-// the dialog a place by `arrange`.
+// Runs a dialog that the user didn't ask for. Keys and clicks that were meant for another window don't answer it. The caller may arrange its window.
 int runDialogThatOpensByItself (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange)
 {
     DialogThatOpensByItself dialog (title, content);

@@ -13,7 +13,7 @@
 
 namespace
 {
-// Widgets side by side, each under its name; a row begins where the last one is full.
+// A page of samples for developers: widgets side by side, each under a caption. A new row begins where the last one is full.
 class FlowPage : public juce::Component
 {
 public:
@@ -69,6 +69,7 @@ private:
     std::vector<Entry> entries;
 };
 
+// Adds samples of all buttons with a text, each under a caption that tells what is special about the sample.
 void addTextButtons (FlowPage& page)
 {
     const auto font = makeYaHeiFont (18.0f);
@@ -128,6 +129,7 @@ void addTextButtons (FlowPage& page)
     }
 }
 
+// Adds samples of the small buttons in chart titles, of arrows, picture buttons and links. Each stands under a caption.
 void addSmallButtons (FlowPage& page)
 {
     for (auto& text : { "加自选"_s, "删自选"_s })
@@ -141,9 +143,11 @@ void addSmallButtons (FlowPage& page)
     on.setToggleState (true, juce::dontSendNotification);
 
     auto& numbers = page.add<NumberButton> ("NumberButton", { 120, 24 }, juce::StringArray { "1", "2", "3", "4" }, "2");
-    numbers.onChosen = [&numbers] (const juce::String& text)
+    auto chosenNumber = std::make_shared<juce::String> ("2");
+    numbers.getChosenText = [chosenNumber] { return *chosenNumber; };
+    numbers.onChosen = [&numbers, chosenNumber] (const juce::String& clickedNumber)
     {
-        numbers.getChosenText = [text] { return text; };
+        *chosenNumber = clickedNumber;
         numbers.refreshToggles();
     };
 
@@ -160,6 +164,7 @@ void addSmallButtons (FlowPage& page)
     page.add<CFormulaHyperlinkButton> ("CFormulaHyperlinkButton", { 80, 24 }, "恢复默认"_s);
 }
 
+// Adds samples of all check boxes and radio buttons, each under a caption.
 void addToggles (FlowPage& page)
 {
     page.add<CToggleButton> ("CToggleButton", { 150, 24 }, "剔除ST股"_s).setToggleState (true, juce::dontSendNotification);
@@ -168,6 +173,11 @@ void addToggles (FlowPage& page)
     constexpr int radioGroup = 7;                        // only one of its buttons is on
     struct RadioRow : juce::Component
     {
+        CRadioButton all { radioGroup, true, "全部"_s }, largeShares { radioGroup, false, "沪深300"_s };
+        CImgRadioButton rising { radioGroup, false, "趋势共振"_s, "上涨状态"_s };
+        const std::vector<CRadioButton*> radioButtons { &all, &largeShares, &rising };
+        COffButton removableCaption { "新能源"_s, juce::Colour (0xff169dff) };
+
         RadioRow()
         {
             for (auto* button : radioButtons)
@@ -185,15 +195,11 @@ void addToggles (FlowPage& page)
             }
             removableCaption.setBounds (x, 0, removableCaption.getPreferredWidth(), getHeight());
         }
-
-        CRadioButton all { radioGroup, true, "全部"_s }, largeShares { radioGroup, false, "沪深300"_s };
-        CImgRadioButton rising { radioGroup, false, "趋势共振"_s, "上涨状态"_s };
-        const std::vector<CRadioButton*> radioButtons { &all, &largeShares, &rising };
-        COffButton removableCaption { "新能源"_s, juce::Colour (0xff169dff) };
     };
     page.add<RadioRow> ("CRadioButton, CImgRadioButton, COffButton", { 440, 24 });
 }
 
+// Adds samples of the toolkit's own controls, as the skin draws them. Each stands under a caption.
 void addStandardControls (FlowPage& page)
 {
     page.add<juce::ToggleButton> ("ToggleButton", { 110, 24 }, "记住密码"_s).setToggleState (true, juce::dontSendNotification);
@@ -236,6 +242,7 @@ std::unique_ptr<juce::Component> makeButtonPage()
     return page;
 }
 
+// A page for developers, with a button for each kind of dialog and notice. The button opens a sample.
 std::unique_ptr<juce::Component> makeDialogPage()
 {
     static const auto sentence = "不能同时打开更多的页面，请先关闭一些页面。"_s;
@@ -307,6 +314,7 @@ std::unique_ptr<juce::Component> makeDialogPage()
     return page;
 }
 
+// A page for developers, with samples of all that is shown while data are missing, and of hints. Each stands under a caption.
 std::unique_ptr<juce::Component> makePlaceholderPage()
 {
     struct Page : FlowPage
@@ -339,17 +347,13 @@ std::unique_ptr<juce::Component> makeColourPage()
         {
             constexpr int margin = 5, columnWidth = 104, rowHeight = 24, sampleWidth = 28;
             const int numRows = std::max (1, (getHeight() - 2 * margin) / rowHeight);
-            int x = 2 * margin, row = 0;
+            int index = 0;
             g.setFont (makeYaHeiFont (14.0f));
             for (auto& colour : getSkinColours())
             {
-                if (row == numRows)
-                {
-                    x += columnWidth;
-                    row = 0;
-                }
-                juce::Rectangle<int> area (x, margin + row * rowHeight, columnWidth, rowHeight);
-                ++row;
+                const int column = index / numRows, row = index % numRows;
+                juce::Rectangle<int> area (2 * margin + column * columnWidth, margin + row * rowHeight, columnWidth, rowHeight);
+                ++index;
                 g.setColour (findColour (colour.id));
                 g.fillRect (area.removeFromLeft (sampleWidth).reduced (2));
                 g.setColour (findColour (skin::selection::text));
@@ -367,8 +371,8 @@ std::unique_ptr<juce::Component> makeFontPage()
     {
         void paint (juce::Graphics& g) override
         {
-            constexpr int lineHeight = 30;
-            juce::Rectangle<int> area (20, 10, 900, getHeight());
+            constexpr int lineHeight = 30, numLines = 20;
+            juce::Rectangle<int> area (20, 10, 900, numLines * lineHeight);
             g.setColour (findColour (skin::selection::text));
             for (float height : { 14.0f, 16.0f, 17.0f, 18.0f, 19.0f, 22.0f, 24.0f })
             {

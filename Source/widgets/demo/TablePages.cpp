@@ -30,7 +30,7 @@ private:
     SampleTable table;
 };
 
-// Shows what a bar reports.
+// A page of sample tab bars for developers. Below them stands what a bar reports when it is clicked.
 class TabBarPage : public juce::Component, public TabBarListener
 {
 public:
