@@ -11,7 +11,7 @@ constexpr float corner = 4.0f, halfArrowWidth = 8.0f;
 
 enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
 
-// Placements come in pairs for each side.
+// There are two placements for each side: two at the right, then two at the left, two below and two above. Opposite sides differ in the second bit.
 constexpr BoxSide getSide (CallOut::Placement placement) { return (BoxSide) (placement / 2); }
 constexpr CallOut::Placement getOpposite (CallOut::Placement placement) { return (CallOut::Placement) (placement ^ 2); }
 

@@ -148,8 +148,7 @@ bool isAnyWindowOnTop();                                 // a window of this pro
 int runComponentInDialog (juce::Component& content, const juce::String& title, juce::Point<int> windowSize = {}, juce::Component* over = nullptr);
 
 // For a dialog that the user didn't ask for. Without `arrange`, it opens in the middle of the screen.
-int runDialogThatOpensByItself (juce::Component& content, const juce::String& title,
-                                const std::function<void (CQZCommonDialog&)>& arrange = {});
+int runDialogThatOpensByItself (juce::Component& content, const juce::String& title, const std::function<void (CQZCommonDialog&)>& arrange = {});
 
 int showQZMessageBox (const juce::String& title, const juce::String& message);
 int askOkOrCancel (const juce::String& title, const juce::String& question);

@@ -94,6 +94,7 @@ private:
     juce::Label report;
 };
 
+// A page of samples for developers: calendars, text fields, page numbers, and a button for each placement of a call-out box.
 class PickersPage : public juce::Component
 {
 public:
