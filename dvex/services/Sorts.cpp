@@ -113,7 +113,8 @@ private:
     {
         const auto now = exchange.now();
         const auto secondOfTrade = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
-        return secondOfTrade + library.registrations.urgentCheckCount();
+        constexpr int bitsOfUrgentChecks = 16;           // above them, the time can't make up for one: a tester may set it back
+        return (secondOfTrade << bitsOfUrgentChecks) + library.registrations.urgentCheckCount();
     }
 
     const LabelExSort wantedOrder;
@@ -142,22 +143,22 @@ unsigned IBlockSort::removeCallback (const std::string& key)
     return service::removeWatch (service::sortKind, service::labelText (static_cast<SortObject*> (this)->label), key);
 }
 
-// Answers with the ranking of a block's members as it is now. Later changes aren't sent.
+// Answers once with the present ranking of a block's members. For tests of the program, a tester can order that this fails or finds nothing.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     const auto library = service::Library::running();
     if (! library)
         return;
     library->request ("IBlockSort::get_once", { service::labelText (label) },
-                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& planned)
+                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& orderedByTester)
     {
         if (! callback)
             return;
         const auto* block = exchange.findBlock (label.blockId);
-        const bool hasFailed = planned.kind == service::Outcome::Kind::failed || block == nullptr;
-        const bool isPlannedEmpty = planned.kind != service::Outcome::Kind::normal;
+        const bool hasFailed = orderedByTester.kind == service::Outcome::Kind::failed || block == nullptr;
+        const bool mustFindNothing = orderedByTester.kind != service::Outcome::Kind::normal;
         norvek::FullSortResponse response;
-        if (! hasFailed && ! isPlannedEmpty)
+        if (! hasFailed && ! mustFindNothing)
             response = service::sortMessage (exchange, service::rankMembers (exchange, block->members, label));
         callback (response, hasFailed ? service::Status::failed : service::Status::data);
     });

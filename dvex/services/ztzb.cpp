@@ -57,7 +57,8 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. Pushes continue from the first answer after subscribing; later answers change nothing for them.
+    // Answers with all limit-ups of today. The first answer after subscribing is noted as sent, so that pushes bring only what came later.
+    // Further answers aren't noted: the next push would leave out what is new in them.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
@@ -66,7 +67,8 @@ public:
             const std::lock_guard lock (mutex);
             if (lastSent == nullptr)
                 lastSent = today;
-            return service::numbered (findNew (Day(), *today)).text();
+            const Day emptyDay;                          // compared with it, everything is new
+            return service::numbered (findNew (emptyDay, *today)).text();
         });
     }
 
@@ -82,7 +84,9 @@ private:
     {
         const auto today = library.limitUps.today();
         const auto former = replaceLastSent (today);
-        const auto records = former != nullptr ? findNew (*former, *today) : std::vector<json::Value>();
+        if (former == nullptr || former == today)
+            return;
+        const auto records = findNew (*former, *today);
         if (! records.empty())
             feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
     }
