@@ -23,11 +23,12 @@ static Remembered::WatchList readWatchList (const rapidjson::Value& entry)
     return list;
 }
 
-// Reads the file when it is first needed. A file that isn't like the example is set aside.
-void Remembered::loadIfNeeded()
+// Locks what is remembered while the caller uses it. The file is read at the first call, and set aside if it isn't like the example.
+std::unique_lock<std::mutex> Remembered::lockAndLoad()
 {
+    std::unique_lock lock (mutex);
     if (isLoaded)
-        return;
+        return lock;
     isLoaded = true;
 
     constexpr auto example = R"({"recent":[{"code":"","name":""}],"groups":{"*":[{"name":"","codes":[""]}]}})";          // "*": any user
@@ -39,6 +40,7 @@ void Remembered::loadIfNeeded()
         for (const auto& [user, lists] : users->GetObject())
             for (const auto& list : lists.GetArray())
                 listsByUser[user.GetString()].push_back (readWatchList (list));
+    return lock;
 }
 
 std::string Remembered::contentOfFile() const
@@ -83,23 +85,20 @@ void Remembered::save()
 
 std::vector<v1::Minimal> Remembered::recentlyBrowsed()
 {
-    std::lock_guard lock (mutex);
-    loadIfNeeded();
+    const auto lock = lockAndLoad();
     return browsed;
 }
 
 void Remembered::setRecentlyBrowsed (std::vector<v1::Minimal> securities)
 {
-    std::lock_guard lock (mutex);
-    loadIfNeeded();
+    const auto lock = lockAndLoad();
     browsed = std::move (securities);
     saveAfter (Milliseconds (1000));
 }
 
 std::vector<Remembered::WatchList> Remembered::watchListsOf (const std::string& user)
 {
-    std::lock_guard lock (mutex);
-    loadIfNeeded();
+    const auto lock = lockAndLoad();
     const auto lists = listsByUser.find (user);
     return lists != listsByUser.end() ? lists->second : std::vector<WatchList>();
 }
@@ -107,8 +106,7 @@ std::vector<Remembered::WatchList> Remembered::watchListsOf (const std::string& 
 // Keeps a watch list of this user, in place of his former list with the same name.
 void Remembered::putWatchList (const std::string& user, const WatchList& list)
 {
-    std::lock_guard lock (mutex);
-    loadIfNeeded();
+    const auto lock = lockAndLoad();
     auto& lists = listsByUser[user];
     const auto former = std::ranges::find (lists, list.name, &WatchList::name);
     if (former != lists.end())
@@ -120,8 +118,7 @@ void Remembered::putWatchList (const std::string& user, const WatchList& list)
 
 void Remembered::clearWatchLists (const std::string& user)
 {
-    std::lock_guard lock (mutex);
-    loadIfNeeded();
+    const auto lock = lockAndLoad();
     const bool hadLists = listsByUser.erase (user) > 0;
     if (hadLists)
         saveAfter (Milliseconds (1000));
@@ -130,12 +127,8 @@ void Remembered::clearWatchLists (const std::string& user)
 // The exchange's full record of a security. If the exchange no longer knows the security, the record has only code and name.
 static v1::ObjInfo securityRecord (const Library& library, const std::string& code, const std::string& name)
 {
-    if (const auto* known = library.exchange.find (code))
-        return *known;
-    v1::ObjInfo record;
-    record.code = code;
-    record.name = name;
-    return record;
+    const auto* known = library.exchange.find (code);
+    return known != nullptr ? *known : v1::ObjInfo { .code = code, .name = name };
 }
 }
 

@@ -26,7 +26,7 @@ public:
     void save();                                         // when something changed
 
 private:
-    void loadIfNeeded();
+    std::unique_lock<std::mutex> lockAndLoad();
     void saveAfter (runtime::Milliseconds delay);
     std::string contentOfFile() const;
 

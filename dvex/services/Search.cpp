@@ -12,8 +12,9 @@ namespace service
 {
 namespace
 {
-// 行 is read "xing" by most input tables and "hang" by people who say 银行 or 排行: both find them. Empty for names without it.
-std::string otherInitials (std::string name)
+// Initials are the first letters of a name as it is pronounced. 行 is read "xing" by most input tables, but "hang" in 银行 or 排行, so such names
+// are also found by the initials with an H. Empty for other names.
+std::string initialsWithHang (std::string name)
 {
     const std::string character = "行", readAsH = "河";
     const auto position = name.find (character);
@@ -36,10 +37,10 @@ bool Search::isWanted (const Entry& entry, int mask)
     return (bitsOfKinds[static_cast<size_t> (entry.kind)] & mask) != 0;
 }
 
-// Adds a security to what is found. In 贵州茅台, an end of the name such as 茅台 is found, too, and in *ST also ST.
+// Lets the search find a security by its keys. 贵州茅台 is also found by an end of its name such as 茅台, and *ST by ST.
 void Search::addSecurity (const v1::ObjInfo& security)
 {
-    auto& entry = securities.emplace_back();
+    auto& entry = securities.emplace_back();             // stays in its place: there is room for all securities, so keys can point to it
     entry.info = security;
     if (security.isBlock())
         entry.kind = Kind::blocks;
@@ -49,7 +50,7 @@ void Search::addSecurity (const v1::ObjInfo& security)
     const std::string initials (exchange.initialsOf (security.code));
     const bool hasStar = security.name.starts_with ('*');
     entry.keys = { upperCase (security.name), upperCase (security.code), upperCase (security.shortCode),
-                   initials, otherInitials (security.name), hasStar ? '*' + initials : std::string() };
+                   initials, initialsWithHang (security.name), hasStar ? '*' + initials : std::string() };
     for (const auto& key : entry.keys)
         if (! key.empty())
             keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
@@ -68,7 +69,7 @@ void Search::prepare()
 {
     std::call_once (prepared, [this]
     {
-        securities.reserve (exchange.securities().size());       // the keys point to the entries, which mustn't move
+        securities.reserve (exchange.securities().size());
         for (const auto& security : exchange.securities())
             addSecurity (security);
         std::ranges::sort (keysOfSecurities, {}, &Key::text);
@@ -79,20 +80,20 @@ void Search::prepare()
 void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, const std::vector<std::string>& names)
 {
     const bool isIndicator = kind == Kind::indicators;
-    constexpr int functionRow = 9001, indicatorRow = 9002;       // as the program knows them
+    constexpr int kindOfFunctions = 9001, kindOfIndicators = 9002;       // by which the program tells what was found
     std::vector<Entry> entries (std::min (shortCodes.size(), names.size()));
     for (size_t i = 0; i < entries.size(); ++i)
     {
         const auto& shortCode = shortCodes[i];
         const auto& name = names[i];
         entries[i].kind = kind;
-        entries[i].keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), otherInitials (name),
+        entries[i].keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsWithHang (name),
                             initialsWithoutQuotes (name) };
         auto& info = entries[i].info;
         info.code = isIndicator ? name : shortCode;
         info.name = name;
         info.shortCode = shortCode;
-        info.kind = isIndicator ? indicatorRow : functionRow;
+        info.kind = isIndicator ? kindOfIndicators : kindOfFunctions;
         info.subKind = info.kind;
     }
     std::unique_lock lock (mutex);

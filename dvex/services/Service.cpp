@@ -80,32 +80,32 @@ static std::string computeUpToDate (const std::string& request, const Compute& c
     return answer;
 }
 
-// The text of an answer. A tester may have planned another text, or an answer without its content.
-static std::string textOfAnswer (const Outcome& planned, const Compute& compute, Library& library)
+// The text of an answer. To see how the program copes, a tester can order another text, or an answer as if nothing had been found.
+static std::string textOfAnswer (const Outcome& orderedByTester, const Compute& compute, Library& library)
 {
-    if (planned.kind == Outcome::Kind::replaced)
-        return planned.text;
+    if (orderedByTester.kind == Outcome::Kind::replaced)
+        return orderedByTester.text;
     auto text = compute (library);
-    if (planned.kind == Outcome::Kind::empty)
+    if (orderedByTester.kind == Outcome::Kind::empty)
         return withoutContent (json::parse (text)).text;
     return text;
 }
 
-// Answers a request of the program later, on a thread of the library. If `compute` throws, the program hears that the request has failed.
+// Answers a request of the program later, on a thread of the library. The request fails if `compute` throws, or if a tester has ordered that.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
     if (! library)
         return;
     library->request (request, arguments, [&library = *library, request, callback = std::move (callback), compute = std::move (compute)]
-                                          (const Outcome& planned)
+                                          (const Outcome& orderedByTester)
     {
         std::string text;
-        bool hasFailed = planned.kind == Outcome::Kind::failed;
+        bool hasFailed = orderedByTester.kind == Outcome::Kind::failed;
         try
         {
             if (! hasFailed)
-                text = textOfAnswer (planned, compute, library);
+                text = textOfAnswer (orderedByTester, compute, library);
         }
         catch (const std::exception& error)
         {

@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    // Reads the file once for each start of the library. Tests start it several times, in other folders.
+    // Reads the file once for each start of the library. Tests start it several times, in other folders. A damaged file is set aside.
     void loadIfNeeded (Library& library)
     {
         const bool isLoaded = loadedFor.lock().get() == &library;
@@ -65,8 +65,8 @@ private:
             return;
         loadedFor = Library::running();
         listsByUser.clear();
-        const json::Object example { { "*", json::Array().add (format.writeEntry ({})) } };      // "*": any user
-        const auto root = runtime::readOwnJson (format.file, example.text());
+        const json::Object soundFile { { "*", json::Array().add (format.writeEntry ({})) } };    // for any user ("*"), a list of such entries
+        const auto root = runtime::readOwnJson (format.file, soundFile.text());
         if (root.IsObject())
             for (const auto& [userId, entries] : root.GetObject())
             {

@@ -9,9 +9,10 @@ namespace service
 constexpr int64_t secondsValid = 5 * 60, secondsBetweenCodes = 60, secondsRemembered = 3600;
 constexpr size_t codesWithoutPicture = 3;
 
-// Removes the codes that are no longer valid. Also forgets when phones got codes, if that was more than an hour ago.
-void VerificationCodes::forgetOld()
+// Locks the codes while the caller uses them, and removes those that are no longer valid. What phones got more than an hour ago is forgotten, too.
+std::unique_lock<std::recursive_mutex> VerificationCodes::lockAndForgetOld()
 {
+    std::unique_lock lock (mutex);
     const auto now = secondsNow();
     const auto isOver = [now] (const auto& code) { return code.validUntil <= now; };
     std::erase_if (codes, isOver);
@@ -20,13 +21,13 @@ void VerificationCodes::forgetOld()
     for (auto& [phone, times] : timesOfCodes)
         std::erase_if (times, [now] (int64_t time) { return time <= now - secondsRemembered; });
     std::erase_if (timesOfCodes, [] (const auto& entry) { return entry.second.empty(); });
+    return lock;
 }
 
 // Makes the code that a phone gets by text message, to sign in for instance (the `purpose`). False: the phone got a code less than a minute ago.
 bool VerificationCodes::issueCode (const std::string& phone, const std::string& purpose)
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     const auto now = secondsNow();
     auto& times = timesOfCodes[phone];
     if (! times.empty() && times.back() > now - secondsBetweenCodes)
@@ -40,8 +41,7 @@ bool VerificationCodes::issueCode (const std::string& phone, const std::string& 
 // True if this is the code that the phone got for this purpose. A code is accepted only once.
 bool VerificationCodes::acceptCode (const std::string& phone, const std::string& purpose, const std::string& text)
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     const auto isThisCode = [&] (const PhoneCode& code) { return code.phone == phone && code.purpose == purpose && code.text == text; };
     return std::erase_if (codes, isThisCode) > 0;
 }
@@ -49,8 +49,7 @@ bool VerificationCodes::acceptCode (const std::string& phone, const std::string&
 // Who has asked for several codes within an hour must first type the digits of a picture.
 bool VerificationCodes::needsPictureCode (const std::string& phone)
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     const auto times = timesOfCodes.find (phone);
     return times != timesOfCodes.end() && times->second.size() >= codesWithoutPicture;
 }
@@ -58,8 +57,7 @@ bool VerificationCodes::needsPictureCode (const std::string& phone)
 // Makes the digits of the picture that is shown to the owner of this phone. They replace those of an earlier picture.
 std::string VerificationCodes::issuePictureCode (const std::string& phone)
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     std::erase_if (pictureCodes, [&] (const PhoneCode& code) { return code.phone == phone; });
     const auto digits = randomDigits (4);
     pictureCodes.push_back ({ phone, "picture", digits, secondsNow() + secondsValid });
@@ -69,8 +67,7 @@ std::string VerificationCodes::issuePictureCode (const std::string& phone)
 // True if the owner of this phone typed the digits of his picture. After each attempt, right or wrong, he needs a new picture.
 bool VerificationCodes::acceptPictureCode (const std::string& phone, const std::string& text)
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     const auto code = std::ranges::find (pictureCodes, phone, &PhoneCode::phone);
     if (code == pictureCodes.end())
         return false;
@@ -82,8 +79,7 @@ bool VerificationCodes::acceptPictureCode (const std::string& phone, const std::
 // Makes a code by which this user can sign in through WeChat, unless he has one. `unionid` is the user's identity at WeChat.
 void VerificationCodes::issueWeChatCode (const std::string& unionid, const std::string& userName)
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     const bool hasCode = std::ranges::find (weChatCodes, userName, &WeChatCode::userName) != weChatCodes.end();
     if (! hasCode)
         weChatCodes.push_back ({ unionid, userName, "wx" + randomText (14), secondsNow() + secondsValid });
@@ -92,8 +88,7 @@ void VerificationCodes::issueWeChatCode (const std::string& unionid, const std::
 // Returns the WeChat identity of the user to whom this code belongs, or an empty text if there is no such code. A code is accepted only once.
 std::string VerificationCodes::acceptWeChatCode (const std::string& text)
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     const auto code = std::ranges::find (weChatCodes, text, &WeChatCode::text);
     if (code == weChatCodes.end())
         return {};
@@ -105,8 +100,7 @@ std::string VerificationCodes::acceptWeChatCode (const std::string& text)
 // The valid codes by which users can sign in through WeChat.
 json::Value VerificationCodes::listWeChatCodes()
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     json::Array records;
     for (const auto& code : weChatCodes)
         records.add (json::Object { { "user", code.userName }, { "wxcode", code.text } });
@@ -116,8 +110,7 @@ json::Value VerificationCodes::listWeChatCodes()
 // All valid codes. Testers read them here, as no real message is sent.
 json::Value VerificationCodes::listAll()
 {
-    std::lock_guard lock (mutex);
-    forgetOld();
+    const auto lock = lockAndForgetOld();
     json::Array messages, pictures;
     for (const auto& code : codes)
         messages.add (json::Object { { "phone", code.phone }, { "type", code.purpose }, { "code", code.text } });

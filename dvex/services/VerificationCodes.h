@@ -30,7 +30,7 @@ private:
     struct PhoneCode { std::string phone, purpose, text; int64_t validUntil = 0; };
     struct WeChatCode { std::string unionid, userName, text; int64_t validUntil = 0; };
 
-    void forgetOld();
+    std::unique_lock<std::recursive_mutex> lockAndForgetOld();
 
     std::recursive_mutex mutex;                          // listAll() calls listWeChatCodes()
     std::vector<PhoneCode> codes, pictureCodes;

@@ -18,24 +18,26 @@ public:
     {
     }
 
-    // Sends the first state after a delay. If the servers can't be reached or a tester has planned another answer, an empty message comes first.
+    // Sends the whole state after a delay, as a real server would. An empty message comes first while the servers can't be reached,
+    // or if a tester has ordered that, to see how the program copes.
     void begin()
     {
         const auto call = kind + "::addCallback";
         library.calls.record (call, { label });
-        const auto planned = library.calls.takePlannedOutcome (call);
-        const auto delay = planned.delay ? Milliseconds (*planned.delay) : library.delay();
-        library.executor.postAfter (delay, [self = this->shared_from_this(), this, planned]
+        const auto orderedByTester = library.calls.takePlannedOutcome (call);
+        const auto delay = orderedByTester.delay ? Milliseconds (*orderedByTester.delay) : library.delay();
+        library.executor.postAfter (delay, [self = this->shared_from_this(), this, orderedByTester]
         {
-            const bool hasFailed = planned.kind == Outcome::Kind::failed || library.connection.isBlocked();
-            if (! hasFailed && planned.kind == Outcome::Kind::normal)
-                return sendStateInTurn();
+            const bool hasFailed = orderedByTester.kind == Outcome::Kind::failed || library.connection.isBlocked();
+            const bool isEmptyFirst = hasFailed || orderedByTester.kind != Outcome::Kind::normal;
+            if (! isEmptyFirst)
+                return sendState();
             runInTurn ([this, hasFailed] { send (Message {}, hasFailed ? Status::failed : Status::data); });
-            library.executor.postAfter (leastPause, [self, this] { sendStateInTurn(); });
+            library.executor.postAfter (leastPause, [self, this] { sendState(); });
         });
     }
 
-    // Sends what has changed since the last message, if the callback isn't busy with that. After a change by hand, the check is urgent.
+    // Sends what has changed since the last message, unless the callback is still busy. A check is urgent after a tester has changed the market.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
         const bool skipsPause = isUrgent && urgentCheckSkipsPause;
@@ -45,24 +47,22 @@ public:
 
         const auto day = exchange.currentDay();
         const auto count = changeCount();
-        if (day == sentDay && count == sentChangeCount)
+        const bool isNewDay = sentDay.exchange (day) != day;
+        const bool hasChanged = sentChangeCount.exchange (count) != count;
+        if (! isNewDay && ! hasChanged)
             return;
-        const auto formerDay = sentDay.exchange (day);
-        const bool isNewDay = formerDay != day;
-        sentChangeCount = count;
         endOfPause = now + leastPause;
         runInTurn ([this, isNewDay]
         {
-            if (! hasSentState())
+            const bool wasConnectionLost = ! hasSentState();     // since this check began
+            if (wasConnectionLost || (isNewDay && ! beginNewDay()))
                 return;
-            const bool hasMoreToSend = ! isNewDay || beginNewDay();
-            if (hasMoreToSend)
-                sendChanges();
+            sendChanges();
         });
     }
 
     bool needsChecks() const override { return ! ended; }
-    void connectionReturned (std::shared_ptr<void> heldUntilSent) override { sendStateInTurn (std::move (heldUntilSent)); }
+    void connectionReturned (std::shared_ptr<void> heldUntilSent) override { sendState (std::move (heldUntilSent)); }
     void end() override
     {
         runInTurn ([this]
@@ -78,7 +78,7 @@ protected:
 
     virtual void sendSnapshot (bool receiverHasOldState) = 0;
     virtual void sendChanges() = 0;
-    virtual bool beginNewDay() { return true; }          // false: nothing more to send now
+    virtual bool beginNewDay() { return true; }          // tells the callback of it; false: there are no changes to send besides
     virtual uint64_t changeCount() const = 0;
 
     Library& library;
@@ -87,8 +87,9 @@ protected:
     bool urgentCheckSkipsPause = true;
 
 private:
-    // Sends the whole state once for each connection. A connection that returns waits until each watch has let go of `heldUntilSent`.
-    void sendStateInTurn (std::shared_ptr<void> heldUntilSent = {})
+    // Sends the whole state, once for each connection. Nobody reads `heldUntilSent`. Who waits for all states after a lost connection
+    // notices by this pointer that they were sent: then no watch holds it any more.
+    void sendState (std::shared_ptr<void> heldUntilSent = {})
     {
         runInTurn ([this, heldUntilSent = std::move (heldUntilSent)]
         {

@@ -13,6 +13,7 @@ namespace
 {
 using market::Exchange, market::fixedText, market::medianOf;
 namespace fieldIds = market::fieldIds;
+constexpr auto ratio = Kind::price;                      // pages write a ratio like a price, with two decimals
 
 template <typename Share> double medianFigure (const std::vector<Share>& shares, double Share::*figure)
 {
@@ -25,7 +26,8 @@ template <typename Share> double medianFigure (const std::vector<Share>& shares,
 // What research expects of a company's profit in the running year. Growth is in percent.
 struct Forecast
 {
-    double revision() const { return growth - formerGrowth; }      // above 0: raised since the former forecast; NaN: this is the first one
+    double revision() const { return growth - formerGrowth; }      // since the former forecast; NaN: this is the first one
+    bool isRaised() const { return revision() > 0; }
 
     std::string code;
     double growth = 0, formerGrowth = 0;
@@ -69,14 +71,16 @@ std::string reasonOf (const Forecast& forecast)
     return text + "比上次" + (forecast.revision() > 0 ? "上调" : "下调") + fixedText (std::abs (forecast.revision()), 2) + "个百分点。";
 }
 
-// Fills the table with these forecasts, and shows above it from which industries the companies come.
-void listForecasts (const Exchange& exchange, const std::vector<Forecast>& forecasts, FigureTable& table)
+// Fills the table with these forecasts, as many as it has rows. `order` tells users what comes first. Returns the first one, or an empty forecast.
+Forecast listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, const char* order, FigureTable& table)
 {
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (forecasts.size(), order);
+    forecasts.resize (std::min (forecasts.size(), maxTableRows));
     const auto codes = codesOf (forecasts);
     const auto prices = exchange.fieldValues (codes, fieldIds::price), previousCloses = exchange.fieldValues (codes, fieldIds::previousClose);
     table.picture = pictureOfIndustries (exchange, "表中各股来自的行业", codes);
     table.columns = { { "年度" }, { "预期净利增速", Kind::percent }, { "上次预期", Kind::percent }, { "调整（百分点）", Kind::points }, { "预期每股收益", Kind::price },
-                      { "预期市盈率", Kind::price }, { "机构数", Kind::number } };
+                      { "预期市盈率", ratio }, { "机构数", Kind::number } };
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
         const auto& forecast = forecasts[i];
@@ -86,6 +90,24 @@ void listForecasts (const Exchange& exchange, const std::vector<Forecast>& forec
                                                                 orNull (forecast.revision()), forecast.eps, orNull (price / forecast.eps),
                                                                 forecast.researchHouses }, reasonOf (forecast)));
     }
+    return forecasts.empty() ? Forecast() : forecasts.front();
+}
+
+// Lists the raised forecasts, the most raised first. Returns the figure above the table that names the company of this one.
+FigureTable::Fact listRaisedForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
+{
+    std::erase_if (forecasts, [] (const Forecast& forecast) { return ! forecast.isRaised(); });
+    std::ranges::stable_sort (forecasts, std::greater(), &Forecast::revision);
+    const auto first = listForecasts (exchange, forecasts, "上调最多", table);
+    return shareFact (exchange, "上调最多", first.code, "上调" + fixedText (first.revision(), 2) + "个百分点");
+}
+
+// Lists all forecasts, the highest growth first. Returns the figure above the table that names the company of this one.
+FigureTable::Fact listAllForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
+{
+    std::ranges::stable_sort (forecasts, std::greater(), &Forecast::growth);
+    const auto first = listForecasts (exchange, forecasts, "增速最高", table);
+    return shareFact (exchange, "增速最高", first.code, market::signedPercent (first.growth));
 }
 
 // A share with a low price for a sound profit. Its return on equity is in percent, and covers the last four quarters.
@@ -130,31 +152,15 @@ std::vector<SoundShare> findSoundShares (const Exchange& exchange)
 void rankForecasts (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    auto forecasts = readForecasts (library);
-    const auto raisedCount = std::ranges::count_if (forecasts, [] (const Forecast& each) { return each.revision() > 0; });
+    const auto forecasts = readForecasts (library);
+    const auto raisedCount = std::ranges::count_if (forecasts, &Forecast::isRaised);
     const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& each) { return each.revision() < 0; });
     table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
-    const double medianGrowth = medianFigure (forecasts, &Forecast::growth);
-
-    const bool onlyRaised = kind == "yq_up";
-    const char* orderName = onlyRaised ? "上调最多" : "增速最高";
-    if (onlyRaised)
-        std::erase_if (forecasts, [] (const Forecast& each) { return ! (each.revision() > 0); });
-    std::ranges::stable_sort (forecasts, std::greater(), [&] (const Forecast& each) { return onlyRaised ? each.revision() : each.growth; });
-
-    if (forecasts.empty())
-        table.facts.push_back (shareFact (exchange, orderName, {}, {}));
-    else
-    {
-        const auto& first = forecasts.front();
-        const auto note = onlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
-        table.facts.push_back (percentFact ("预期增速中位数", medianGrowth));
-        table.facts.push_back (shareFact (exchange, orderName, first.code, note));
-    }
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (forecasts.size(), orderName);
-    forecasts.resize (std::min (forecasts.size(), maxTableRows));
-    listForecasts (exchange, forecasts, table);
+    const auto firstFact = kind == "yq_up" ? listRaisedForecasts (exchange, forecasts, table) : listAllForecasts (exchange, forecasts, table);
+    if (! table.rows.empty())
+        table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
+    table.facts.push_back (firstFact);
 }
 
 // 价值策略 lists shares with a low price for a sound profit, those with the largest turnover first.
@@ -163,7 +169,7 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     const auto& exchange = library.exchange;
     const auto shares = findSoundShares (exchange);
     const auto day = market::midnightOf (newestTradedDay (exchange));
-    const auto nameOfDay = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
+    const auto nameOfDay = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);      // "今日", or a date such as "5月10日"
     const auto count = std::to_string (shares.size()) + "只";
     table.facts = { { "入选", count } };
     if (! shares.empty())
@@ -178,7 +184,7 @@ void rankValues (Library& library, const std::string&, FigureTable& table)
     table.note = timeOfFigures + "共" + count + noteIfShortened (shares.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
 
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", Kind::price }, { "近四季净资产收益率", Kind::part },
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", ratio }, { "近四季净资产收益率", Kind::part },
                       { "资产负债率", Kind::part }, { "成交额", Kind::number } };
     for (const auto& share : shares | std::views::take (maxTableRows))
     {

@@ -7,7 +7,7 @@ namespace service
 namespace
 {
 using market::Exchange, market::ExecutiveTrade;
-constexpr int daysOfSums = 30, daysOfNewest = 5;         // trading days, today included
+constexpr int daysRead = 30, daysOfNewest = 5;           // trading days, today included
 
 double moneyOf (const ExecutiveTrade& trade) { return trade.shares * trade.price; }      // below 0: sold
 
@@ -50,7 +50,7 @@ FigureTable::Fact factOfBusiestCompany (const char* title, const Exchange& excha
     return shareFact (exchange, title, code, moneyText (money));
 }
 
-// For how much money executives bought and sold on each trading day from `start` until today.
+// For how much money executives bought and sold on each trading day from `start` until today. All trades must be of these days.
 std::vector<DayMoney> moneyByDay (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int64_t start)
 {
     std::vector<DayMoney> days;
@@ -65,20 +65,25 @@ std::vector<DayMoney> moneyByDay (const Exchange& exchange, const std::vector<Ex
     return days;
 }
 
-// Fills the table with these trades, and notes from how many days they are. `order` says which are listed if there are too many: the newest, say.
-void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, int days, const std::string& order, FigureTable& table)
+// A sentence on a trade in the table: "5月10日，董事王强增持的股份占总股本0.02%。"
+std::string reasonOf (const Exchange& exchange, const ExecutiveTrade& trade)
 {
-    table.note = "近" + std::to_string (days) + "个交易日，共" + std::to_string (trades.size()) + "笔" + noteIfShortened (trades.size(), order, "笔");
+    const double percentOfCompany = 100 * std::abs (trade.shares) / exchange.snapshot (trade.code).quote.totalShares;
+    return dayText (trade.day) + "，" + trade.post + trade.name + (isPurchase (trade) ? "增持" : "减持") + "的股份占总股本"
+         + market::smallPartText (percentOfCompany) + "。";
+}
+
+// Fills the table with the first of these trades, as many as it has rows.
+void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
+{
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "增减股数", Kind::money }, { "均价", Kind::price }, { "金额", Kind::money },
                       { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades | std::views::take (maxTableRows))
     {
-        const double percentOfCompany = 100 * std::abs (trade.shares) / exchange.snapshot (trade.code).quote.totalShares;
-        const auto reason = dayText (trade.day) + "，" + trade.post + trade.name + (isPurchase (trade) ? "增持" : "减持") + "的股份占总股本"
-                          + market::smallPartText (percentOfCompany) + "。";
-        const double changeSince = Afterwards (exchange, trade.code, daysOfSums).changeUntilNow (trade.day);
+        const Afterwards afterwards (exchange, trade.code, daysRead);
         table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price,
-                                                             moneyOf (trade), orNull (changeSince) }, reason));
+                                                             moneyOf (trade), orNull (afterwards.changeUntilNow (trade.day)) },
+                                     reasonOf (exchange, trade)));
     }
 }
 
@@ -86,13 +91,15 @@ void listNewest (const Exchange& exchange, const std::vector<ExecutiveTrade>& tr
 {
     const auto firstDay = tradingDaysAgo (exchange, daysOfNewest - 1);
     const auto newest = tradesWhere (trades, [firstDay] (const auto& trade) { return trade.day >= firstDay; });
-    listTrades (exchange, newest, daysOfNewest, "最新", table);
+    table.note = "近" + std::to_string (daysOfNewest) + "个交易日，共" + std::to_string (newest.size()) + "笔" + noteIfShortened (newest.size(), "最新", "笔");
+    listTrades (exchange, newest, table);
 }
 
 void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, FigureTable& table)
 {
     std::ranges::stable_sort (trades, std::greater(), [] (const auto& trade) { return std::abs (moneyOf (trade)); });
-    listTrades (exchange, trades, daysOfSums, "金额最大", table);
+    table.note = "近" + std::to_string (daysRead) + "个交易日，共" + std::to_string (trades.size()) + "笔" + noteIfShortened (trades.size(), "金额最大", "笔");
+    listTrades (exchange, trades, table);
 }
 }
 
@@ -100,7 +107,7 @@ void listLargest (const Exchange& exchange, std::vector<ExecutiveTrade> trades, 
 void rankExecutives (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto start = tradingDaysAgo (exchange, daysOfSums - 1);
+    const auto start = tradingDaysAgo (exchange, daysRead - 1);
     const auto trades = exchange.buyers().executiveTrades (start, exchange.now());
     const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, isSale);
 

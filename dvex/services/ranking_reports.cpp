@@ -61,6 +61,16 @@ Selection selectRaisedRatings (const Library& library, int64_t until)
     return selection;
 }
 
+// The papers of a page: those that raise a rating (kind yb_up), the first ones on a company (yb_first), or else the newest.
+Selection selectPapers (const Library& library, const std::string& kind, int64_t until)
+{
+    if (kind == "yb_up")
+        return selectRaisedRatings (library, until);
+    if (kind == "yb_first")
+        return { "首次覆盖", library.articles.firstPapers (until, maxTableRows) };
+    return { "研报", newestPapers (library.articles, until) };
+}
+
 // Adds the house with the most papers, how the shares moved since, and the company with the most papers. `changes` are those of traded shares.
 void addFacts (const market::Exchange& exchange, const std::vector<Article>& papers, const std::vector<double>& changes, FigureTable& table)
 {
@@ -81,25 +91,18 @@ void addFacts (const market::Exchange& exchange, const std::vector<Article>& pap
 }
 }
 
-// Lists research papers: the first ones on a company (kind yb_first), those that raise a rating (yb_up), or the newest.
+// Lists research papers and how their shares moved since. Pages show the papers until the last update of 研报策略, and sd_reports those until now.
 void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    // The pool of 研报策略 is computed from time to time. Pages list the papers until then, and only sd_reports lists those until now.
     const auto until = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->updateTime (library);
-    const bool areRatingsRaised = kind == "yb_up";
-    Selection selection;
-    if (areRatingsRaised)
-        selection = selectRaisedRatings (library, until);
-    else if (kind == "yb_first")
-        selection = { "首次覆盖", library.articles.firstPapers (until, maxTableRows) };
-    else
-        selection = { "研报", newestPapers (library.articles, until) };
+    auto selection = selectPapers (library, kind, until);
     auto& papers = selection.papers;
     papers.resize (std::min (papers.size(), maxTableRows));
 
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" }, { "至今涨跌", Kind::percent } };
-    if (areRatingsRaised)
+    const bool showsRatings = kind == "yb_up";
+    if (showsRatings)
         table.columns.insert (table.columns.begin(), { "评级" });
     std::vector<double> changes (papers.size());         // since each paper was published; NaN: its share wasn't traded since
     market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time); });
@@ -107,7 +110,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     {
         const auto& paper = papers[i];
         std::vector<json::Value> cells { titleWithoutName (paper), paper.source, paper.author, market::dateText (paper.time), orNull (changes[i]) };
-        if (areRatingsRaised)
+        if (showsRatings)
             cells.insert (cells.begin(), selection.ratings[i]);
         table.rows.push_back ({ paper.code, paper.name, paper.link, std::move (cells) });
     }

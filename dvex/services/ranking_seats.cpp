@@ -63,11 +63,11 @@ struct SeatList
 
 SeatList newestSeatList (const Exchange& exchange) { return { exchange, exchange.buyers().newestDayWithSeats (exchange.now()) }; }
 
-// Why a share is on the 龙虎榜, and who traded it:
+// Why a share is on the 龙虎榜, the list of shares with unusual trade, and who traded it:
 // "5月10日因日涨幅偏离值达7%上榜。十个席位合计净买入3.20亿，占成交12.0%；其中机构净卖出2000万。"
-std::string reasonOf (const ShareWithSeats& share)
+std::string explanationOf (const ShareWithSeats& share)
 {
-    const auto netText = [] (const Sums& sums) { return (sums.net() > 0 ? "净买入" : "净卖出") + moneyText (sums.net()); };
+    const auto netText = [] (const Sums& sums) { return (sums.net() > 0 ? "净买入" : "净卖出") + moneyText (std::abs (sums.net())); };
     const auto all = sumsOfSeats (share), institutions = sumsOfInstitutions (share);
     const auto percentOfTrade = market::fixedText (100 * std::abs (all.net()) / share.amount, 1) + "%";
     return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + percentOfTrade
@@ -147,7 +147,7 @@ void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>&
         table.facts.push_back (shareFact (exchange, "最大一笔卖出", sale.code, sale.name + " " + moneyText (sale.money)));
 }
 
-// Adds what institutions bought on balance, and the branch of a broker that traded most shares.
+// Adds what institutions bought on balance, and the broker's branch that traded the largest number of different shares.
 void addMostActive (const Activity& institutions, const Activities& branches, FigureTable& table)
 {
     if (! institutions.codes.empty())
@@ -195,7 +195,7 @@ FigureTable tableOfListDays (const std::vector<ShareWithSeats>& listDays, const 
 }
 }
 
-// Lists the shares of the newest 龙虎榜, with what all seats and what the institutions bought on balance.
+// Lists the newest 龙虎榜, the shares with unusual trade, and for how much their largest traders and the institutions among these bought on balance.
 void rankSharesWithSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -208,9 +208,9 @@ void rankSharesWithSeats (Library& library, const std::string&, FigureTable& tab
         const auto institutions = sumsOfInstitutions (share);
         const bool hasInstitutions = institutions.total() > 0;
         netOfInstitutions += institutions.net();
-        table.rows.push_back (rowOf (exchange, share.code, { share.price, share.change, share.amount, share.turnover, sumsOfSeats (share).net(),
-                                                             valueIf (hasInstitutions, institutions.net()), orNull (share.nextDayChange),
-                                                             share.reason }, reasonOf (share)));
+        const std::vector<json::Value> cells { share.price, share.change, share.amount, share.turnover, sumsOfSeats (share).net(),
+                                               valueIf (hasInstitutions, institutions.net()), orNull (share.nextDayChange), share.reason };
+        table.rows.push_back (rowOf (exchange, share.code, cells, explanationOf (share)));
     }
     const auto rising = std::ranges::count_if (newest.shares, [] (const ListedShare& share) { return share.change > 0; });
     table.facts = { { "上榜", std::to_string (newest.shares.size()) + "只", "当日上涨" + std::to_string (rising) + "只" },
@@ -220,7 +220,7 @@ void rankSharesWithSeats (Library& library, const std::string&, FigureTable& tab
     table.picture = pictureOfNextDay (exchange, newest);
 }
 
-// Lists each trade of a seat, that is of a broker's branch or an institution, on the newest 龙虎榜.
+// Lists who traded most of each share with unusual trade, as the newest 龙虎榜 tells: the seats, which are branches of brokers, or institutions.
 void rankSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -233,25 +233,25 @@ void rankSeats (Library& library, const std::string&, FigureTable& table)
             if (seat.money == 0)
                 continue;
             const auto& [codes, sums] = activities[seat.name];
-            const auto reason = seat.name + "当日上榜" + std::to_string (codes.size()) + "只股票，共买入" + moneyText (sums.bought) + "、卖出"
-                              + moneyText (sums.sold) + "。";
+            const auto explanation = seat.name + "当日上榜" + std::to_string (codes.size()) + "只股票，共买入" + moneyText (sums.bought) + "、卖出"
+                                   + moneyText (sums.sold) + "。";
             const double percentOfTrade = 100 * std::abs (seat.money) / share.amount;
             table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, percentOfTrade, share.change,
-                                                                 orNull (share.nextDayChange) }, reason));
+                                                                 orNull (share.nextDayChange) }, explanation));
         }
 
-    const auto institutions = activities[market::institutionSeat];
-    activities.erase (market::institutionSeat);
-    addMostActive (institutions, activities, table);
+    auto branches = activities;
+    branches.erase (market::institutionSeat);
+    addMostActive (activities[market::institutionSeat], branches, table);
     addLargestTrades (exchange, newest.shares, table);
     std::vector<NamedMoney> netsOfBranches;
-    for (const auto& [name, activity] : activities)
-        netsOfBranches.push_back ({ {}, name, activity.sums.net() });
+    for (const auto& [name, activity] : branches)
+        netsOfBranches.push_back ({ .code = {}, .name = name, .money = activity.sums.net() });
     table.picture = pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", netsOfBranches);
     table.note = newest.note();
 }
 
-// Lists the shares of the newest 龙虎榜 that institutions traded, those that they bought most of first.
+// Lists which shares institutions traded on the newest 龙虎榜, the list of shares with unusual trade. Those that they bought most of come first.
 void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -260,33 +260,30 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
     std::vector<NamedMoney> nets;
     Sums all;
     for (const auto& share : newest.shares)
-    {
-        const auto sums = sumsOfInstitutions (share);
-        const bool hasInstitutions = sums.total() > 0;
-        if (! hasInstitutions)
-            continue;
-        trades.push_back ({ &share, sums });
-        nets.push_back ({ share.code, exchange.find (share.code)->name, sums.net() });
-        all.bought += sums.bought;
-        all.sold += sums.sold;
-    }
-    std::ranges::stable_sort (trades, std::greater(), [] (const InstitutionalTrade& trade) { return trade.sums.net(); });
-
+        if (const auto sums = sumsOfInstitutions (share); sums.total() > 0)
+        {
+            trades.push_back ({ &share, sums });
+            nets.push_back ({ share.code, exchange.find (share.code)->name, sums.net() });
+            all.bought += sums.bought;
+            all.sold += sums.sold;
+        }
     table.facts = { { "有机构买卖", std::to_string (trades.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
     addNextDayFact (trades, table);
     table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", nets);
     table.note = newest.note();
+
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
                       { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
+    std::ranges::stable_sort (trades, std::greater(), [] (const InstitutionalTrade& trade) { return trade.sums.net(); });
     for (const auto& [share, sums] : trades)
         table.rows.push_back (rowOf (exchange, share->code, { share->price, share->change, sums.bought, sums.sold, sums.net(),
                                                               100 * sums.total() / share->amount, orNull (share->nextDayChange) },
-                                     reasonOf (*share)));
+                                     explanationOf (*share)));
 }
 
-// Two tables for a share's page: who traded it when it was on the 龙虎榜 last, and how its price moved after each time in a year.
-// The first table stands above the chart, and the second below. The traders stand above if the share is on the newest list.
+// Two tables for a share's page: who traded it when it was last on the 龙虎榜, the list of shares with unusual trade, and how its price moved after
+// each time in a year. The page shows the first table above its chart, and the second below.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -296,8 +293,8 @@ Background backgroundOfSeats (Library& library, const std::string& code)
         return {};
     std::ranges::reverse (listDays);                     // the newest first
     const auto traders = tableOfSeats (listDays.front()), movesOfYear = tableOfListDays (listDays, Afterwards (exchange, code));
-    const bool isOnNewestList = listDays.front().day == newestDay;
-    if (isOnNewestList)
+    const bool areTradersNews = listDays.front().day == newestDay;
+    if (areTradersNews)
         return { traders, movesOfYear };
     return { movesOfYear, traders };
 }

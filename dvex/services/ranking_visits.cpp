@@ -61,42 +61,48 @@ std::vector<VisitedCompany> companiesOf (const std::vector<Visit>& visits)
     std::ranges::stable_sort (mostVisitedFirst, std::greater(), &VisitedCompany::institutions);
     return mostVisitedFirst;
 }
+
+void listVisits (const market::Exchange& exchange, const std::vector<Visit>& visits, int days, FigureTable& table)
+{
+    table.note += noteIfShortened (visits.size(), "最新", "次");
+    table.columns = { { "日期" }, { "机构数", Kind::number }, { "方式" }, { "至今涨跌", Kind::percent } };
+    for (const auto& [code, day, institutions, way] : visits | std::views::take (maxTableRows))
+        table.rows.push_back (rowOf (exchange, code, { market::dateText (day), institutions, way,
+                                                       orNull (Afterwards (exchange, code, days).changeUntilNow (day)) }));
 }
 
-// 机构调研 lists the newest visits of institutions to companies (kind dy_new), or the companies that most institutions visited.
+void listCompanies (const market::Exchange& exchange, const std::vector<VisitedCompany>& companies, int days, FigureTable& table)
+{
+    table.note += noteIfShortened (companies.size(), "机构数最多");
+    table.columns = { { "机构数", Kind::number }, { "调研次数", Kind::number }, { "最近调研" }, { "此后涨跌", Kind::percent } };
+    for (const auto& [code, visits, institutions, latestVisit] : companies | std::views::take (maxTableRows))
+        table.rows.push_back (rowOf (exchange, code, { institutions, visits, market::dateText (latestVisit),
+                                                       orNull (Afterwards (exchange, code, days).changeUntilNow (latestVisit)) }));
+}
+}
+
+// 机构调研 lists the visits of institutions to companies in 5 trading days (kind dy_new), or the companies to which most institutions came in 60 days.
 void rankVisits (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const bool isOfNewest = kind == "dy_new";
-    const int days = isOfNewest ? 5 : 60;
+    const bool isOfVisits = kind == "dy_new";
+    const int days = isOfVisits ? 5 : 60;
     const auto visits = latestVisits (library, allShareCodes (exchange), days);
     const auto companies = companiesOf (visits);
     int institutions = 0;
-    for (const auto& company : companies)
-        institutions += company.institutions;
-
+    for (const auto& visit : visits)
+        institutions += visit.institutions;
     const double institutionsPerVisit = visits.empty() ? 0 : institutions / static_cast<double> (visits.size());
-    const auto mostVisited = companies.empty() ? VisitedCompany() : companies[0];
+    const auto mostVisited = companies.empty() ? VisitedCompany() : companies.front();
     table.facts = { { "接待调研的公司", std::to_string (companies.size()) + "家", std::to_string (visits.size()) + "次调研" },
                     { "来访机构", std::to_string (institutions) + "家次", "平均每次" + market::fixedText (institutionsPerVisit, 0) + "家" },
                     shareFact (exchange, "来访最多", mostVisited.code, std::to_string (mostVisited.institutions) + "家机构") };
     table.picture = pictureOfIndustries (exchange, "接待调研最多的行业", codesOf (companies));
-    table.note = "近" + std::to_string (days) + "个交易日，当日收盘后公布"
-               + (isOfNewest ? noteIfShortened (visits.size(), "最新", "次") : noteIfShortened (companies.size(), "机构数最多"));
-
-    const auto changeSince = [&] (const std::string& code, int64_t day) { return orNull (Afterwards (exchange, code, days).changeUntilNow (day)); };
-    if (isOfNewest)
-    {
-        table.columns = { { "日期" }, { "机构数", Kind::number }, { "方式" }, { "至今涨跌", Kind::percent } };
-        for (const auto& visit : visits | std::views::take (maxTableRows))
-            table.rows.push_back (rowOf (exchange, visit.code, { market::dateText (visit.day), visit.institutions, visit.way,
-                                                                 changeSince (visit.code, visit.day) }));
-        return;
-    }
-    table.columns = { { "机构数", Kind::number }, { "调研次数", Kind::number }, { "最近调研" }, { "此后涨跌", Kind::percent } };
-    for (const auto& company : companies | std::views::take (maxTableRows))
-        table.rows.push_back (rowOf (exchange, company.code, { company.institutions, company.visits, market::dateText (company.latestVisit),
-                                                               changeSince (company.code, company.latestVisit) }));
+    table.note = "近" + std::to_string (days) + "个交易日，当日收盘后公布";
+    if (isOfVisits)
+        listVisits (exchange, visits, days, table);
+    else
+        listCompanies (exchange, companies, days, table);
 }
 
 // A table for a share's page: the visits of institutions within a year, and how the price moved after each.

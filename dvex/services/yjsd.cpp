@@ -52,17 +52,18 @@ std::string newKey (const Combinations& combinations)
     return std::to_string (key);
 }
 
-// Tells the user's devices that one of his combinations was added, changed or deleted.
+// Tells the user's devices that one of his combinations was added, changed or deleted. The server keeps them as a tree: a message on a new
+// combination names the node of all combinations, and any other message the combination's own node.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
-    const auto pathOfAll = "/" + userId + "/YiJianSanDiao", path = pathOfAll + "/" + combination.key;
+    const auto nodeOfAll = "/" + userId + "/YiJianSanDiao", ownNode = nodeOfAll + "/" + combination.key;
     std::string message;
     if (event == NodeEvent::created)
-        message = nodeMessage (pathOfAll, json::Object { { combination.key, recordOf (combination) } }.text(), event);
+        message = nodeMessage (nodeOfAll, json::Object { { combination.key, recordOf (combination) } }.text(), event);
     else if (event == NodeEvent::changed)                // a key is the time at which the combination was added
-        message = nodeMessage (path, recordOf (combination).add ("addTime", combination.key).text(), event);
+        message = nodeMessage (ownNode, recordOf (combination).add ("addTime", combination.key).text(), event);
     else
-        message = nodeMessage (path, "", event);
+        message = nodeMessage (ownNode, "", event);
     changes.pushToSubscribers ({ userId }, message);
 }
 

@@ -142,8 +142,8 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
 // Renames a watch list of the user, unless another of his lists has the new name.
 void cloudWatchLists::rename (const std::string& userId, const std::string& newList, const std::string& oldList, JsonCallback callback)
 {
-    changeWatchLists ("zxg::rename", { userId, newList, oldList }, std::move (callback),
-                      [oldName = runtime::decoded (oldList)] (WatchLists& lists, const std::string& newName)
+    const auto oldName = runtime::decoded (oldList);     // changeWatchLists decodes only the first name, which is the new one
+    changeWatchLists ("zxg::rename", { userId, newList, oldList }, std::move (callback), [oldName] (WatchLists& lists, const std::string& newName)
     {
         const auto renamed = find (lists, oldName);
         if (renamed == lists.end())
