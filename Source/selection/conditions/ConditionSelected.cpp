@@ -129,16 +129,15 @@ void CConditionSelected::remove (const juce::String& name)
     showConditions();
 }
 
-// Makes a row for each condition. The condition that was added last stands on top.
+// Makes a row for each condition. The condition that was added last stands on top. A click on the cross of a row removes the condition, but only when
+// the click is over: the row is deleted with its condition.
 void CConditionSelected::showConditions()
 {
     rows.clear();
     for (auto condition = conditions.rbegin(); condition != conditions.rend(); ++condition)
     {
         auto& row = rows.emplace_back (std::make_unique<CSelectedListItem> (*condition, findColour (skin::selection::text)));
-        // The row goes with its condition. So the condition is removed only when the click on the row's cross is over.
-        const auto removeCondition = [this, name = condition->name] { remove (name); };
-        row->onDelete = [this, removeCondition] { callLater (*this, removeCondition); };
+        row->onDelete = [this, name = condition->name] { callLater (*this, [this, name] { remove (name); }); };
         row->onClick = [this, shown = *condition] (juce::Rectangle<int> descriptionOnScreen) { edit (shown, descriptionOnScreen); };
         rowArea.addAndMakeVisible (*row);
     }
@@ -152,7 +151,12 @@ void CConditionSelected::edit (const st_condition& condition, juce::Rectangle<in
     const bool opensUpwards = descriptionOnScreen.getY() > list.getCentreY();
     const auto placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower;
     const CallOut besideDescription { .target = descriptionOnScreen.getIntersection (list), .placement = placement };
-    callOut = openParameterBox (*this, condition, besideDescription, [this] (const st_condition& edited) { addOrReplace (edited); });
+    callOut = openParameterBox (*this, condition, besideDescription, [this] (const st_condition& edited)
+    {
+        const bool isStillChosen = std::ranges::find (conditions, edited.name, &st_condition::name) != conditions.end();
+        if (isStillChosen)
+            addOrReplace (edited);
+    });
 }
 
 void CConditionSelected::paint (juce::Graphics& g)

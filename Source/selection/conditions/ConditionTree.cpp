@@ -26,6 +26,18 @@ CTreeListItem* findChild (const juce::TreeViewItem& parent, const juce::String& 
     }
     return nullptr;
 }
+
+// The item of a group in the tree, with an item for each of its entries. The user's own combinations are numbered as he saves them, and the newest
+// stands on top: so each is put above those with smaller numbers.
+juce::ValueTree makeGroupItem (const juce::String& groupKey, const CConditionStock::Entries& entriesByNumber)
+{
+    constexpr int onTop = 0, atTheEnd = -1;
+    const int placeOfNext = CConditionStock::isCombinationGroup (groupKey) ? onTop : atTheEnd;
+    auto group = makeTreeItemNode (withoutOrderNumber (groupKey), closed, groupLevel, groupKey);
+    for (const auto& key : std::views::keys (entriesByNumber))
+        group.addChild (makeTreeItemNode (withoutOrderNumber (key), closed, entryLevel, key), placeOfNext, nullptr);
+    return group;
+}
 }
 
 // The panel 选股条件: a tree of all conditions, by group. At first, its first group is open.
@@ -46,29 +58,25 @@ CConditionStock::~CConditionStock()
         parameterCallOut->dismiss();
 }
 
-// Makes the tree from the stored conditions. The user's own combinations are in its last group, the newest first.
+// Makes the tree from the stored conditions. The group with the user's own combinations comes last.
 void CConditionStock::build()
 {
     groups.clear();
     for (const auto& combination : store.getAll())
         groups[combination.parentName].emplace (combination.name, combination);
 
-    constexpr int first = 0, last = -1;
     auto root = makeTreeItemNode (rootText, opened, rootLevel);
     juce::ValueTree groupOfUser;
     for (const auto& [groupKey, entries] : groups)
     {
-        const bool isOfUser = isCombinationGroup (groupKey);
-        auto group = makeTreeItemNode (withoutOrderNumber (groupKey), closed, groupLevel, groupKey);
-        for (const auto& key : std::views::keys (entries))
-            group.addChild (makeTreeItemNode (withoutOrderNumber (key), closed, entryLevel, key), isOfUser ? first : last, nullptr);
-        if (isOfUser)
+        const auto group = makeGroupItem (groupKey, entries);
+        if (isCombinationGroup (groupKey))
             groupOfUser = group;
         else
-            root.addChild (group, last, nullptr);
+            root.appendChild (group, nullptr);
     }
     if (groupOfUser.isValid())
-        root.addChild (groupOfUser, last, nullptr);
+        root.appendChild (groupOfUser, nullptr);
     tree.setRoot (std::make_unique<CTreeListItem> (root));
 }
 
@@ -136,22 +144,28 @@ bool CConditionStock::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The stored conditions of an entry in the tree. Null: the item is a group.
-const select_stock_combine_condition* CConditionStock::findCombination (const CTreeListItem& item) const
+// What an item of the tree stands for, as it was when the tree was made: another window may have removed it since. Null: the item is a group.
+const select_stock_combine_condition* CConditionStock::findEntry (const CTreeListItem& item) const
 {
-    return item.getLevel() == entryLevel ? store.findByName (item.getExtra().toString()) : nullptr;
+    if (item.getLevel() != entryLevel)
+        return nullptr;
+    for (const auto& entries : std::views::values (groups))
+        if (const auto found = entries.find (item.getExtra().toString()); found != entries.end())
+            return &found->second;
+    return nullptr;
 }
 
-// The user's own combinations are chosen as they are. Any other entry has a single condition: the user first enters its values in a box.
+// A combination that the user has saved is chosen as it is. Any other entry is a single condition: the user first enters its values in a box.
 void CConditionStock::choose (const CTreeListItem& item)
 {
-    const auto* combination = findCombination (item);
-    if (combination == nullptr)
+    const auto* entry = findEntry (item);
+    if (entry == nullptr)
         return;
-    if (isCombinationGroup (combination->parentName))
-        runCallback (onCombinationChosen, *combination);
-    else if (! combination->conditions.empty())
-        showParameterBox (combination->conditions.front(), item);
+    const bool isSavedByUser = isCombinationGroup (entry->parentName);
+    if (isSavedByUser)
+        runCallback (onCombinationChosen, *entry);
+    else if (! entry->conditions.empty())
+        showParameterBox (entry->conditions.front(), item);
 }
 
 // Opens a box beside the entry of a condition, where the user enters the values. When he confirms them, the condition is chosen.
@@ -167,8 +181,8 @@ void CConditionStock::showParameterBox (const st_condition& condition, const CTr
 // Only the user's own combinations have a menu, which can remove them.
 void CConditionStock::showMenu (const CTreeListItem& item)
 {
-    const auto* combination = findCombination (item);
-    if (combination == nullptr || ! isCombinationGroup (combination->parentName))
+    const auto* entry = findEntry (item);
+    if (entry == nullptr || ! isCombinationGroup (entry->parentName))
         return;
 
     constexpr int removeItem = 1;
@@ -176,7 +190,7 @@ void CConditionStock::showMenu (const CTreeListItem& item)
     menu.textForUsageRecords = combinationGroup;         // for the usage records, which mustn't contain the user's own names
     menu.addItem (removeItem, "删除组合条件"_s);
     const auto options = juce::PopupMenu::Options().withMinimumWidth (100).withMousePosition();
-    menu.showAsync (options, *this, [name = combination->name] (CConditionStock& self, int chosenItem)
+    menu.showAsync (options, *this, [name = entry->name] (CConditionStock& self, int chosenItem)
     {
         if (chosenItem == removeItem)
             self.removeCombination (name);

@@ -33,7 +33,7 @@ public:
 private:
     void build();
     void select (const juce::String& groupText, const juce::String& entryText, bool isGroupOpen);
-    const select_stock_combine_condition* findCombination (const CTreeListItem& item) const;
+    const select_stock_combine_condition* findEntry (const CTreeListItem& item) const;
     void choose (const CTreeListItem& item);
     void showParameterBox (const st_condition& condition, const CTreeListItem& entry);
     void showMenu (const CTreeListItem& item);
