@@ -11,36 +11,37 @@ BlockChips::BlockChips (const Layout& chipLayout) : layout (chipLayout)
     addAndMakeVisible (viewport);
 }
 
-// Shows a chip for each block: its name, and a cross that removes the block.
+// Shows a chip for each block. The link that removes all blocks is hidden if there are none.
 void BlockChips::setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour)
 {
-    constexpr int chipHeight = 20;
     const bool isBlockAdded = blocks.size() > chips.size();
     chips.clear();
     for (const auto& block : blocks)
-    {
-        auto& chip = chips.emplace_back (std::make_unique<COffButton> (juce::String (block.name), textColour));
-        chip->setSize (chip->getPreferredWidth(), chipHeight);
-        // The chip goes with its block. So the block is removed only when the click on the chip's cross is over.
-        const auto removeBlock = [this, id = block.id] { runCallback (onRemove, id); };
-        const auto crossClicked = [this, removeBlock] (const juce::String&) { callLater (*this, removeBlock); };
-        chip->onOff = crossClicked;
-        chipArea.addAndMakeVisible (*chip);
-    }
-    if (link != nullptr)
-        link->setVisible (! blocks.empty());
+        addChip (block, textColour);
+    if (clearLink != nullptr)
+        clearLink->setVisible (! blocks.empty());
     resized();
 
-    const bool isOpen = getHeight() > 0;
-    if (isOpen && isBlockAdded)
+    const bool hasSize = getHeight() > 0;
+    if (hasSize && isBlockAdded)
         viewport.setViewPosition (0, chipArea.getHeight());                      // the newest block stands last
 }
 
-// Adds a link that stands behind the last chip. Without chips, the link is hidden.
-void BlockChips::addLink (juce::Component& newLink)
+// Adds a chip with the name of a block. A click on its cross removes the block, but only when the click is over: the chip is deleted with its block.
+void BlockChips::addChip (const v1::stBlock& block, juce::Colour textColour)
 {
-    link = &newLink;
-    chipArea.addChildComponent (newLink);
+    constexpr int chipHeight = 20;
+    auto& chip = chips.emplace_back (std::make_unique<COffButton> (juce::String (block.name), textColour));
+    chip->setSize (chip->getPreferredWidth(), chipHeight);
+    chip->onOff = [this, id = block.id] (const juce::String&) { callLater (*this, [this, id] { runCallback (onRemove, id); }); };
+    chipArea.addAndMakeVisible (*chip);
+}
+
+// Adds the link that removes all blocks. It stands behind the last chip.
+void BlockChips::addClearLink (juce::Component& link)
+{
+    clearLink = &link;
+    chipArea.addChildComponent (link);
 }
 
 // Places the chips in rows that wrap at `width`, with the link behind the last chip. Returns the height of all rows. If the layout has columns, the
@@ -50,8 +51,8 @@ int BlockChips::placeInRows (int width)
     std::vector<juce::Component*> chipsAndLink;
     for (const auto& chip : chips)
         chipsAndLink.push_back (chip.get());
-    if (link != nullptr && ! chips.empty())
-        chipsAndLink.push_back (link);
+    if (clearLink != nullptr && ! chips.empty())
+        chipsAndLink.push_back (clearLink);
 
     constexpr int rowHeight = 30;
     int x = layout.left, y = layout.top, countInRow = 0;

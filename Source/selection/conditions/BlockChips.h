@@ -22,17 +22,18 @@ public:
 
     void setBlocks (const std::vector<v1::stBlock>& blocks, juce::Colour textColour);
     void setScrollColour (juce::Colour colour) { viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, colour); }
-    void addLink (juce::Component& newLink);
+    void addClearLink (juce::Component& link);           // the owner's link that removes all blocks
     std::function<void (const std::string& id)> onRemove;
 
     void resized() override;
 
 private:
+    void addChip (const v1::stBlock& block, juce::Colour textColour);
     int placeInRows (int width);                         // returns the height that it takes
 
     const Layout layout;
     juce::Viewport viewport;
     juce::Component chipArea;
     std::vector<std::unique_ptr<COffButton>> chips;
-    juce::Component* link = nullptr;                     // behind the last chip
+    juce::Component* clearLink = nullptr;                // behind the last chip
 };

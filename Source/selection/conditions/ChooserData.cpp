@@ -112,19 +112,21 @@ void Data::clearSelection()
     changed.call();
 }
 
-// Reads the blocks that the user chose last, the newest first. In their file, a zero byte ends each id and each name.
+// Reads the ranges of shares that the user chose last, the newest first: blocks of the exchange, and his watch lists under their present names.
+// In their file, a zero byte ends each id and each name.
 Blocks Data::readRecent() const
 {
-    Blocks blocks;
+    Blocks recentRanges;
     std::istringstream content (readOwnFile (recentFile).value_or (""));
     std::string id, name;
     while (std::getline (content, id, '\0') && std::getline (content, name, '\0'))
     {
-        const auto block = getPresentRange (juce::String (id), juce::String (name));
-        if (rangeExists (block) && blocks.size() < maxRecent)
-            blocks.push_back (block);
+        const bool isNameCutOff = content.eof();         // in a damaged file
+        const auto range = getPresentRange (juce::String (id), juce::String (name));
+        if (! isNameCutOff && rangeExists (range) && recentRanges.size() < maxRecent)
+            recentRanges.push_back (range);
     }
-    return blocks;
+    return recentRanges;
 }
 
 // Adds the chosen blocks to the list of recent blocks, and writes its file. New blocks come first. Only the first ten blocks are kept.

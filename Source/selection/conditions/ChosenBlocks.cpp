@@ -25,7 +25,7 @@ AlterNativeAreaComponent::AlterNativeAreaComponent (std::shared_ptr<block_choose
     : data (std::move (chooserData)), changes (data->changed.subscribe ([this] { showSelection(); }))
 {
     clearLink.setSize (42, 20);
-    chips.addLink (clearLink);
+    chips.addClearLink (clearLink);
     chips.setScrollColour (juce::Colour (0xffcacaca));   // the block chooser is white in the dark skin, too
     chips.onRemove = [this] (const std::string& id) { data->removeBlock (id); };
     clearLink.onClick = [this] { askToClear(); };

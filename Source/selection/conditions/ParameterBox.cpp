@@ -17,14 +17,11 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
     // Returns what replaces the marked text when the user types. For a figure without decimals, the point of "80.5" is refused, and the 5 behind the
-    // point, too: the value would become 805. After a pause, the user has seen that the point is missing, and may type digits again.
+    // point, too: the value would become 805.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        constexpr juce::uint32 pause = 1500;             // milliseconds
-        const auto now = juce::Time::getMillisecondCounter();
-        const auto marked = editor.getHighlightedRegion();
-        const bool followsRefusedPoint = caretAfterRefusal == marked.getStart() && now - timeOfRefusal < pause;
-        caretAfterRefusal.reset();
+        const bool followsRefusedPoint = isBehindRefusedPoint (editor);
+        caretBehindRefusedPoint.reset();
         const bool isDeletion = typedText.isEmpty();
         if (isDeletion)
             return {};
@@ -34,17 +31,25 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
         if (allowedText.isNotEmpty() && ! followsRefusedPoint)
             return allowedText;
 
-        const bool isPointTypedTwice = isPoint && editor.getText().substring (0, marked.getStart()).endsWithChar ('.');
-        const bool isPointRefused = isPoint && ! isPointTypedTwice;
-        if (isPointRefused || followsRefusedPoint)
+        const auto marked = editor.getHighlightedRegion();
+        const bool isBehindPoint = editor.getText().substring (0, marked.getStart()).endsWithChar ('.');
+        const bool isPointMissing = isPoint && ! isBehindPoint;                  // a second point isn't: "5..3" becomes 5.3
+        if (isPointMissing || followsRefusedPoint)
         {
-            caretAfterRefusal = marked.getEnd();
-            timeOfRefusal = now;
+            caretBehindRefusedPoint = marked.getEnd();
+            timeOfRefusal = juce::Time::getMillisecondCounter();
         }
-        return editor.getHighlightedText();              // the marked text replaces itself: nothing changes
+        return editor.getHighlightedText();              // the marked text replaces itself, and the caret goes to its end
     }
 
 private:
+    // Does the user go on typing where a point was refused? After a pause, he has seen that the point is missing, and may type digits again.
+    bool isBehindRefusedPoint (const juce::TextEditor& editor) const
+    {
+        constexpr juce::uint32 pause = 1500;             // milliseconds
+        return caretBehindRefusedPoint == editor.getHighlightedRegion().getStart() && juce::Time::getMillisecondCounter() - timeOfRefusal < pause;
+    }
+
     // The part of a typed or pasted text that may replace the marked text. Empty: the field would no longer contain a number.
     juce::String findAllowedPart (const juce::String& newText, const juce::TextEditor& editor) const
     {
@@ -69,7 +74,7 @@ private:
     }
 
     const int decimals;
-    std::optional<int> caretAfterRefusal;                // set while the digits behind a refused point are refused, too
+    std::optional<int> caretBehindRefusedPoint;          // set while the digits behind a refused point are refused, too
     juce::uint32 timeOfRefusal = 0;
 };
 
