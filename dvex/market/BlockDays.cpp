@@ -202,7 +202,7 @@ static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const P
 static SlotPrices pricesInMinute (const PathView& minutes, int minute, int priceBefore)
 {
     SlotPrices prices;
-    minutes.prices (minute, prices);
+    minutes.fillPrices (minute, prices);
     int latestPrice = priceBefore;
     for (auto& price : prices)
     {
@@ -282,7 +282,7 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
 static int64_t amountInSlots (const DayPath& path, int minute, int slots)
 {
     SlotTrades trades;
-    path.trades (minute, trades);
+    path.fillTrades (minute, trades);
     int64_t amount = 0;
     for (const auto& trade : std::span (trades).first (static_cast<size_t> (slots)))
         amount += trade.amount();

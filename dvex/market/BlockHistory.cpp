@@ -278,7 +278,7 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
     {
         SlotPrices newPrices {};                         // after each three seconds; 0 without a trade
         if (member.tradedIn (minute))
-            member.path->view().prices (minute, newPrices);
+            member.path->view().fillPrices (minute, newPrices);
         int price = member.priceBefore (minute);
         for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         {

@@ -72,7 +72,7 @@ Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, con
 static Minute runningMinute (const DayPath& path, int number, int slots)
 {
     SlotTrades trades;
-    path.trades (number, trades);
+    path.fillTrades (number, trades);
     auto minute = minuteOf (std::span (trades).first (static_cast<size_t> (slots)), path.firstPriceOf (number));
     if (minute.lots == 0)                                // no trade yet: the price stays as it was at the end of the minute before
         minute.last = minute.high = minute.low = path[number - 1].last;

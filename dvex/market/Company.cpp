@@ -141,29 +141,30 @@ Report Company::reportOn (const Share& share, int year, int lastQuarter) const
     return report;
 }
 
-// What belongs to the owners of a company at the end of a quarter, in yuan. From the beginning of 2024, where it is given, it grows or shrinks.
+// How much the equity of a company has grown from the beginning of 2024 to `time` (2025.5 is the middle of 2025), as a logarithm.
+double Company::equityGrowthSince2024 (const Share& share, double returnOnEquity, double time) const
+{
+    if (share.losesEveryYear)                            // all losses together, each year's being larger than the last
+        return -(steadyLossRatio * returnOnEquity * (exponential (steadyLossGrowth * (time - 2024)) - 1) / steadyLossGrowth);
+    const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share), yearlyLoss = singleLossRatio * returnOnEquity;
+    double growth = yearlyGrowth * (time - 2024);
+    const int yearOfTime = static_cast<int> (time);
+    for (int year = std::min (yearOfTime, 2024); year <= std::max (yearOfTime, 2024); ++year)
+    {
+        const double partOfYear = std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1);         // below 0 before 2024
+        if (model.losesMoneyIn (share, year))            // the loss takes the place of this year's growth
+            growth -= (yearlyGrowth + yearlyLoss) * partOfYear;
+    }
+    return growth;
+}
+
+// The equity of a company at the end of a quarter, in yuan: what belongs to its owners. It follows from that of the beginning of 2024.
 double Company::equityAfter (const Share& share, int year, int quarter) const
 {
     const double equityIn2024 = 100 * usualProfit (share) / (industryOf (share).equityReturn * profitabilityOf (share));
     const double returnOnEquity = usualProfit (share) / equityIn2024;
     const double endOfQuarter = year + 0.25 * quarter;   // in years
-    if (share.losesEveryYear)
-    {
-        // Losses that grow exponentially also add up to an exponential function.
-        const double allLosses = steadyLossRatio * returnOnEquity * (exponential (steadyLossGrowth * (endOfQuarter - 2024)) - 1) / steadyLossGrowth;
-        return rounded (equityIn2024 * exponential (-allLosses));
-    }
-
-    const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share), yearlyLoss = singleLossRatio * returnOnEquity;
-    double growth = yearlyGrowth * (endOfQuarter - 2024);
-    for (int each = std::min (year, 2024); each <= std::max (year, 2024); ++each)
-    {
-        // How much of this year lies between the beginning of 2024 and the end of the quarter. Before 2024, this is below 0.
-        const double partOfYear = std::clamp<double> (endOfQuarter, each, each + 1) - std::clamp (2024, each, each + 1);
-        if (model.losesMoneyIn (share, each))            // the loss takes the place of the growth
-            growth -= (yearlyGrowth + yearlyLoss) * partOfYear;
-    }
-    return rounded (equityIn2024 * exponential (growth));
+    return rounded (equityIn2024 * exponential (equityGrowthSince2024 (share, returnOnEquity, endOfQuarter)));
 }
 
 // Which part of all that a company has is owed to others. It changes a little from one report to the next, least for banks.

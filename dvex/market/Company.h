@@ -29,6 +29,7 @@ private:
     double usualProfit (const Share& share) const;
     Report reportOn (const Share& share, int year, int lastQuarter) const;
     double equityAfter (const Share& share, int year, int quarter) const;
+    double equityGrowthSince2024 (const Share& share, double returnOnEquity, double time) const;
 
     const DailyModel& model;
 };

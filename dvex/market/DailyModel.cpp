@@ -27,7 +27,7 @@ constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366,
 // How far the price falls on an ex-rights day, as a logarithm.
 double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.newSharesPerTen]; }
 
-int dayShownInManual()                    // 10 May 2024
+int dayShownInManual()                    // 10 May 2024: the pictures in the program's manual show the exchange on this day
 {
     static const int day = tradingDayNumber (timeOfDate (2024, 5, 10));
     return day;
@@ -40,13 +40,13 @@ int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 100
 // A few shares have a scenario: something happens to them whenever the program starts, so that users can look at it.
 bool hasScenario (const Share& share) { return share.scenario != Scenario::none; }
 
-// The shares whose luck lies between two numbers.
+// Something happens to all shares whose luck, a number from 0 to 1, lies between two numbers.
 struct LuckRange
 {
     double from, end;
     bool   has (double luck) const { return luck >= from && luck < end; }
-    // When something begins for a share with this luck: for one share after the other, within the 64 days from `firstDay` on.
-    int dayFrom (int firstDay, double luck) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * segmentDays); }
+    // The day on which it happens to a share, one of 64. The higher the share's luck, the later is the day, so each day has some of the shares.
+    int dayFor (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * segmentDays); }
 };
 
 // For how many days running buyers push a share to its upper limit: mostly one, now and then up to five.
@@ -66,19 +66,19 @@ struct DailyModel::Rush
 
     bool touchesLimitOn (int day) const { return kind == Kind::touch && day == firstDay; }
 
-    // How far the price moves on a day, as a logarithm: by `ownMove` if this rush doesn't push it. `limit` is the most that a day allows.
-    double moveOn (int day, double ownMove, double limit) const
+    // How far the price wants to move on a day, as a logarithm: by `usualMove`, or, in a rush, to the day's price limit, which is `limit` away.
+    double moveOn (int day, double usualMove, double limit) const
     {
         const int dayAfterRush = firstDay + days;
         if (kind == Kind::none || day < firstDay || day > dayAfterRush)
-            return ownMove;
+            return usualMove;
         if (kind == Kind::touch)
-            return day == firstDay ? 0.55 * limit : ownMove;             // it closes somewhat below the limit
+            return day == firstDay ? 0.55 * limit : usualMove;           // it closes somewhat below the limit
         const int direction = kind == Kind::up ? 1 : -1;
-        constexpr double beyondLimit = 0.04;             // the price wants to go further than it may, and comes back after the rush
+        constexpr double surplus = 0.04;                 // so that the share closes at the limit even if its market goes the other way
         if (day == firstDay)
-            return direction * (limit + beyondLimit);
-        return day < dayAfterRush ? direction * limit : ownMove - direction * beyondLimit;
+            return direction * (limit + surplus);
+        return day < dayAfterRush ? direction * limit : usualMove - direction * surplus;         // after the rush, the surplus is lost again
     }
 };
 
@@ -88,23 +88,32 @@ struct DailyModel::Segment
     Rush rush, earlierRush;
     Stretch suspension, earlierSuspension;
     std::vector<ExRights> exRights;
-    std::array<double, segmentDays> ownDeviations;           // how far the share is from its usual price without its market, as logarithms
-    std::array<double, segmentDays> targets;                 // prices at which the share wants to close, in price steps
+    double deviationAtStart, deviationAtEnd;                 // how far the share is from its usual price, as logarithms
+    std::array<double, segmentDays + 1> walk;                // how far a random walk has led it by each day, as logarithms
+    std::array<double, segmentDays> closesWithoutLimits;     // where the share would close if its days had no price limits, in price steps
 
     bool   touchesLimitOn (int day) const { return rush.touchesLimitOn (day) || earlierRush.touchesLimitOn (day); }
     bool   isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
-    double targetOn (int day) const { return targets[at (day % segmentDays)]; }
+    double closeWithoutLimitsOn (int day) const { return closesWithoutLimits[at (day % segmentDays)]; }
+
+    // How far the share is from its usual price without its market. The walk is bent, so that it leads from the start of the segment to its end.
+    double ownDeviationOn (int day) const
+    {
+        const int daysSinceStart = day % segmentDays;
+        const double partOfSegment = static_cast<double> (daysSinceStart) / segmentDays;
+        return deviationAtStart + (deviationAtEnd - deviationAtStart) * partOfSegment + walk[at (daysSinceStart)] - partOfSegment * walk.back();
+    }
 };
 
-// Draws how far the shares of a market or an industry are from their usual prices, as a logarithm for each day. They wander, but come back.
-static std::vector<float> drawCommonPath (uint64_t key, double dailyMove, double persistence)
+// Makes up how far the shares of a market or an industry are from their usual prices, as a logarithm for each day. They wander, but come back.
+static std::vector<float> makeCommonPath (uint64_t key, double dailyMove, double persistence)
 {
     std::vector<float> path (allTradingDays().size());
     Random random (key);
     double distance = dailyMove * 8 * random.normal(), restlessness = 1;
     for (size_t day = 0; day < path.size(); ++day)
     {
-        if (day % 32 == 0)                               // calm and restless weeks follow each other
+        if (day % 32 == 0)                               // the next weeks are mostly calm, but one time in nine they are restless
             restlessness = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
         distance = distance * persistence + dailyMove * restlessness * random.normal();
         path[day] = static_cast<float> (distance);
@@ -117,29 +126,29 @@ DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchang
     : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, dailyModel))
 {
     constexpr double dailyMove = 0.0125, persistence = 0.9975;
-    marketPath = drawCommonPath (randomBits (seed, marketMoves), dailyMove, persistence);
+    marketPath = makeCommonPath (randomBits (seed, marketMoves), dailyMove, persistence);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
     for (int year = firstYear; year <= lastYear; ++year)
         firstPaymentDays.push_back (tradingDayNumber (timeOfDate (year, 5, 20)) + 1);    // owners decide on dividends in May
 }
 
-// How far the shares of an industry are from their usual prices together: a logarithm for each trading day, drawn when somebody first asks for it.
+// How far the shares of an industry are from their usual prices together: a logarithm for each trading day, made up when somebody first asks.
 const float* DailyModel::industryPath (int industry) const
 {
     constexpr double dailyMove = 0.0075, persistence = 0.996;
     auto& place = industryPaths[static_cast<size_t> (industry)];
     const auto key = randomBits (seed, industryMoves, static_cast<uint64_t> (industry));
-    std::call_once (place.isDrawn, [&] { place.path = drawCommonPath (key, dailyMove, persistence); });
+    std::call_once (place.isDrawn, [&] { place.path = makeCommonPath (key, dailyMove, persistence); });
     return place.path.data();
 }
 
-// The first day on which a share is traded. A newcomer among the examples was listed 15 trading days ago, all others at least 120 days ago.
+// The first day on which a share is traded. But for one newcomer, all have a past of 120 days or more, today and on the day that the manual shows.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
-    const int leastAge = 120 + static_cast<int> (share.key % 400);
-    const int latestPossible = std::min (programStartDay, dayShownInManual()) - leastAge;
+    const int shortestPast = 120 + static_cast<int> (share.key % 400);
+    const int latestPossible = std::min (programStartDay, dayShownInManual()) - shortestPast;
     return std::max (0, std::min (share.listedDay, latestPossible));
 }
 
@@ -244,7 +253,7 @@ double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int segment
     return luck - std::floor (luck);
 }
 
-// Whether buyers or sellers rush into a share during one segment of 64 days, and when. A touch is a rush that only lasts for some hours.
+// Whether buyers or sellers rush into a share during a segment of 64 days. Its luck, a random number, decides on the kind of rush and its first day.
 DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
 {
     if (hasScenario (share) || share.isBShare())
@@ -253,11 +262,11 @@ DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
     constexpr LuckRange upwards { 0, 0.25 }, downwards { 0.25, 0.285 }, touching { 0.285, 0.395 };
     const int earliest = segment * segmentDays + 1;
     if (upwards.has (luck))
-        return { .kind = Rush::Kind::up, .firstDay = upwards.dayFrom (earliest, luck), .days = daysAtUpperLimit (seedOf (share), segment) };
+        return { .kind = Rush::Kind::up, .firstDay = upwards.dayFor (luck, earliest), .days = daysAtUpperLimit (seedOf (share), segment) };
     if (downwards.has (luck))
-        return { .kind = Rush::Kind::down, .firstDay = downwards.dayFrom (earliest, luck), .days = 1 };
+        return { .kind = Rush::Kind::down, .firstDay = downwards.dayFor (luck, earliest), .days = 1 };
     if (touching.has (luck))
-        return { .kind = Rush::Kind::touch, .firstDay = touching.dayFrom (earliest, luck), .days = 1 };
+        return { .kind = Rush::Kind::touch, .firstDay = touching.dayFor (luck, earliest), .days = 1 };
     return {};
 }
 
@@ -269,32 +278,33 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Draws how far a share goes from its usual price by itself on the days of a segment: a random walk that ends where the next segment begins.
-void DailyModel::drawOwnDeviations (const Share& share, int number, Segment& segment) const
+// Makes up how a share moves without its market on the days of a segment: at random, or to its price limit, if buyers or sellers rush into it.
+void DailyModel::makeWalk (const Share& share, int number, Segment& segment) const
 {
     const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (number));
-    const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
+    const double moveWithoutNews = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
     constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // ln 1.05, ln 1.1 and so on, one for each 5 percent
     const double limit = logsOfLimits[share.limitPercent / 5];
-    std::array<double, segmentDays + 1> walk {};
+    segment.walk[0] = 0;
     for (int i = 1; i <= segmentDays; ++i)
     {
         const auto bits = randomBits (key, static_cast<uint64_t> (i));
         // News moves the price much more, and its daily limits may hold it back for some days. So there is no news near the ends of a segment.
         const bool hasNews = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
-        const double ownMove = usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (bits));
-        walk[at (i)] = walk[at (i - 1)] + segment.rush.moveOn (number * segmentDays + i, ownMove, limit);
-    }
-    const double start = deviationAtStart (share, number), end = deviationAtStart (share, number + 1);
-    for (int i = 0; i < segmentDays; ++i)                // bends the walk, so that it leads from `start` to `end`
-    {
-        const double partOfSegment = static_cast<double> (i) / segmentDays;
-        segment.ownDeviations[at (i)] = start + (end - start) * partOfSegment + walk[at (i)] - partOfSegment * walk.back();
+        const double usualMove = moveWithoutNews * (hasNews ? 3.6 : 1) * randomNormal (randomBits (bits));
+        segment.walk[at (i)] = segment.walk[at (i - 1)] + segment.rush.moveOn (number * segmentDays + i, usualMove, limit);
     }
 }
 
+// How an ex-rights day changes the prices of its segment, as a logarithm: they fall on that day, and regain this by rising a little on all 64 days.
+static double effectOf (const ExRights& event, int day)
+{
+    const double partRegained = static_cast<double> (day % segmentDays) / segmentDays, partLost = day >= event.day ? 1 : 0;
+    return priceFallOf (event) * (partRegained - partLost);
+}
+
 // How far buyers push up the price of an example share, as a logarithm. It closes at its upper limit on three days, the last of which is today.
-static double pushOfLimitRun (int daysSinceProgramStart)
+static double pushToUpperLimit (int daysSinceProgramStart)
 {
     const int dayOfRun = daysSinceProgramStart + 3;
     if (dayOfRun < 1)
@@ -304,7 +314,7 @@ static double pushOfLimitRun (int daysSinceProgramStart)
     return 0.30 / (1 + 0.1 * daysSinceProgramStart);     // the price comes back
 }
 
-// What happens to a share in a segment of 64 days, and at which prices it wants to close on the days from `from` to `to`.
+// Finds out what happens to a share in a segment of 64 days, and where it would close on the days from `from` to `to` if they had no price limits.
 void DailyModel::fillSegment (const Share& share, int number, int from, int to, Segment& segment) const
 {
     const int firstDay = number * segmentDays, lastDay = firstDay + segmentDays - 1;
@@ -313,7 +323,9 @@ void DailyModel::fillSegment (const Share& share, int number, int from, int to, 
     segment.suspension = suspensionOf (share, number);
     segment.earlierSuspension = suspensionOf (share, number - 1);
     segment.exRights = exRights (share, firstDay, lastDay);
-    drawOwnDeviations (share, number, segment);
+    segment.deviationAtStart = deviationAtStart (share, number);
+    segment.deviationAtEnd = deviationAtStart (share, number + 1);
+    makeWalk (share, number, segment);
 
     const double withMarket = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);
     const double withIndustry = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);
@@ -321,19 +333,18 @@ void DailyModel::fillSegment (const Share& share, int number, int from, int to, 
     const double usualPrice = share.usualPrice * stepsPerYuanOf (share);
     for (int day = std::max (from, firstDay); day <= std::min (to, lastDay); ++day)
     {
-        double deviation = segment.ownDeviations[at (day - firstDay)] + withMarket * marketPath[at (day)];       // from the usual price
+        double deviation = segment.ownDeviationOn (day) + withMarket * marketPath[at (day)];     // from the usual price, as a logarithm
         if (industry != nullptr)
             deviation += withIndustry * industry[day];
-        const double partRegained = static_cast<double> (day - firstDay) / segmentDays;
-        for (const auto& event : segment.exRights)       // what the price loses on an ex-rights day, it gains over the segment
-            deviation += priceFallOf (event) * (partRegained - (day >= event.day ? 1 : 0));
+        for (const auto& event : segment.exRights)
+            deviation += effectOf (event, day);
         if (share.scenario == Scenario::limitRun)
-            deviation += pushOfLimitRun (day - programStartDay);
-        segment.targets[at (day - firstDay)] = usualPrice * exponential (deviation);
+            deviation += pushToUpperLimit (day - programStartDay);
+        segment.closesWithoutLimits[at (day - firstDay)] = usualPrice * exponential (deviation);
     }
 }
 
-// When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32, so there are always a few.
+// When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32. Its luck, a random number, tells the day.
 DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) const
 {
     if (share.scenario == Scenario::suspended)
@@ -342,7 +353,7 @@ DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) c
     constexpr LuckRange suspended { 0, 1 / 32.0 };
     if (hasScenario (share) || ! suspended.has (luck))
         return {};
-    const int first = suspended.dayFrom (segment * segmentDays, luck);
+    const int first = suspended.dayFor (luck, segment * segmentDays);
     const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (segment)) % 9);
     return { .first = first, .end = first + days };
 }
@@ -356,19 +367,19 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
     return day;
 }
 
-// The close of a day: `target`, which is where the share wants to close, as far as its limits allow.
-int DailyModel::closeOf (const Share& share, const DayBar& bar, double target) const
+// The close of a day. `closeWithoutLimits` is where the share would close if the day had no price limits.
+int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const
 {
-    if (isDayOfBrokenLimit (share, bar.day))
+    if (fallsBackFromLimitOn (bar.day, share))
     {
-        const double change = share.limitPercent * 0.006;                // 60 percent of the way to the limit
+        const double change = share.limitPercent * 0.006;                // 6 percent up, if the limit is 10 percent
         return roundHalfUp (bar.previousClose * (1 + change));
     }
-    const int close = std::clamp (roundHalfUp (target), bar.lowerLimit, bar.upperLimit);
+    const int close = std::clamp (roundHalfUp (closeWithoutLimits), bar.lowerLimit, bar.upperLimit);
     const bool isInLimitRun = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
     if (! hasScenario (share) || isInLimitRun)
         return close;
-    // Other shares with a scenario never close at a limit: users would take that for the scenario.
+    // The other shares with a scenario show users something else than price limits, so they never close at one.
     const int distanceFromLimit = std::max (1, bar.previousClose / 200);
     if (close == bar.upperLimit)
         return close - distanceFromLimit;
@@ -407,28 +418,32 @@ void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& rando
         bar.high = std::min (bar.upperLimit, std::max (bar.high, top + roomForManyPrices));
         bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - roomForManyPrices));
     }
-    if (touchesLimit || isDayOfBrokenLimit (share, bar.day))
+    if (touchesLimit || fallsBackFromLimitOn (bar.day, share))
         bar.high = bar.upperLimit;
 }
 
-// Makes up how much was traded on a day: the further the price moved, the more. Hardly anybody sells a sealed share, which is at its limit all day.
-void DailyModel::addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const
+// How many people want to trade a share on a day, compared with an ordinary day: the further the price moved, the more. Some weeks have more, too.
+double DailyModel::interestIn (const Share& share, const DayBar& bar, Random& random) const
 {
     const double change = std::abs (static_cast<double> (bar.close) / bar.previousClose - 1);
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const double moodOfWeeks = randomNormal (seedOf (share), moods, static_cast<uint64_t> (bar.day / 12));
-    const double mood = 0.35 * moodOfWeeks + 0.22 * random.normal();
-    const double interest = (0.45 + 9 * change + 8 * range) * exponential (mood);                // 1 on an ordinary day
+    constexpr int daysOfMood = 12;
+    const double moodOfWeeks = randomNormal (seedOf (share), moods, static_cast<uint64_t> (bar.day / daysOfMood)), moodOfDay = random.normal();
+    return (0.45 + 9 * change + 8 * range) * exponential (0.35 * moodOfWeeks + 0.22 * moodOfDay);
+}
 
-    const double circulatingLots = share.circulatingShares / 100;
+// Makes up how much was traded on a day. Hardly anybody sells a sealed share, which is at its upper limit all day.
+void DailyModel::addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const
+{
+    const double interest = interestIn (share, bar, random), circulatingLots = share.circulatingShares / 100;
     const double wantedLots = circulatingLots * usualTurnover * interest * (isSealed ? 0.2 : 1), mostLots = 0.35 * circulatingLots;
-    const double lots = std::min (mostLots, wantedLots) + (isLively (share) ? 22000 : 0);
-    // Enough for some minutes to reach the day's highest and lowest price. The interest lets quiet days differ, too.
-    const double fewestLots = (isLively (share) ? 30000 : 6500) + 5000 * interest;
-    bar.lots = static_cast<int64_t> (std::max (fewestLots, lots));
+    const int moreLotsOfLivelyShare = isLively (share) ? 22000 : 0;
+    const int lotsToReachAllPrices = isLively (share) ? 30000 : 6500;    // with fewer, no minute might reach the day's highest or lowest price
+    const double fewestLots = lotsToReachAllPrices + 5000 * interest;    // quiet days differ, too
+    bar.lots = static_cast<int64_t> (std::max (fewestLots, std::min (mostLots, wantedLots) + moreLotsOfLivelyShare));
 
     const double averagePrice = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.normal();
-    const double amount = std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots);
+    const double amount = std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots);         // in price steps times lots
     bar.amount = std::clamp (static_cast<int64_t> (amount), bar.low * bar.lots, bar.high * bar.lots);
 }
 
@@ -492,7 +507,7 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
     return makeDays (share, std::max (first, listedDay (share)), std::min (last, latestKnownDay), content);
 }
 
-// Makes up the days of a share. Each begins with the close of the day before, so some days before `first` are made, too, and left out of the result.
+// Makes up the days of a share. The close of each day sets the price limits of the next, so some days before `first` are made up, but not returned.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int last, Content content) const
 {
     std::vector<DayBar> bars;
@@ -505,23 +520,23 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int las
     Segment segment;
     fillSegment (share, start / segmentDays, start, last, segment);
     const double discount = start == listedDay (share) ? 0.9 : 1;        // a new share is issued for less than it is worth
-    int close = std::max (1, roundHalfUp (segment.targetOn (start) * discount));
+    int latestClose = std::max (1, roundHalfUp (segment.closeWithoutLimitsOn (start) * discount));
     for (int day = start; day <= last; ++day)
     {
-        if (day % segmentDays == 0 && day > start)
+        if (day % segmentDays == 0 && day > start)       // the next segment begins
             fillSegment (share, day / segmentDays, start, last, segment);
-        auto bar = beginDay (share, day, close, segment.exRights);
+        auto bar = beginDay (share, day, latestClose, segment.exRights);
         const auto givenDay = givenDaysOfShare.find ({ share.number, day });
         if (givenDay != givenDaysOfShare.end())
             bar = givenDay->second->bar;                 // given by a file, or changed by somebody's trade
         else if (! segment.isSuspendedOn (day))
         {
             bar.traded = true;
-            bar.close = closeOf (share, bar, segment.targetOn (day));
-            if (day >= first && content == Content::wholeBars)
+            bar.close = closeOf (share, bar, segment.closeWithoutLimitsOn (day));
+            if (day >= first && content == Content::wholeBars)           // else the caller only needs closes
                 completeDay (share, turnover, segment.touchesLimitOn (day), bar);
         }
-        close = bar.lastPrice();
+        latestClose = bar.lastPrice();
         if (day >= first)
             bars.push_back (bar);
     }
@@ -555,7 +570,7 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
         return givenDay->flows;                          // given by a file, or changed by somebody's trade
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
     double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
-    if (isDayOfBrokenLimit (share, bar.day))
+    if (fallsBackFromLimitOn (bar.day, share))           // in this example for users, large orders buy much more than they sell
         lean = 0.26;
     const double weightOfLargest = (0.12 + 0.1 * traitOf (share, largeOrders)) * (0.6 + 0.8 * random.fraction());
     const double weights[4] = { weightOfLargest, 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };

@@ -66,15 +66,16 @@ struct FirstHour
         return minute < end ? static_cast<double> (minute - end) / (end - secondTurn) : 0;
     }
 
-    // How far a minute's price is from the straight line between open and close. `walk` is where a random walk stands, `step` how it came there.
+    // How far a minute's price is from the straight line between open and close: a wave, and a part of a random walk, whose latest step was `step`.
     double distanceFromLine (int minute, double walk, double step) const
     {
         const double wave = startsUpwards ? waveAt (minute) : -waveAt (minute);
         if (reachesLimit)
-            return walk * std::clamp ((90 - minute) / 50.0, 0.5, 1.0) + 1.4 * (bar.high - bar.low) * wave;
-        const double partOfWalk = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);          // first the price stays near the wave
+            return walk * std::clamp ((90 - minute) / 50.0, 0.5, 1.0) + 1.4 * (bar.high - bar.low) * wave;       // the walk calms down with time
         const double heightOfWave = wave > 0 ? partOfWayUp * (bar.high - bar.open) : partOfWayDown * (bar.open - bar.low);
-        return walk * partOfWalk + step * (0.8 - partOfWalk) + wave * heightOfWave;
+        // At first the walk may not lead the price far from the wave, but it moves as much from minute to minute as later: by 0.8 of each step.
+        const double partOfWalk = std::clamp ((minute - 20) / 50.0, 0.25, 0.8), moreOfStep = 0.8 - partOfWalk;
+        return walk * partOfWalk + step * moreOfStep + wave * heightOfWave;
     }
 };
 
@@ -85,6 +86,8 @@ struct Extremes
 };
 
 struct MinuteRange { int earliest, latest; };
+uint64_t bitsForHigh (uint64_t key) { return key >> 8; }                 // random ones, for the way to the day's highest price
+uint64_t bitsForLow (uint64_t key) { return key >> 16; }
 } // namespace
 
 // How a day runs, before its trades are made up.
@@ -99,11 +102,15 @@ struct DaySketch
 // How much of a day's volume has usually been traded when the day has come so far: from nearly 0 to 1.
 double usualPartOfVolume (Progress progress)
 {
+    static const auto partsBefore = []                   // before each minute: summed up once, as all shares ask for it again and again
+    {
+        std::array<double, tradingMinutesPerDay + 1> parts {};
+        std::partial_sum (usualVolume().begin(), usualVolume().end(), parts.begin() + 1);
+        return parts;
+    }();
     if (progress >= wholeDay)
         return 1;
-    const auto runningMinute = usualVolume().begin() + progress.minute;
-    const double partBefore = std::accumulate (usualVolume().begin(), runningMinute, 0.0);
-    const double partAfter = partBefore + *runningMinute;
+    const double partBefore = partsBefore[at (progress.minute)], partAfter = partsBefore[at (progress.minute + 1)];
     return std::max (1e-3, partBefore + (partAfter - partBefore) * progress.slots / slotsPerMinute);
 }
 
@@ -144,15 +151,15 @@ static void leadTo (int target, uint64_t random, MinuteRange beginnings, DaySket
     }
 }
 
-// Leads the price to the day's highest and lowest price at some time, if it hasn't come near them by itself.
+// Leads the price to the day's highest and lowest price, where it hasn't gone at least 0.4 of the way by itself.
 static void reachBothSides (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
-    constexpr MinuteRange anyTime { 4, 153 };
+    constexpr MinuteRange anyTime { 4, 153 };            // later ones might not end before the close
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     if (bar.high > top && sketch.extremes.highest < top + 0.4 * (bar.high - top))
-        leadTo (bar.high, key >> 8, anyTime, sketch);
+        leadTo (bar.high, bitsForHigh (key), anyTime, sketch);
     if (bar.low < bottom && sketch.extremes.lowest > bottom - 0.4 * (bottom - bar.low))
-        leadTo (bar.low, key >> 16, anyTime, sketch);
+        leadTo (bar.low, bitsForLow (key), anyTime, sketch);
 }
 
 // Lets a lively day reach its highest and lowest price after the first hour, if it didn't before: one of them soon, the other in the afternoon.
@@ -162,11 +169,11 @@ static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& 
     const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1;
     const bool goesUpFirst = (key >> 57 & 1) != 0;
     if (isHighMissing && goesUpFirst)
-        leadTo (bar.high, key >> 8, soon, sketch);
+        leadTo (bar.high, bitsForHigh (key), soon, sketch);
     if (isLowMissing)
-        leadTo (bar.low, key >> 16, goesUpFirst ? inAfternoon : soon, sketch);
+        leadTo (bar.low, bitsForLow (key), goesUpFirst ? inAfternoon : soon, sketch);
     if (isHighMissing && ! goesUpFirst)
-        leadTo (bar.high, key >> 8, inAfternoon, sketch);
+        leadTo (bar.high, bitsForHigh (key), inAfternoon, sketch);
 }
 
 // Stretches a sketch so that it fills the day's range of prices. A price that still leaves this range is mirrored back into it.
@@ -188,70 +195,73 @@ static void fitIntoRange (const DayBar& bar, DaySketch& sketch)
     }
 }
 
-// Squeezes the first `length` minutes of a day into the `minutes` from `begin` on. Before and after, the price stands at `limit`.
-static MinuteValues squeezed (const MinuteValues& prices, int length, int begin, int minutes, int limit)
+// Lets the first `oldLength` minutes of a day happen within `newLength` minutes, from `begin` on. Before and after, the price stands at `limit`.
+static MinuteValues squeezed (const MinuteValues& prices, int oldLength, int begin, int newLength, int limit)
 {
     MinuteValues result;
     result.fill (limit);
-    for (int m = 0; m < minutes; ++m)
-        result[at (begin + m)] = prices[at (m * length / minutes)];
+    for (int m = 0; m < newLength; ++m)
+        result[at (begin + m)] = prices[at (m * oldLength / newLength)];
     // Some prices are left out, but the one farthest from the limit must be kept: it is the day's highest or lowest price.
     const auto distanceFromLimit = [&] (double price) { return std::abs (price - limit); };
-    const auto farthest = std::ranges::max_element (prices.begin(), prices.begin() + length, {}, distanceFromLimit);
-    result[at (begin + static_cast<int> (farthest - prices.begin()) * minutes / length)] = *farthest;
+    const auto farthest = std::ranges::max_element (prices.begin(), prices.begin() + oldLength, {}, distanceFromLimit);
+    result[at (begin + static_cast<int> (farthest - prices.begin()) * newLength / oldLength)] = *farthest;
     return result;
 }
 
-// Lets a share that closes at its limit stand there for most of the day. All that was sketched happens within some minutes.
+// Lets a share that closes at its limit stand there for most of the day. What was sketched for the day happens within the few minutes away from it.
 static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
     constexpr uint64_t timesAtLimit = 0x11d;
     const auto bits = randomBits (key, timesAtLimit);
-    const int limit = bar.close;
-    const bool opensAtLimit = bar.open == limit;
-    const int leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;     // minute
-    int sketchedMinutes = lastMinute;
-    const bool staysAtLimitOnceThere = ! opensAtLimit && bits % 4 != 0;
-    const auto isLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
-    if (staysAtLimitOnceThere)
-        sketchedMinutes = static_cast<int> (std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), isLimit) - sketch.prices.begin());
-
-    constexpr int fewestMinutes = 8;
-    const int possibleMore = leavesLimit > 0 ? 40 : std::max (0, sketchedMinutes - fewestMinutes);
     const double luck = randomFraction (randomBits (bits));
-    const int minutesAway = fewestMinutes + static_cast<int> (possibleMore * luck * luck);
-    sketch.prices = squeezed (sketch.prices, sketchedMinutes, leavesLimit, minutesAway, limit);
-    sketch.leavesLimit = leavesLimit;
-    sketch.returnsToLimit = leavesLimit + minutesAway;
+    const int limit = bar.close;
+    const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && bits % 4 != 0;
+    sketch.leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;
+    const auto isLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
+    int sketchedMinutes = lastMinute;
+    if (staysOnceThere)                                  // only the way to the limit is needed
+        sketchedMinutes = static_cast<int> (std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), isLimit) - sketch.prices.begin());
+    constexpr int fewestMinutes = 8;
+    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, sketchedMinutes);
+    const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);
+    sketch.prices = squeezed (sketch.prices, sketchedMinutes, sketch.leavesLimit, minutesAway, limit);
+    sketch.returnsToLimit = sketch.leavesLimit + minutesAway;
 }
 
-// Sketches a day: a random walk is led from the day's open to its close, through its highest and lowest price.
-static DaySketch sketchDay (const DayBar& bar, uint64_t key, const IntradayShape& shape, DayPath::Kind kind)
+// Makes prices of a random walk, which begins and ends at 0: they lead from the day's open to its close. Only a lively day has a `firstHour`.
+static void leadToClose (const DayBar& bar, const FirstHour* firstHour, DaySketch& sketch)
 {
-    auto sketch = drawWalk (key, shape);
     Extremes ofWalk { 1e-9, -1e-9 };                     // so that even a walk that stands still has a height
     for (const double distance : sketch.prices)
         ofWalk.include (distance);
     const double scale = 0.95 * (bar.high - bar.low) / (ofWalk.highest - ofWalk.lowest);
-    const bool isLively = kind == DayPath::Kind::lively;
     const double top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     Extremes extremes { .highest = top, .lowest = bottom };
-    const FirstHour firstHour { bar, key };
     double walkBefore = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const double walk = scale * sketch.prices[at (m)];
         const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;      // straight from the open to the close
-        sketch.prices[at (m)] = line + (isLively ? firstHour.distanceFromLine (m, walk, walk - walkBefore) : walk);
+        sketch.prices[at (m)] = line + (firstHour != nullptr ? firstHour->distanceFromLine (m, walk, walk - walkBefore) : walk);
         extremes.include (sketch.prices[at (m)]);
         walkBefore = walk;
     }
     sketch.extremes = extremes;
-    if (isLively && ! firstHour.reachesLimit)
+}
+
+// Sketches the price of each minute: a random walk is led from the day's open to its close, through its highest and lowest price.
+static DaySketch sketchDay (const DayBar& bar, uint64_t key, const IntradayShape& shape, DayPath::Kind kind)
+{
+    auto sketch = drawWalk (key, shape);
+    const bool isLively = kind == DayPath::Kind::lively;
+    const FirstHour firstHour { bar, key };
+    leadToClose (bar, isLively ? &firstHour : nullptr, sketch);
+    if (isLively && ! firstHour.reachesLimit)            // the first hour leads to most of the day's range of prices
         reachRestOfRange (bar, key, firstHour, sketch);
     else
         reachBothSides (bar, key, sketch);
-    fitIntoRange (bar, sketch);
+    fitIntoRange (bar, sketch);                          // so far, some prices may lie beyond the day's highest or lowest
     if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)
         holdLimit (bar, key, sketch);
     return sketch;
@@ -271,7 +281,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& 
         placeAmounts (bar);
 }
 
-// The last price of each minute, five times as fast as by making up the whole day. Only a minute without trade may have another price there.
+// The last price of each minute, five times as fast as by making up the whole day. But the whole day has other prices in minutes without trade.
 void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
     const auto sketch = sketchDay (bar, key, shape, kind);
@@ -319,9 +329,10 @@ static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, Minute
             sumOfSquares += weights[m] * (prices[m] - average) * (prices[m] - average);
         if (sumOfSquares < 1e-3 * sumOfWeights)          // all minutes have nearly the same price
             return;
-        const double factorPerStep = (wantedAverage - average) * sumOfWeights / sumOfSquares;
+        // Weights that grow with the price, by this part for each step, have just the wanted average. But none may change too much at once.
+        const double growthPerStep = (wantedAverage - average) * sumOfWeights / sumOfSquares;
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            weights[m] *= std::clamp (1 + factorPerStep * (prices[m] - average), 0.4, 2.5);
+            weights[m] *= std::clamp (1 + growthPerStep * (prices[m] - average), 0.4, 2.5);
     }
 }
 
@@ -378,17 +389,15 @@ static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minu
 // Gives each minute its last, highest and lowest price, as they were sketched.
 void DayPath::placePrices (const DayBar& bar, const DaySketch& sketch)
 {
-    int last = bar.open;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    const auto setOnlyPrice = [] (int price, Minute& minute) { minute.last = minute.high = minute.low = price; };
+    setOnlyPrice (bar.open, minutes.front());            // the opening auction
+    setOnlyPrice (bar.close, minutes.back());            // the closing auction
+    for (int m = 1; m < lastMinute; ++m)
     {
         auto& minute = minutes[at (m)];
-        const int firstPrice = last;                     // the minute begins where the one before ended
-        if (m == lastMinute)
-            last = bar.close;
-        else if (m > 0 && minute.lots > 0)
-            last = priceWithin (bar, sketch.prices[at (m)]);
-        minute.last = minute.high = minute.low = last;
-        if (! hasOnePrice (m, minute))
+        const int firstPrice = minutes[at (m - 1)].last; // the minute begins where the one before ended
+        setOnlyPrice (minute.lots > 0 ? priceWithin (bar, sketch.prices[at (m)]) : firstPrice, minute);
+        if (minute.lots >= fewLots)                      // with fewer, it has only one price
             placeRange (bar, firstPrice, randomBits (key, static_cast<uint64_t> (m)), minute);
     }
     reachExtremes (bar);
@@ -457,28 +466,29 @@ void DayPath::placeAmounts (const DayBar& bar)
             addAmounts (missing, room);
             return;
         }
-        const auto halfOfRoom = missing > 0 ? room / 2 : -room / 2;
-        shiftLots (missing - halfOfRoom);                // so that what is missing next time fits into the room
+        // The prices can bring in half of the room. The rest comes from lots that move to dearer minutes, or to cheaper ones, if there is too much.
+        const auto fromPrices = missing > 0 ? room / 2 : -room / 2;
+        moveLots (missing - fromPrices);
     }
 }
 
 // Adds missing money to the minutes (below 0: takes it away), in proportion to their room, which is how much more or less their lots can cost.
 void DayPath::addAmounts (int64_t missing, int64_t roomOfDay)
 {
-    const int64_t sign = missing > 0 ? 1 : -1;
-    int64_t left = std::abs (missing);
-    const auto addUpTo = [&] (int64_t most, Minute& minute)
+    int64_t left = std::abs (missing);                   // still to be added, or taken away
+    const auto withSign = [&] (int64_t money) { return missing > 0 ? money : -money; };
+    const auto changeByUpTo = [&] (int64_t most, Minute& minute)
     {
-        const auto added = std::min ({ left, most, roomOf (minute, missing) });
-        minute.amount += sign * added;
-        left -= added;
+        const auto change = std::min ({ left, most, roomOf (minute, missing) });
+        minute.amount += withSign (change);
+        left -= change;
     };
     const double partOfRoom = roomOfDay > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (roomOfDay)) : 0;
     for (auto& minute : minutes)
-        addUpTo (static_cast<int64_t> (static_cast<double> (roomOf (minute, missing)) * partOfRoom), minute);
+        changeByUpTo (static_cast<int64_t> (static_cast<double> (roomOf (minute, missing)) * partOfRoom), minute);
     for (auto& minute : minutes)                         // what rounding left over goes wherever there is room
-        addUpTo (left, minute);
-    amountWithoutMinute = sign * left;
+        changeByUpTo (left, minute);
+    amountWithoutMinute = withSign (left);               // no minute can have it, but the day's bar does
 }
 
 // Widens a minute's range of prices to the average price that was paid, by a fifth at most. A file gives only the last price of each minute.
@@ -559,8 +569,8 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
 DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) const
 {
     SlotTrades slots;                                    // of three seconds each
-    trades (now.minute, slots);
-    const auto latestSlot = slots.begin() + std::max (0, now.slots - 1);
+    fillTrades (now.minute, slots);
+    const auto latestSlot = slots.begin() + std::max (0, now.slots - 1);         // `now.slots` of them are over
     const auto before = *latestSlot;
     *latestSlot = { .price = price, .lots = before.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = before.lots, .otherPrice = before.price };
     std::fill (latestSlot + 1, slots.end(), SlotTrade());
@@ -568,25 +578,21 @@ DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) 
     auto path = *this;
     path.minutes[at (now.minute)] = minuteOf (slots, price);
     path.minutesWithManualTrade[now.minute] = slots;
-    path.shiftPrices (now.minute + 1, price - minutes[at (now.minute)].last, bar);
+    path.shiftPricesAfter (now.minute, price - minutes[at (now.minute)].last, bar);
     path.sumUp (bar);
     return path;
 }
 
-// Shifts the prices of all minutes from `first` on by `shift` price steps, as far as the day's limits allow, and forgets trades made there by hand.
-void DayPath::shiftPrices (int first, int shift, const DayBar& bar)
+// Shifts the prices of all minutes after `now` by `shift` price steps, as far as the day's limits allow, and forgets trades made there by hand.
+void DayPath::shiftPricesAfter (int now, int shift, const DayBar& bar)
 {
-    minutesWithManualTrade.erase (minutesWithManualTrade.lower_bound (first), minutesWithManualTrade.end());
-    for (int m = first; m < tradingMinutesPerDay; ++m)
+    minutesWithManualTrade.erase (minutesWithManualTrade.upper_bound (now), minutesWithManualTrade.end());
+    for (int m = now + 1; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
-        if (minute.lots == 0)
-        {
-            minute.last = minute.high = minute.low = minutes[at (m - 1)].last;
-            continue;
-        }
+        const int priceBefore = minutes[at (m - 1)].last;                // which a minute without trade keeps
         for (auto* price : { &minute.last, &minute.high, &minute.low })
-            *price = std::clamp (*price + shift, bar.lowerLimit, bar.upperLimit);
+            *price = minute.lots > 0 ? std::clamp (*price + shift, bar.lowerLimit, bar.upperLimit) : priceBefore;
         minute.amount = std::clamp (minute.amount + int64_t { shift } * minute.lots, leastAmount (minute), mostAmount (minute));
     }
 }
@@ -600,7 +606,7 @@ static uint32_t movableLots (const Minute& giver, const Minute& taker)
 }
 
 // Moves lots from cheap minutes to dear ones, so that the day's amount grows by about `missing`. If that is below 0, they move the other way.
-void DayPath::shiftLots (int64_t missing)
+void DayPath::moveLots (int64_t missing)
 {
     const int direction = missing > 0 ? 1 : -1;
     std::vector<std::pair<double, int>> byPrice;         // the minutes that give lots come first

@@ -72,8 +72,8 @@ struct PathView
     const Minute& operator[] (int minute) const { return minutes[minute - firstMinute]; }
     int  firstPriceOf (int minute) const;                // needs the minute before
     int  countSlotsWithTrade (int minute) const;
-    void prices (int minute, SlotPrices& out) const;
-    void trades (int minute, SlotTrades& out) const;
+    void fillPrices (int minute, SlotPrices& out) const;
+    void fillTrades (int minute, SlotTrades& out) const;
     const SlotTrades* slotsIfTradedManually (int minute) const;          // null: nobody did so in this minute
 };
 
@@ -90,7 +90,7 @@ public:
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
     PathView view() const { return { minutes.data(), 0, key, minutesWithManualTrade.empty() ? nullptr : &minutesWithManualTrade }; }
     int  firstPriceOf (int minute) const { return view().firstPriceOf (minute); }
-    void trades (int minute, SlotTrades& out) const { view().trades (minute, out); }
+    void fillTrades (int minute, SlotTrades& out) const { view().fillTrades (minute, out); }
     uint64_t keyOfTrades() const { return key; }
 
     static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices);
@@ -104,8 +104,8 @@ private:
     void placeAmounts (const DayBar& bar);
     void placeAmountsByVolume (const DayBar& bar);
     void addAmounts (int64_t missing, int64_t roomOfDay);
-    void shiftLots (int64_t missing);
-    void shiftPrices (int first, int shift, const DayBar& bar);
+    void moveLots (int64_t missing);
+    void shiftPricesAfter (int now, int shift, const DayBar& bar);
 
     std::array<Minute, tradingMinutesPerDay> minutes {};
     uint64_t key = 0;
@@ -127,7 +127,7 @@ public:
     int64_t lotsBoughtInLatestMinute() const { return latestBoughtLots; }
 
 private:
-    void takeFlows (int64_t amount, double lean, uint64_t random);
+    Flows takeFlows (int64_t amount, double lean, uint64_t random);
 
     Flows flowsToCome {}, flowsSoFar {}, latestFlows {};
     int64_t boughtLots = 0, latestBoughtLots = 0;

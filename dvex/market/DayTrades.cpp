@@ -1,4 +1,5 @@
 // The trades of a minute, and how its money flows.
+#include <bitset>
 #include <numeric>
 
 #include "Calendar.h"
@@ -43,8 +44,8 @@ Progress progressAt (int64_t midnight, int64_t time)
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
 static uint64_t randomBitsOf (uint64_t key, int minute) { return randomBits (key ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 
-// In which of a minute's 20 slots something is traded: one bit for each. The last slot always is among them, and so are at least three others.
-static uint32_t drawSlotsWithTrade (uint32_t lots, uint64_t random)
+// In which of a minute's 20 slots something is traded. The last slot always is among them, and so are at least three others.
+static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
     constexpr uint32_t allSlots = (1u << slotsPerMinute) - 1, lastSlot = 1u << (slotsPerMinute - 1);
     constexpr int fewest = 4, otherSlots = slotsPerMinute - 1;
@@ -61,21 +62,20 @@ static uint32_t drawSlotsWithTrade (uint32_t lots, uint64_t random)
     return slots;
 }
 
-// The price of the next trade, if about `trades` trades lead to `target`. Half of them lead no further. `luck` is a random number from 0 to 63.
-static int nextPrice (int price, int target, int trades, unsigned luck)
+// The price of the next trade, if about `trades` trades lead to `target`. Half of them lead no further. Both kinds of luck go from 0 to 7.
+static int nextPrice (int price, int target, int trades, int luck, int luckOfRounding)
 {
     const int direction = target > price ? 1 : -1;
     // A dear share is traded at some prices only, its levels: one in each stretch of 2^stretchBits price steps.
     const int levelsToGo = std::abs (target - price) >> stretchBits (price);
     const bool hasTimeToGoBack = 2 * levelsToGo < trades;
-    const auto chance = luck % 8;
-    if (chance < 2 && hasTimeToGoBack)
+    if (luck < 2 && hasTimeToGoBack)
         return levelBeside (price, -direction);
-    if (chance < 4)
+    if (luck < 4)
         return price;
-    constexpr int speeds[] { 1, 2, 2, 3 };               // 2 on average, as half of all trades lead no further
-    const int eighthsOfLevels = 8 * levelsToGo * speeds[chance - 4] / trades, roundingLuck = static_cast<int> (luck / 8);
-    const int levels = (eighthsOfLevels + roundingLuck) / 8;             // rounded up or down at random
+    const int speed = luck == 4 ? 1 : luck == 7 ? 3 : 2; // 2 on average, as only half of all trades go on
+    const int eighthsOfLevels = 8 * levelsToGo * speed / trades;
+    const int levels = (eighthsOfLevels + luckOfRounding) / 8;           // rounded up or down at random
     return levelBeside (price, direction * std::min (levelsToGo, levels));
 }
 
@@ -105,28 +105,28 @@ int PathView::countSlotsWithTrade (int minute) const
     const auto& m = (*this)[minute];
     if (hasOnePrice (minute, m))
         return m.lots > 0 ? 1 : 0;
-    return std::popcount (drawSlotsWithTrade (m.lots, randomBitsOf (key, minute)));
+    return static_cast<int> (chooseSlotsWithTrade (m.lots, randomBitsOf (key, minute)).count());
 }
 
-// Draws the prices of a minute's trades, at least four. They lead from the first price to the last one, by way of the lowest and the highest.
-static void drawPrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
+// Makes up the prices of a minute's trades, at least four. They lead from the first price to the last one, by way of the lowest and the highest.
+static void makePrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
 {
-    auto luck = random;
+    auto bits = random;
     const auto leadTo = [&] (int target, int fromTrade, int toTrade)
     {
         for (int trade = fromTrade + 1; trade < toTrade; ++trade)
         {
-            luck = luck * 6364136223846793005u + 1442695040888963407u;           // the next random number
-            const int tradesLeft = toTrade - trade + 1;
-            const int price = nextPrice (prices[at (trade - 1)], target, tradesLeft, static_cast<unsigned> (luck >> 58));
+            bits = bits * 6364136223846793005u + 1442695040888963407u;           // new random ones, of which the highest are the best
+            const int luck = static_cast<int> (bits >> 58 & 7), luckOfRounding = static_cast<int> (bits >> 61);
+            const int price = nextPrice (prices[at (trade - 1)], target, toTrade - trade + 1, luck, luckOfRounding);
             prices[at (trade)] = std::clamp (price, minute.low, minute.high);
         }
         prices[at (toTrade)] = target;
     };
-    const auto randomBelow = [&] (int count, int firstBit) { return static_cast<int> ((random >> firstBit) % 64) * count / 64; };
+    const auto numberBelow = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };
     const int lastTrade = static_cast<int> (prices.size()) - 1;
-    const int firstTurn = 1 + randomBelow (lastTrade - 2, 44);           // leaves room for the second turn
-    const int secondTurn = firstTurn + 1 + randomBelow (lastTrade - 1 - firstTurn, 52);
+    const int firstTurn = 1 + numberBelow (lastTrade - 2, random >> 44); // leaves room for the second turn
+    const int secondTurn = firstTurn + 1 + numberBelow (lastTrade - 1 - firstTurn, random >> 52);
     const bool isRising = minute.last >= firstPrice;
     prices[0] = firstPrice;
     leadTo (isRising ? minute.low : minute.high, 0, firstTurn);
@@ -135,7 +135,7 @@ static void drawPrices (const Minute& minute, int firstPrice, uint64_t random, s
 }
 
 // The last price of each slot in a minute; 0 for those without trade.
-void PathView::prices (int minute, SlotPrices& out) const
+void PathView::fillPrices (int minute, SlotPrices& out) const
 {
     out.fill (0);
     const auto& m = (*this)[minute];
@@ -146,15 +146,13 @@ void PathView::prices (int minute, SlotPrices& out) const
     else
     {
         const auto random = randomBitsOf (key, minute);
-        const auto slotsWithTrade = drawSlotsWithTrade (m.lots, random);
-        int tradePrices[slotsPerMinute], trade = 0;
-        drawPrices (m, firstPriceOf (minute), random, std::span (tradePrices).first (at (std::popcount (slotsWithTrade))));
-        for (int slot = 0; slot < slotsPerMinute; ++slot)
-            if (slotsWithTrade >> slot & 1)
-            {
-                out[at (slot)] = tradePrices[trade];
-                ++trade;
-            }
+        const auto slotsWithTrade = chooseSlotsWithTrade (m.lots, random);
+        SlotPrices tradePrices;                          // one after the other, without gaps
+        makePrices (m, firstPriceOf (minute), random, std::span (tradePrices).first (slotsWithTrade.count()));
+        auto nextTradePrice = tradePrices.begin();
+        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+            if (slotsWithTrade[slot])
+                out[slot] = *nextTradePrice++;
     }
 }
 
@@ -192,7 +190,7 @@ static int64_t missingMoney (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Lets up to `mostLots` of a slot's lots change hands at another price, to bring in missing money (below 0: too much). Returns what is still missing.
+// Lets some lots of a slot go at another price: a higher one if money is missing, a lower one if `missing` is below 0. Returns what is still missing.
 static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missing)
 {
     slot.lotsAtOtherPrice = slot.lotsAtThirdPrice = 0;
@@ -204,19 +202,19 @@ static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostL
     missing -= gainPerLot * slot.lotsAtOtherPrice;
     if (missing == 0 || slot.lotsAtOtherPrice == mostLots)
         return missing;
-    slot.lotsAtThirdPrice = 1;                           // a single lot at a price between brings the rest
+    slot.lotsAtThirdPrice = 1;                           // the rest is less than a lot gains at the other price, so one at a price between brings it
     slot.thirdPrice = slot.price + static_cast<int> (missing);
     return 0;
 }
 
-// Moves at most one in `divisor` of a slot's lots to a later slot, to bring in missing money (below 0: too much). Returns what is still missing.
+// Moves lots to a later slot, which is dearer if money is missing, and cheaper if `missing` is below 0. Returns what is still missing.
 static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t missing)
 {
     // The lots at another price than the slot's last one may move. If there are none, all may but one, which keeps the last price.
     const bool hasOtherPrice = slot.lotsAtOtherPrice > 0;
     const int priceBefore = hasOtherPrice ? slot.otherPrice : slot.price;
     const auto movableLots = hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1;
-    const int64_t mostLots = movableLots / divisor, gainPerLot = later.price - priceBefore;
+    const int64_t mostLots = movableLots / divisor, gainPerLot = later.price - priceBefore;      // with 3 as divisor, a third of them
     if (mostLots <= 0 || gainPerLot == 0)
         return missing;
     auto moved = static_cast<uint32_t> (std::min<int64_t> (mostLots, missing / gainPerLot));
@@ -234,7 +232,7 @@ static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int
     return missing;
 }
 
-// Moves lots to the first slot that ends at `price`, to bring in missing money (below 0: too much). Returns what is still missing.
+// Moves lots to the first slot that ends at `price`: the minute's highest if money is missing, its lowest if `missing` is below 0. Returns the rest.
 static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
@@ -246,7 +244,7 @@ static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
     return missing;
 }
 
-// Lets lots change hands at the highest price that the minute has seen so far, to bring in missing money (below 0: at the lowest). Returns the rest.
+// If money is missing, lets lots go at the highest price that the minute has seen so far; at the lowest if `missing` is below 0. Returns the rest.
 static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missing)
 {
     SlotPrices extremes;                                 // the highest or lowest price up to each slot
@@ -257,13 +255,13 @@ static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t
             extreme = missing > 0 ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
         extremes[i] = extreme;
     }
-    for (size_t i = slotsPerMinute; i-- > 0;)
+    for (size_t i = slotsPerMinute; i-- > 0;)            // late slots have seen the most prices. One lot keeps the last price of its slot.
         missing = tradeAtOtherPrice (trades[i], extremes[i], int64_t { trades[i].lots } - 1, missing);
     return missing;
 }
 
-// The trades of a minute. So that they cost the minute's amount, some lots go at other prices than the last one of their slot, or in a later slot.
-void PathView::trades (int minute, SlotTrades& out) const
+// The trades of a minute. At the last price of each slot, they would cost more or less than the minute's amount. So some lots go at other prices.
+void PathView::fillTrades (int minute, SlotTrades& out) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
     {
@@ -275,28 +273,31 @@ void PathView::trades (int minute, SlotTrades& out) const
     if (m.lots == 0)
         return;
     SlotPrices lastPrices;
-    prices (minute, lastPrices);
+    fillPrices (minute, lastPrices);
     shareOut (m.lots, lastPrices, key, minute, out);
-    auto missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missingMoney (m, out));
+    auto missing = missingMoney (m, out);
+    if (missing != 0)
+        missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missing);
     if (missing != 0)
         missing = postponeUntil (missing > 0 ? m.high : m.low, out, missing);
     if (missing == 0)
         return;
 
-    // Now that lots have moved to other slots, all other prices are found anew. This time, no lot needs to keep the last price of its slot.
+    // If even that wasn't enough, any lot may go at the minute's highest or lowest price. This replaces the other prices that were found so far.
     missing = missingMoney (m, out);
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeAtOtherPrice (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
 }
 
-// Takes a minute's money out of the day's purchases and sales that are still to come, with some luck. If `lean` is above 0, more is bought.
-void FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
+// Divides a minute's money into purchases and sales, which are taken out of those still to come on this day. If `lean` is above 0, more is bought.
+Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
 {
+    Flows taken;
     double weights[8], sumOfWeights = 0;
     for (size_t i = 0; i < 8; ++i)
     {
-        const bool isPurchase = i % 2 == 0;
-        const double luck = 128 + static_cast<double> (random >> 8 * i & 0xff);
+        const bool isPurchase = i % 2 == 0;              // by orders of four sizes, each with its purchases and its sales
+        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);
         weights[i] = static_cast<double> (flowsToCome[i]) * (1 + (isPurchase ? lean : -lean)) * luck;
         sumOfWeights += weights[i];
     }
@@ -304,17 +305,17 @@ void FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
     int64_t left = amount;
     for (size_t i = 0; i < 8; ++i)
     {
-        latestFlows[i] = std::min ({ flowsToCome[i], left, static_cast<int64_t> (weights[i] * moneyPerWeight) });
-        left -= latestFlows[i];
+        taken[i] = std::min ({ flowsToCome[i], left, static_cast<int64_t> (weights[i] * moneyPerWeight) });
+        left -= taken[i];
     }
     for (size_t i = 8; i-- > 0;)                         // what rounding left over goes wherever something is still to come
     {
-        const auto added = std::min (left, flowsToCome[i] - latestFlows[i]);
-        latestFlows[i] += added;
+        const auto added = std::min (left, flowsToCome[i] - taken[i]);
+        taken[i] += added;
         left -= added;
-        flowsToCome[i] -= latestFlows[i];
+        flowsToCome[i] -= taken[i];
     }
-    flowsSoFar += latestFlows;
+    return taken;
 }
 
 // Divides the next minute of a day into purchases, in which a buyer took what was offered, and sales, in which a seller did.
@@ -330,7 +331,8 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
         double lean = 0;
         if (minute.last != firstPrice)                   // more is bought while the price rises
             lean = minute.last > firstPrice ? 0.25 : -0.25;
-        takeFlows (amount, lean, random);
+        latestFlows = takeFlows (amount, lean, random);
+        flowsSoFar += latestFlows;
         const auto partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
         latestBoughtLots = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
     }

@@ -461,7 +461,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
             slotsWithTrade += day->view().countSlotsWithTrade (minute);
             continue;
         }
-        day->trades (minute, slots);
+        day->fillTrades (minute, slots);
         for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
         {
             const auto& trade = slots[at (slot - 1)];
@@ -500,7 +500,7 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
         flows.addMinute (minute, day->firstPriceOf (m), shares.randomBitsOfFlows (*share, bar.day, m));
         if (minute.lots == 0)
             continue;
-        day->trades (m, slots);
+        day->fillTrades (m, slots);
         const auto tradesThatAreOver = std::span (slots).first (static_cast<size_t> (countSlotsOver (m, progress)));
         addTrades (tradesThatAreOver, minute, flows.lotsBoughtInLatestMinute(), volumes);
     }

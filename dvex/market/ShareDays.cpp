@@ -71,7 +71,7 @@ struct ShareDays::State
     void addSlots (const PathView& path, Progress progress, ShareSnapshot& snapshot)
     {
         if (minuteOfSlots != progress.minute)
-            path.trades (progress.minute, slots);
+            path.fillTrades (progress.minute, slots);
         minuteOfSlots = progress.minute;
         int latestSlot = 0;                              // counted from 1; 0: no trade yet
         for (int slot = 1; slot <= progress.slots; ++slot)
@@ -434,7 +434,7 @@ void ShareDays::findLatestTradeBefore (int minute, State& state, const Share& sh
             continue;
         auto slots = state.slots;
         if (state.minuteOfSlots != minute)
-            path.trades (minute, slots);
+            path.fillTrades (minute, slots);
         const auto latest = std::find_if (slots.rbegin(), slots.rend(), hasTrade);
         const auto slotNumber = static_cast<int> (slots.rend() - latest);
         state.latestLots = latest->lots;
