@@ -370,11 +370,8 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
 // The close of a day. `closeWithoutLimits` is where the share would close if the day had no price limits.
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const
 {
-    if (fallsBackFromLimitOn (bar.day, share))
-    {
-        const double change = share.limitPercent * 0.006;                // 6 percent up, if the limit is 10 percent
-        return roundHalfUp (bar.previousClose * (1 + change));
-    }
+    if (fallsBackFromLimitOn (bar.day, share))           // and closes 6 percent up, if its limit is 10 percent
+        return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
     const int close = std::clamp (roundHalfUp (closeWithoutLimits), bar.lowerLimit, bar.upperLimit);
     const bool isInLimitRun = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
     if (! hasScenario (share) || isInLimitRun)
@@ -396,10 +393,7 @@ double DailyModel::usualTurnover (const Share& share)
 }
 
 // Most shares with a scenario trade at many prices, so that there is something to be seen.
-static bool isLively (const Share& share)
-{
-    return hasScenario (share) && share.scenario != Scenario::suspended && share.scenario != Scenario::limitRun;
-}
+static bool isLively (const Share& s) { return hasScenario (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
 // Makes up the open and the highest and lowest price of a day around its close, which is given.
 void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const

@@ -462,10 +462,7 @@ void DayPath::placeAmounts (const DayBar& bar)
         for (const auto& minute : minutes)
             room += roomOf (minute, missing);
         if (std::abs (missing) <= room || attemptsLeft == 0)
-        {
-            addAmounts (missing, room);
-            return;
-        }
+            return addAmounts (missing, room);
         // The prices can bring in half of the room. The rest comes from lots that move to dearer minutes, or to cheaper ones, if there is too much.
         const auto fromPrices = missing > 0 ? room / 2 : -room / 2;
         moveLots (missing - fromPrices);
