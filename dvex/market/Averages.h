@@ -10,7 +10,7 @@
 
 namespace market
 {
-inline double dropRounding (double value) { return std::round (value * 1e8) / 1e8; }        // for prices in yuan, and for ratios
+inline double dropRoundingErrors (double value) { return std::round (value * 1e8) / 1e8; }        // for prices in yuan, and for ratios
 
 // The average of the last `count` closes, or of all if there are fewer. It can be compared with other averages: their rounding errors are dropped.
 inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
@@ -19,7 +19,7 @@ inline double averageClose (std::span<const v1::HisQuote> bars, size_t count)
     bars = bars.last (std::min (count, bars.size()));
     for (const auto& bar : bars)
         sum += bar.close;
-    return bars.empty() ? 0 : dropRounding (sum / static_cast<double> (bars.size()));
+    return bars.empty() ? 0 : dropRoundingErrors (sum / static_cast<double> (bars.size()));
 }
 
 // The value in the middle if all are put in order, or the average of the two in the middle. NaN if there are none.

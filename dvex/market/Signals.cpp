@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "Averages.h"
 #include "Calendar.h"
@@ -9,156 +10,168 @@
 
 namespace market
 {
-namespace
-{
-constexpr size_t warmUp = 95;                            // bars before the first day that is looked at
+struct TradedDay { int number = 0; double open = 0, high = 0, low = 0, close = 0, volume = 0, mainForceNet = 0, amount = 0; };
 
-// The traded days of one share, prices in the terms of the newest. In its functions and in the rules, `i` is the place of the day in question.
-struct Series
+// The days on which a share was traded, the newest last, with prices comparable with the newest. A day is named by its place among them.
+struct ShareHistory
 {
-    struct Day { int number = 0; double open = 0, high = 0, low = 0, close = 0, volume = 0, net = 0, amount = 0; };
-    std::vector<Day> days;
-    std::vector<double> sumsOfCloses { 0 }, sumsOfVolumes { 0 }, sumsOfNets { 0 };       // of all days before
-    std::vector<double> strength;                                        // RSI (6), when it is needed
+    std::vector<TradedDay> days;
+    struct Sums { double closes = 0, volumes = 0, mainForceNets = 0; };
+    std::vector<Sums> sums { Sums() };                                   // over all days before each day, and over all days
+    mutable std::vector<double> strengths;                               // found when the first one is asked for
 
+    // Adds up closes, volumes and the main force's money day by day. Each average over some days then follows from two sums.
     void sumUp()
     {
+        sums.reserve (days.size() + 1);
         for (const auto& day : days)
         {
-            sumsOfCloses.push_back (sumsOfCloses.back() + day.close);
-            sumsOfVolumes.push_back (sumsOfVolumes.back() + day.volume);
-            sumsOfNets.push_back (sumsOfNets.back() + day.net);
+            const auto& before = sums.back();
+            sums.push_back ({ before.closes + day.close, before.volumes + day.volume, before.mainForceNets + day.mainForceNet });
         }
     }
 
-    // Finds the relative strength of each day: how much of the latest moves went upwards, in percent.
-    void findStrength()
+    // The relative strength index (RSI) of a day: how much of the latest price moves went upwards, in percent. It is found for all days at once.
+    double strength (size_t day) const
     {
-        double gains = 0, moves = 0;                     // averages that fade over six days
-        strength.assign (days.size(), 50);
+        if (! strengths.empty())
+            return strengths[day];
+        double averageGain = 0, averageMove = 0;         // each new day counts for a sixth of the averages
+        strengths.assign (days.size(), 50);              // until the price moves
         for (size_t i = 1; i < days.size(); ++i)
         {
             const double change = days[i].close - days[i - 1].close;
-            gains = (gains * 5 + std::max (change, 0.0)) / 6;
-            moves = (moves * 5 + std::abs (change)) / 6;
-            strength[i] = moves > 0 ? 100 * gains / moves : 50;
+            averageGain = (averageGain * 5 + std::max (change, 0.0)) / 6;
+            averageMove = (averageMove * 5 + std::abs (change)) / 6;
+            if (averageMove > 0)
+                strengths[i] = 100 * averageGain / averageMove;
         }
+        return strengths[day];
     }
 
-    // Of the last `count` days up to the day in question.
-    static double sum (const std::vector<double>& sums, size_t i, size_t count) { return sums[i + 1] - sums[i + 1 - count]; }
-    double average (size_t i, size_t count) const { return dropRounding (sum (sumsOfCloses, i, count) / static_cast<double> (count)); }
-    double close (size_t i) const { return average (i, 1); }             // rounded as the averages that it is compared with
-    double usualVolume (size_t i, size_t count) const { return sum (sumsOfVolumes, i, count) / static_cast<double> (count); }
-    double net (size_t i, size_t count) const { return sum (sumsOfNets, i, count); }
-    double change (size_t i) const { return dropRounding (days[i].close / days[i - 1].close - 1); }
-    bool   crosses (size_t i, size_t fast, size_t slow) const
-    {
-        return average (i, fast) >= average (i, slow) && average (i - 1, fast) < average (i - 1, slow);
-    }
-    double buying (size_t i) const { return days[i].amount > 0 ? days[i].net / days[i].amount : 0; }
+    // The functions with a `count` look at that many days up to `day`.
+    double sum (double Sums::*figure, size_t day, size_t count) const { return sums[day + 1].*figure - sums[day + 1 - count].*figure; }
+    double average (double Sums::*figure, size_t day, size_t count) const { return sum (figure, day, count) / static_cast<double> (count); }
+    double averageClose (size_t day, size_t count) const { return dropRoundingErrors (average (&Sums::closes, day, count)); }
+    double averageVolume (size_t day, size_t count) const { return average (&Sums::volumes, day, count); }
+    double mainForceNet (size_t day, size_t count) const { return sum (&Sums::mainForceNets, day, count); }
 
-    std::span<const Day> daysFrom (size_t first, size_t last) const { return std::span (days).subspan (first, last - first + 1); }
-    size_t lowestClose (size_t first, size_t last) const                 // the day with it, from one day to another
+    double close (size_t day) const { return averageClose (day, 1); }    // rounded as the averages that it is compared with
+    double change (size_t day) const { return dropRoundingErrors (days[day].close / days[day - 1].close - 1); }
+    double mainForcePart (size_t day) const { return days[day].amount > 0 ? days[day].mainForceNet / days[day].amount : 0; }     // of all trade
+
+    // Whether the average close over a few days has risen above that over many days on this day.
+    bool crossesAbove (size_t day, size_t fewDays, size_t manyDays) const
     {
-        const auto some = daysFrom (first, last);
-        return first + static_cast<size_t> (std::ranges::min_element (some, {}, &Day::close) - some.begin());
+        return averageClose (day, fewDays) >= averageClose (day, manyDays) && averageClose (day - 1, fewDays) < averageClose (day - 1, manyDays);
     }
-    std::pair<double, double> rangeOfCloses (size_t first, size_t last) const            // the lowest and the highest
+
+    auto   daysFrom (size_t first, size_t last) const { return std::span (days).subspan (first, last - first + 1); }
+    auto   closesFrom (size_t first, size_t last) const { return std::views::transform (daysFrom (first, last), &TradedDay::close); }
+    size_t dayOfLowestClose (size_t first, size_t last) const
     {
-        const auto [lowest, highest] = std::ranges::minmax_element (daysFrom (first, last), {}, &Day::close);
-        return { lowest->close, highest->close };
+        const auto closes = closesFrom (first, last);
+        return first + static_cast<size_t> (std::ranges::min_element (closes) - closes.begin());
     }
 };
 
-bool risesAtHighVolume (const Series& s, size_t i) { return s.change (i) >= 0.03 && s.days[i].volume > 1.8 * s.usualVolume (i - 1, 5); }
-
-// The price is above its average over 5 days, this one above that over 10 days, this one above that over 20 days, and the last one rises.
-bool risesInAllAverages (const Series& s, size_t i)
+namespace
 {
-    const double over20Days = s.average (i, 20), over10Days = s.average (i, 10), over5Days = s.average (i, 5);
-    return s.close (i) > over5Days && over5Days > over10Days && over10Days > over20Days && over20Days > s.average (i - 5, 20);
+// The price rises by at least 3 percent, and much more is traded than on the five days before.
+bool risesAtHighVolume (const ShareHistory& share, size_t today)
+{
+    return share.change (today) >= 0.03 && share.days[today].volume > 1.8 * share.averageVolume (today - 1, 5);
 }
 
-// The price rises above all closes of the last 20 days, which lay within 12 percent.
-bool breaksOut (const Series& s, size_t i)
+// The price is above its average over 5 days, which is above that over 10 days, which is above that over 20 days, and this last average rises.
+bool risesInAllAverages (const ShareHistory& share, size_t today)
 {
-    const auto [lowest, highest] = s.rangeOfCloses (i - 20, i - 1);
-    return s.close (i) > dropRounding (highest) && dropRounding (highest / lowest) <= 1.12;
+    const double over5Days = share.averageClose (today, 5), over10Days = share.averageClose (today, 10);
+    const double over20Days = share.averageClose (today, 20), over20DaysBefore = share.averageClose (today - 5, 20);
+    return share.close (today) > over5Days && over5Days > over10Days && over10Days > over20Days && over20Days > over20DaysBefore;
+}
+
+// The price closes above all closes of the 20 days before, which differed by at most 12 percent.
+bool breaksOut (const ShareHistory& share, size_t today)
+{
+    const auto [lowest, highest] = std::ranges::minmax (share.closesFrom (today - 20, today - 1));
+    return share.close (today) > dropRoundingErrors (highest) && dropRoundingErrors (highest / lowest) <= 1.12;
 }
 
 // The price falls to the lowest one of 20 days, but closes higher than it opened, and in the upper half of the day's range.
-bool recoversFromLow (const Series& s, size_t i)
+bool recoversFromLow (const ShareHistory& share, size_t today)
 {
-    const auto& day = s.days[i];
+    const auto& day = share.days[today];
     if (day.close <= day.open || day.close <= (day.high + day.low) / 2)
         return false;
-    return std::ranges::all_of (s.daysFrom (i - 19, i - 1), [&] (const auto& earlier) { return earlier.low >= day.low; });
+    return std::ranges::all_of (share.daysFrom (today - 19, today - 1), [&] (const TradedDay& earlier) { return earlier.low >= day.low; });
 }
 
 // The price closes above its average over 20 days, for the first time after ten days below it.
-bool returnsAboveAverage (const Series& s, size_t i)
+bool returnsAboveAverage (const ShareHistory& share, size_t today)
 {
-    if (s.close (i) <= s.average (i, 20))
+    if (share.close (today) <= share.averageClose (today, 20))
         return false;
-    for (size_t earlier = i - 10; earlier < i; ++earlier)
-        if (s.close (earlier) >= s.average (earlier, 20))
+    for (size_t earlier = today - 10; earlier < today; ++earlier)
+        if (share.close (earlier) >= share.averageClose (earlier, 20))
             return false;
     return true;
 }
 
-// The price rises from a low that is lower than the one before, but at which its strength was greater: the fall had lost its force.
-bool risesAfterWeakFall (const Series& s, size_t i)
+// The price rises after a fall that had lost its force: on one of the last five days, it closed lower than on the 19 days before, but with a greater
+// relative strength than at the former low.
+bool risesAfterWeakFall (const ShareHistory& share, size_t today)
 {
-    if (s.change (i) <= 0)
+    if (share.change (today) <= 0)
         return false;
-    for (size_t low = i - 5; low < i; ++low)
+    for (size_t low = today - 5; low < today; ++low)
     {
-        const bool isLowest = s.lowestClose (low - 19, low) == low;
-        if (isLowest && s.strength[low] > s.strength[s.lowestClose (low - 19, low - 3)])
+        const size_t first = low - 19;
+        const bool isLowest = share.dayOfLowestClose (first, low) == low;
+        if (isLowest && share.strength (low) > share.strength (share.dayOfLowestClose (first, low - 3)))
             return true;
     }
     return false;
 }
 
-// For five days the average over 20 days has been above that over 60 days.
-bool staysAboveLongAverage (const Series& s, size_t i)
+// For five days, the average close of 20 days hasn't been below that of 60 days.
+bool staysAboveLongAverage (const ShareHistory& share, size_t today)
 {
-    for (size_t day = i - 4; day <= i; ++day)
-        if (s.average (day, 20) < s.average (day, 60))
+    for (size_t day = today - 4; day <= today; ++day)
+        if (share.averageClose (day, 20) < share.averageClose (day, 60))
             return false;
     return true;
 }
 
-// On at least four of the last five days the main force bought more than it sold, while the price hardly moved.
-bool isGatheredQuietly (const Series& s, size_t i)
+// On at least four of the last five days the main force bought more than it sold, while the closes differed by less than 4 percent.
+bool isBoughtQuietly (const ShareHistory& share, size_t today)
 {
-    const auto daysBought = std::ranges::count_if (s.daysFrom (i - 4, i), [] (const auto& day) { return day.net > 0; });
-    const auto [lowest, highest] = s.rangeOfCloses (i - 4, i);
-    return daysBought >= 4 && dropRounding (highest / lowest) < 1.04;
+    const size_t first = today - 4;
+    const auto daysBought = std::ranges::count_if (share.daysFrom (first, today), [] (const TradedDay& day) { return day.mainForceNet > 0; });
+    const auto [lowest, highest] = std::ranges::minmax (share.closesFrom (first, today));
+    return daysBought >= 4 && dropRoundingErrors (highest / lowest) < 1.04;
 }
 
-// In a rise, the price falls to its average over 10 days during the day, but closes above it.
-bool touchesAverage (const Series& s, size_t i)
+// In a rise, the price falls to its average over 10 days, but closes above that average.
+bool touchesAverage (const ShareHistory& share, size_t today)
 {
-    const double over10Days = s.average (i, 10), over20Days = s.average (i, 20);
-    const bool isInRise = over10Days > over20Days && over20Days > s.average (i - 5, 20);
-    return isInRise && dropRounding (s.days[i].low) <= over10Days && s.close (i) > over10Days;
+    const double over10Days = share.averageClose (today, 10), over20Days = share.averageClose (today, 20);
+    const bool isInRise = over10Days > over20Days && over20Days > share.averageClose (today - 5, 20);
+    return isInRise && dropRoundingErrors (share.days[today].low) <= over10Days && share.close (today) > over10Days;
 }
 
-// The price rises again, after a day on which it rose by 5 percent and three quiet days.
-bool risesAfterPause (const Series& s, size_t i)
+// The price rises again, after a day on which it rose by at least 5 percent and three quiet days.
+bool risesAfterPause (const ShareHistory& share, size_t today)
 {
-    const auto isQuiet = [&] (size_t day) { return std::abs (s.change (day)) < 0.02; };
-    return s.change (i) > 0 && s.change (i - 4) >= 0.05 && isQuiet (i - 1) && isQuiet (i - 2) && isQuiet (i - 3);
+    const auto isQuiet = [&] (size_t day) { return std::abs (share.change (day)) < 0.02; };
+    return share.change (today) > 0 && isQuiet (today - 1) && isQuiet (today - 2) && isQuiet (today - 3) && share.change (today - 4) >= 0.05;
 }
 
-bool moneyComes (const Series& s, size_t i) { return s.net (i, 3) > 0; }
-bool moneyTurns (const Series& s, size_t i) { return s.net (i, 5) >= 0 && s.net (i - 1, 5) < 0; }
+bool mainForceBuys (const ShareHistory& share, size_t day) { return share.mainForceNet (day, 3) > 0; }
+bool mainForceBeginsToBuy (const ShareHistory& share, size_t day) { return share.mainForceNet (day, 5) >= 0 && share.mainForceNet (day - 1, 5) < 0; }
 
-struct Rule { const char* name; size_t before; bool flows; bool (*fits) (const Series&, size_t); };
-
-// A text takes the first rule whose name it ends with. `before` is how many earlier bars a rule looks at.
+// Each rule looks at `daysBefore` earlier days. A text takes the first rule whose name it ends with.
+struct Rule { const char* nameOfSignal; size_t daysBefore; bool needsFlows; bool (*isMet) (const ShareHistory&, size_t today); };
 constexpr Rule rules[] {
     { "放量上攻", 5, false, risesAtHighVolume },
     { "趋势共振", 24, false, risesInAllAverages },
@@ -166,45 +179,57 @@ constexpr Rule rules[] {
     { "探底回升", 19, false, recoversFromLow },
     { "趋势反转", 29, false, returnsAboveAverage },
     { "背离反弹", 24, false, risesAfterWeakFall },
-    { "中期彩带蓝变粉", 60, false, [] (const Series& s, size_t i) { return s.crosses (i, 20, 60); } },
-    { "蓝变粉", 10, false, [] (const Series& s, size_t i) { return s.crosses (i, 5, 10); } },
+    { "中期彩带蓝变粉", 60, false, [] (const auto& share, size_t day) { return share.crossesAbove (day, 20, 60); } },
+    { "蓝变粉", 10, false, [] (const auto& share, size_t day) { return share.crossesAbove (day, 5, 10); } },
     { "维持粉色", 63, false, staysAboveLongAverage },
-    { "站上中轨", 20, false, [] (const Series& s, size_t i) { return s.crosses (i, 1, 20); } },
-    { "开始进场", 5, true, moneyTurns },
-    { "主力进场", 5, true, moneyTurns },
-    { "吸筹完毕", 4, true, isGatheredQuietly },
-    { "放量金柱", 20, false, [] (const Series& s, size_t i) { return s.change (i) > 0 && s.days[i].volume > 2 * s.usualVolume (i, 20); } },
-    { "多头启动", 20, false, [] (const Series& s, size_t i) { return s.crosses (i, 5, 20) && s.days[i].volume > s.usualVolume (i, 5); } },
-    { "资金增持", 2, true, moneyComes },
-    { "快速增持", 0, true, [] (const Series& s, size_t i) { return s.buying (i) > 0.03; } },
-    { "火速增持", 0, true, [] (const Series& s, size_t i) { return s.buying (i) > 0.06; } },
-    { "极速增持", 0, true, [] (const Series& s, size_t i) { return s.buying (i) > 0.1; } },
+    { "站上中轨", 20, false, [] (const auto& share, size_t day) { return share.crossesAbove (day, 1, 20); } },
+    { "开始进场", 5, true, mainForceBeginsToBuy },
+    { "主力进场", 5, true, mainForceBeginsToBuy },
+    { "吸筹完毕", 4, true, isBoughtQuietly },
+    { "放量金柱", 20, false,
+      [] (const auto& share, size_t day) { return share.change (day) > 0 && share.days[day].volume > 2 * share.averageVolume (day, 20); } },
+    { "多头启动", 20, false,
+      [] (const auto& share, size_t day) { return share.crossesAbove (day, 5, 20) && share.days[day].volume > share.averageVolume (day, 5); } },
+    { "资金增持", 2, true, mainForceBuys },
+    { "快速增持", 0, true, [] (const auto& share, size_t day) { return share.mainForcePart (day) > 0.03; } },
+    { "火速增持", 0, true, [] (const auto& share, size_t day) { return share.mainForcePart (day) > 0.06; } },
+    { "极速增持", 0, true, [] (const auto& share, size_t day) { return share.mainForcePart (day) > 0.1; } },
     { "顺藤摸瓜", 24, false, touchesAverage },
     { "空中加油", 5, false, risesAfterPause },
-    { "双维优选1", 24, true, [] (const Series& s, size_t i) { return moneyComes (s, i) && risesInAllAverages (s, i); } },
-    { "双维优选2", 5, true, [] (const Series& s, size_t i) { return s.buying (i) > 0.03 && risesAtHighVolume (s, i); } },
-    { "双维优选3", 19, true, [] (const Series& s, size_t i) { return moneyComes (s, i) && recoversFromLow (s, i); } },
+    { "双维优选1", 24, true, [] (const auto& share, size_t day) { return mainForceBuys (share, day) && risesInAllAverages (share, day); } },
+    { "双维优选2", 5, true, [] (const auto& share, size_t day) { return share.mainForcePart (day) > 0.03 && risesAtHighVolume (share, day); } },
+    { "双维优选3", 19, true, [] (const auto& share, size_t day) { return mainForceBuys (share, day) && recoversFromLow (share, day); } },
 };
 static_assert (std::size (rules) <= 32);
 
-constexpr SignalSet signalsWhere (bool (*isSo) (const Rule&))
+bool hasSignal (SignalSet signals, size_t number) { return (signals >> number & 1) != 0; }
+
+bool needFlows (SignalSet signals)
 {
-    SignalSet set = 0;
     for (size_t i = 0; i < std::size (rules); ++i)
-        set |= isSo (rules[i]) ? 1u << i : 0;
-    return set;
+        if (hasSignal (signals, i) && rules[i].needsFlows)
+            return true;
+    return false;
 }
-constexpr SignalSet needFlows = signalsWhere ([] (const Rule& rule) { return rule.flows; });
-constexpr SignalSet needStrength = signalsWhere ([] (const Rule& rule) { return rule.fits == risesAfterWeakFall; });
+
+// Which of the wanted signals a share gives on a day of its history.
+SignalSet signalsOn (size_t today, const ShareHistory& history, SignalSet wanted)
+{
+    SignalSet signals = 0;
+    for (size_t i = 0; i < std::size (rules); ++i)
+        if (hasSignal (wanted, i) && today >= rules[i].daysBefore && rules[i].isMet (history, today))
+            signals |= 1u << i;
+    return signals;
+}
 } // namespace
 
 Signals::Signals (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
 
-// The signal that a text ends with; 0 if there is none. Before its name, a text may name an indicator.
+// The signal whose name a text ends with; 0 if there is none. The text may begin with the name of an indicator.
 SignalSet Signals::named (std::string_view text)
 {
     for (size_t i = 0; i < std::size (rules); ++i)
-        if (text.ends_with (rules[i].name))
+        if (text.ends_with (rules[i].nameOfSignal))
             return 1u << i;
     return 0;
 }
@@ -213,219 +238,194 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
 {
     std::vector<std::string> names;
     for (size_t i = 0; i < std::size (rules); ++i)
-        if ((signals >> i & 1) != 0)
-            names.emplace_back (rules[i].name);
+        if (hasSignal (signals, i))
+            names.emplace_back (rules[i].nameOfSignal);
     return names;
 }
 
-static Series::Day finishedDay (const DailyModel& model, const Share& share, const DayBar& bar, bool withFlows)
+// A trading day of a share up to a moment; nothing if the share hadn't been traded by then. The volume of a running day is projected to its end.
+std::optional<TradedDay> Signals::dayUntil (Progress moment, const Share& share, const DayBar& bar, double yuanPerStep, bool withFlows) const
 {
-    const auto net = withFlows ? mainForceNetOf (model.flowsOf (share, bar)) : 0;
-    return { bar.day, 1.0 * bar.open, 1.0 * bar.high, 1.0 * bar.low, 1.0 * bar.close,
-             static_cast<double> (bar.lots), static_cast<double> (net), static_cast<double> (bar.amount) };
-}
-
-// A day that still runs, as far as it has come. Its volume is projected to the full day.
-static Series::Day runningDay (int number, const ShareSnapshot& snapshot, Progress progress)
-{
-    return { number, 1.0 * snapshot.open, 1.0 * snapshot.high, 1.0 * snapshot.low, 1.0 * snapshot.last,
-             static_cast<double> (snapshot.lots) / usualPartOfVolume (progress),
-             static_cast<double> (mainForceNetOf (snapshot.flows)), static_cast<double> (snapshot.amount) };
-}
-
-// Turns prices from steps into yuan, and makes earlier ones comparable with the newest: the price falls on ex-rights days.
-static void makeComparable (std::vector<Series::Day>& days, const std::vector<DayBar>& bars)
-{
-    double factor = bars.empty() ? 0 : bars.back().scale.price (1);
-    auto bar = bars.rbegin();
-    for (auto day = days.rbegin(); day != days.rend(); ++day)
+    if (! bar.traded)
+        return std::nullopt;
+    const bool isOver = moment >= wholeDay || model.isFromFile (share);  // a file only has whole days
+    if (isOver)
     {
-        for (; bar != bars.rend() && bar->day > day->number; ++bar)
-            factor *= bar->exRightsFactor;
-        for (double* price : { &day->open, &day->high, &day->low, &day->close })
-            *price *= factor;
+        const auto net = withFlows ? mainForceNetOf (model.flowsOf (share, bar)) : 0;
+        return TradedDay { bar.day, bar.open * yuanPerStep, bar.high * yuanPerStep, bar.low * yuanPerStep, bar.close * yuanPerStep,
+                           static_cast<double> (bar.lots), static_cast<double> (net), static_cast<double> (bar.amount) };
     }
+    const auto soFar = shares.snapshot (share, bar.day, moment, withFlows ? ShareDays::flows : ShareDays::prices);
+    if (! soFar.opened)
+        return std::nullopt;
+    return TradedDay { bar.day, soFar.open * yuanPerStep, soFar.high * yuanPerStep, soFar.low * yuanPerStep, soFar.last * yuanPerStep,
+                       static_cast<double> (soFar.lots) / usualPartOfVolume (moment),
+                       static_cast<double> (mainForceNetOf (soFar.flows)), static_cast<double> (soFar.amount) };
+}
+
+// The days on which a share was traded, from `firstDay` up to a time. Money flows take long to find, so they are left out if no rule needs them.
+ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const
+{
+    const int lastDay = tradingDayNumber (time);
+    const auto bars = model.days (share, firstDay, lastDay);
+    ShareHistory history;
+    history.days.reserve (bars.size());
+    double yuanPerStep = bars.empty() ? 0 : bars.back().scale.price (1); // less for earlier prices, as the price falls on ex-rights days
+    for (const auto& bar : std::views::reverse (bars))
+    {
+        const auto moment = bar.day < lastDay ? wholeDay : progressAt (midnightOf (lastDay), time);
+        if (const auto day = dayUntil (moment, share, bar, yuanPerStep, withFlows))
+            history.days.push_back (*day);
+        yuanPerStep *= bar.exRightsFactor;
+    }
+    std::ranges::reverse (history.days);
+    history.sumUp();
+    return history;
 }
 
 // Which of the wanted signals a share gave on each of the last `days` trading days up to a time, the newest last.
 std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, int days, SignalSet wanted) const
 {
-    std::vector<SignalSet> given (static_cast<size_t> (std::max (0, days)));
-    const int last = tradingDayNumber (time), first = last - days + 1;
-    if (share.isBShare() || days <= 0 || last < 0)
-        return given;
+    std::vector<SignalSet> signalsByDay (static_cast<size_t> (std::max (0, days)));
+    const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
+    if (share.isBShare() || days <= 0 || lastDay < 0)
+        return signalsByDay;
 
-    const auto progress = progressAt (midnightOf (last), time);
-    const bool isLastRunning = progress < wholeDay && ! model.isFromFile (share), withFlows = (wanted & needFlows) != 0;
-    const auto bars = model.days (share, std::max (0, first - static_cast<int> (warmUp)), last);
-    Series series;
-    series.days.reserve (bars.size());
-    for (const auto& bar : bars)
-    {
-        if (! bar.traded)
-            continue;
-        if (bar.day < last || ! isLastRunning)
-            series.days.push_back (finishedDay (model, share, bar, withFlows));
-        else if (const auto snapshot = shares.snapshot (share, last, progress, withFlows ? ShareDays::flows : ShareDays::prices); snapshot.opened)
-            series.days.push_back (runningDay (last, snapshot, progress));
-    }
-    makeComparable (series.days, bars);
-    series.sumUp();
-    if ((wanted & needStrength) != 0)
-        series.findStrength();
-
-    for (size_t i = series.days.size(); i-- > 0 && series.days[i].number >= first;)
-        for (size_t rule = 0; rule < std::size (rules); ++rule)
-        {
-            const bool isWanted = (wanted >> rule & 1) != 0, hasDaysEnough = i >= rules[rule].before;
-            if (isWanted && hasDaysEnough && rules[rule].fits (series, i))
-                given[static_cast<size_t> (series.days[i].number - first)] |= 1u << rule;
-        }
-    return given;
+    constexpr int daysBefore = 95;                       // enough for each rule, even after a suspension
+    const auto history = historyOf (share, std::max (0, firstDay - daysBefore), time, needFlows (wanted));
+    for (size_t today = 0; today < history.days.size(); ++today)
+        if (const int daysLater = history.days[today].number - firstDay; daysLater >= 0)
+            signalsByDay[static_cast<size_t> (daysLater)] = signalsOn (today, history, wanted);
+    return signalsByDay;
 }
 
-// Chooses shares by the signals that they gave on the last `days` trading days up to a time. `accept` gets one set of signals for each day.
-template <typename Accept>
-std::vector<std::string> Signals::choose (std::span<const std::string> codes, SignalSet wanted, int64_t time, int days,
-    const Accept& accept) const
+// The places of days on which all wanted signals had been given within the last `withinDays` days, after at least `quietDays` days without that.
+static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signalsByDay, SignalSet wanted, int quietDays, int withinDays)
 {
-    std::vector<char> isChosen (codes.size());
-    if (wanted != 0)
-        parallelForParts (codes.size(), [&] (size_t, size_t first, size_t last)
-        {
-            for (size_t i = first; i < last; ++i)
-                if (const auto* share = directory.findShare (codes[i]))
-                    isChosen[i] = accept (findSignals (*share, time, days, wanted));
-        });
+    std::vector<int> days;
+    int quietDaysSoFar = 0;
+    for (int day = withinDays - 1; day < std::ssize (signalsByDay); ++day)
+    {
+        SignalSet recentSignals = 0;
+        for (int daysAgo = 0; daysAgo < withinDays; ++daysAgo)
+            recentSignals |= signalsByDay[static_cast<size_t> (day - daysAgo)];
+        const bool areAllGiven = recentSignals == wanted;
+        if (areAllGiven && quietDaysSoFar >= quietDays)
+            days.push_back (day);
+        quietDaysSoFar = areAllGiven ? 0 : quietDaysSoFar + 1;
+    }
+    return days;
+}
+
+// Finds the days from `firstDay` up to a time on which a share had given all wanted signals within `withinDays` days, after `quietDays` without that.
+std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> codes, SignalSet wanted, int firstDay, int64_t time,
+    int quietDays, int withinDays) const
+{
+    const int lastDay = tradingDayNumber (time), firstDayNeeded = firstDay - quietDays - (withinDays - 1);
+    if (wanted == 0 || firstDay > lastDay)
+        return {};
+    std::vector<std::vector<Pick>> picksByShare (codes.size());
+    parallelFor (codes.size(), [&] (size_t i)
+    {
+        const auto* share = directory.findShare (codes[i]);
+        if (share == nullptr)
+            return;
+        const auto signalsByDay = findSignals (*share, time, lastDay - firstDayNeeded + 1, wanted);
+        for (const int day : daysWithAllSignals (signalsByDay, wanted, quietDays, withinDays))
+            picksByShare[i].push_back ({ codes[i], midnightOf (firstDayNeeded + day) });
+    });
+    std::vector<Pick> picks;
+    for (auto& picksOfShare : picksByShare)
+        std::ranges::move (picksOfShare, std::back_inserter (picks));
+    return picks;
+}
+
+// The shares that gave a signal on the latest trading day, but not on the `quietDays` before.
+std::vector<std::string> Signals::codesWithNewSignal (std::span<const std::string> codes, std::string_view signal, int64_t time, int quietDays) const
+{
     std::vector<std::string> list;
-    for (size_t i = 0; i < codes.size(); ++i)
-        if (isChosen[i] != 0)
-            list.push_back (codes[i]);
+    for (auto& pick : findPicks (codes, named (signal), tradingDayNumber (time), time, quietDays, 1))
+        list.push_back (std::move (pick.code));
     return list;
 }
 
-static bool hasSignal (SignalSet set) { return set != 0; }
-
-// The shares that gave a signal on one of the last `days` trading days. An empty text restricts nothing.
-std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int days) const
+// The shares that gave a signal on the latest trading day. If no signal is named, these are all shares.
+std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> codes, std::string_view signal, int64_t time) const
 {
-    if (text.empty())
+    if (signal.empty())
         return { codes.begin(), codes.end() };
-    return choose (codes, named (text), time, days, [] (const auto& given) { return std::ranges::any_of (given, hasSignal); });
+    return codesWithNewSignal (codes, signal, time, 0);
 }
 
-// The shares that give a signal now, and didn't on the `quiet` days before.
-std::vector<std::string> Signals::codesWithNewSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet) const
-{
-    return choose (codes, named (text), time, quiet + 1, [] (const auto& given)
-                   { return hasSignal (given.back()) && std::none_of (given.begin(), given.end() - 1, hasSignal); });
-}
-
-// The places of days on which all wanted signals were given within the last `within` days, for the first time after `quiet` other days.
-static std::vector<int> placesOfFirstDays (const std::vector<SignalSet>& givenByDay, SignalSet wanted, int quiet, int within)
-{
-    std::vector<int> places;
-    int quietDays = 0;
-    for (int day = within - 1; day < std::ssize (givenByDay); ++day)
-    {
-        SignalSet recentlyGiven = 0;
-        for (int daysAgo = 0; daysAgo < within; ++daysAgo)
-            recentlyGiven |= givenByDay[static_cast<size_t> (day - daysAgo)];
-        const bool areAllThere = recentlyGiven == wanted;
-        if (areAllThere && quietDays >= quiet)
-            places.push_back (day);
-        quietDays = areAllThere ? 0 : quietDays + 1;
-    }
-    return places;
-}
-
-std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts,
-    int64_t first, int64_t last, int quiet, int within) const
+// Finds the days from `first` to `last` on which a share had given all these signals within `withinDays` days, after `quietDays` without that.
+std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& signals,
+    int64_t first, int64_t last, int quietDays, int withinDays) const
 {
     SignalSet wanted = 0;
-    for (const auto& text : texts)
+    for (const auto& signal : signals)
     {
-        if (named (text) == 0)
+        if (named (signal) == 0)
             return {};
-        wanted |= named (text);
+        wanted |= named (signal);
     }
-    const int firstDay = firstTradingDayFrom (first), lastDay = tradingDayNumber (last);
-    if (wanted == 0 || firstDay > lastDay)
-        return {};
-
-    const int daysBefore = quiet + within - 1;           // so many more are looked at
-    std::array<std::vector<Pick>, numParallelParts> found;
-    parallelForParts (codes.size(), [&] (size_t part, size_t begin, size_t end)
-    {
-        for (size_t i = begin; i < end; ++i)
-        {
-            const auto* share = directory.findShare (codes[i]);
-            if (share == nullptr)
-                continue;
-            const auto given = findSignals (*share, last + clock_times::afterHoursEnd, lastDay - firstDay + 1 + daysBefore, wanted);
-            for (const int place : placesOfFirstDays (given, wanted, quiet, within))
-                found[part].push_back ({ codes[i], midnightOf (firstDay + place - daysBefore) });
-        }
-    });
-    std::vector<Pick> picks;
-    for (auto& part : found)
-        picks.insert (picks.end(), std::make_move_iterator (part.begin()), std::make_move_iterator (part.end()));
-    return picks;
+    return findPicks (codes, wanted, firstTradingDayFrom (first), last + clock_times::afterHoursEnd, quietDays, withinDays);
 }
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
 
-// What became of a share that was picked at the close of a day, the first one of `bars`.
+// How the price of a share moved within 3, 10 and 20 trading days after a pick, compared with the close at which it was picked, that of `bars[0]`.
 static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bars)
 {
     Signals::Outcome outcome;
     const double priceOfPick = bars[0].lastPrice();
-    double high = priceOfPick, low = priceOfPick, close = priceOfPick;
-    double factor = 1;                                   // makes later prices comparable: they fall on ex-rights days
-    for (auto bar = bars.begin() + 1; bar != bars.end(); ++bar)
+    double highest = priceOfPick, lowest = priceOfPick, latest = priceOfPick;
+    double factor = 1;                                   // makes later prices comparable: the price falls on ex-rights days
+    for (const auto& bar : bars | std::views::drop (1))
     {
-        factor /= bar->exRightsFactor;
-        if (bar->traded)
+        factor /= bar.exRightsFactor;
+        if (bar.traded)
         {
-            high = std::max (high, bar->high * factor);
-            low = std::min (low, bar->low * factor);
-            close = bar->close * factor;
+            highest = std::max (highest, bar.high * factor);
+            lowest = std::min (lowest, bar.low * factor);
+            latest = bar.close * factor;
         }
-        for (size_t i = 0; i < std::size (periodsOfOutcomes); ++i)
-            if (bar->day - dayOfPick <= periodsOfOutcomes[i])
-            {
-                outcome.gain[i] = 100 * (high / priceOfPick - 1);
-                outcome.amplitude[i] = 100 * (high - low) / priceOfPick;
-                outcome.change[i] = 100 * (close / priceOfPick - 1);
-            }
+        for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
+        {
+            const bool isPeriodOver = bar.day - dayOfPick > periodsOfOutcomes[period];
+            if (isPeriodOver)
+                continue;
+            outcome.gain[period] = 100 * (highest / priceOfPick - 1);
+            outcome.amplitude[period] = 100 * (highest - lowest) / priceOfPick;
+            outcome.change[period] = 100 * (latest / priceOfPick - 1);
+        }
     }
     return outcome;
 }
 
+// What became of each pick, up to the day `newest`.
 std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks, int64_t newest) const
 {
     std::vector<Outcome> outcomes (picks.size());
-    parallelForParts (picks.size(), [&] (size_t, size_t first, size_t last)
+    parallelFor (picks.size(), [&] (size_t i)
     {
-        for (size_t i = first; i < last; ++i)
-        {
-            const auto* share = directory.findShare (picks[i].code);
-            if (share == nullptr)
-                continue;
-            const int day = tradingDayNumber (picks[i].day);
-            const int lastDay = std::min (tradingDayNumber (newest), day + std::ranges::max (periodsOfOutcomes));
-            if (const auto bars = model.days (*share, day, lastDay); ! bars.empty())
-                outcomes[i] = outcomeOf (day, bars);
-        }
+        const auto* share = directory.findShare (picks[i].code);
+        if (share == nullptr)
+            return;
+        const int dayOfPick = tradingDayNumber (picks[i].day);
+        const int lastDay = std::min (tradingDayNumber (newest), dayOfPick + std::ranges::max (periodsOfOutcomes));
+        if (const auto bars = model.days (*share, dayOfPick, lastDay); ! bars.empty())
+            outcomes[i] = outcomeOf (dayOfPick, bars);
     });
     return outcomes;
 }
 
+// All signals that a share gave on each of the last `days` trading days up to a time, the newest last.
 std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days) const
 {
     constexpr SignalSet all = ~0u;
-    const auto* share = directory.findShare (code);
-    return share == nullptr ? std::vector<SignalSet> (static_cast<size_t> (std::max (0, days))) : findSignals (*share, time, days, all);
+    if (const auto* share = directory.findShare (code))
+        return findSignals (*share, time, days, all);
+    return std::vector<SignalSet> (static_cast<size_t> (std::max (0, days)));
 }
 
 } // namespace market

@@ -12,6 +12,7 @@
 namespace market
 {
 using SignalSet = uint32_t;                              // one bit for each signal
+struct TradedDay; struct ShareHistory;                   // Signals.cpp
 
 class Signals
 {
@@ -21,15 +22,13 @@ public:
     static SignalSet named (std::string_view text);                      // 0: unknown
     static std::vector<std::string> namesOf (SignalSet signals);
 
-    // In all that follows, `text` names a signal; an unknown one picks nothing. The order of `codes` stays, and codes of no share are left out.
+    // In all that follows, a name that no signal has picks nothing. The order of `codes` stays, and codes of no share are left out.
+    std::vector<std::string> codesWithSignal (std::span<const std::string> codes, std::string_view signal, int64_t time) const;
+    std::vector<std::string> codesWithNewSignal (std::span<const std::string> codes, std::string_view signal, int64_t time, int quietDays = 10) const;
 
-    std::vector<std::string> codesWithSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int days = 5) const;
-    std::vector<std::string> codesWithNewSignal (std::span<const std::string> codes, std::string_view text, int64_t time, int quiet = 10) const;
-
-    // Days on which shares gave all these signals, each within the last `within` days, for the first time after `quiet` other days. By code and day.
     struct Pick { std::string code; int64_t day = 0; };
-    std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& texts,
-        int64_t first, int64_t last, int quiet = 10, int within = 1) const;
+    std::vector<Pick> firstDays (std::span<const std::string> codes, const std::vector<std::string>& signals,
+        int64_t first, int64_t last, int quietDays = 10, int withinDays = 1) const;              // by code and day
 
     // What became of picks: the highest gain and range within 3, 10 and 20 trading days afterwards, and the change up to the last
     // close of these days, in percent of the close of the day. Days after `newest` don't count.
@@ -40,9 +39,10 @@ public:
 
 private:
     std::vector<SignalSet> findSignals (const Share& share, int64_t time, int days, SignalSet wanted) const;
-    template <typename Accept>
-    std::vector<std::string> choose (std::span<const std::string> codes, SignalSet wanted, int64_t time, int days,
-        const Accept& accept) const;
+    std::optional<TradedDay> dayUntil (Progress moment, const Share& share, const DayBar& bar, double yuanPerStep, bool withFlows) const;
+    ShareHistory historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const;
+    std::vector<Pick> findPicks (std::span<const std::string> codes, SignalSet wanted, int firstDay, int64_t time,
+        int quietDays, int withinDays) const;
 
     const Directory& directory;
     const DailyModel& model;

@@ -56,10 +56,9 @@ void qzxg::QZdata_getszbXg (const std::string& name, const std::vector<std::stri
     answer ("qzxg::QZdata_getszbXg", { signal, runtime::joined (blockIds, ","), excludeST ? "excludeST" : "" },
             std::move (callback), [=] (Library& library)
     {
-        constexpr int onlyThatDay = 1;
         const auto time = lastTimeOfIndicators (library);
         const auto shares = sharesOf (library.exchange, blockIds, excludeST);
-        const auto chosen = library.exchange.signals().codesWithSignal (shares, signal, time, onlyThatDay);
+        const auto chosen = library.exchange.signals().codesWithSignal (shares, signal, time);
         return listByInflow (library.exchange, chosen, market::beijingMidnight (time));
     });
 }
