@@ -163,8 +163,8 @@ static Sums sumUpMembers (const std::vector<Member>& members, const Sums& emptyS
 // Some minutes of a share on the present day. Each thread keeps them in the same memory, so they are valid until its next call.
 const PathView& BlockDays::minutesOf (const Share& share, int day, int first, int last) const
 {
-    thread_local ShareDays::Part minutes;
-    shares.minutes (share, day, first, last, minutes);
+    thread_local ShareDays::CopiedMinutes minutes;
+    shares.copyMinutes (share, day, first, last, minutes);
     return minutes.view;
 }
 

@@ -83,7 +83,7 @@ static Minute runningMinute (const DayPath& path, int number, int slots)
 static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t tradedAmount, int64_t wholeAmount)
 {
     const auto& ofMinute = flows.ofLatestMinute();
-    const auto ofMinuteUntilNow = partOf (ofMinute, tradedAmount, wholeAmount);
+    const auto ofMinuteUntilNow = scaledFlows (ofMinute, tradedAmount, wholeAmount);
     auto ofDay = flows.soFar();
     for (size_t i = 0; i < ofDay.size(); ++i)
         ofDay[i] += ofMinuteUntilNow[i] - ofMinute[i];
@@ -205,7 +205,7 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
     constexpr uint64_t stepsOfLeadingLine = 0x11, minutesOfDay = 0x72;   // what random numbers are drawn for
     const auto& bar = day.bar;
     const auto key = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
-    const auto path = makeUpMinutes (bar, key, shares.shape (bar.day));
+    const auto path = makeUpMinutes (bar, key, shares.marketWalk (bar.day));
     const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
     FlowsByMinute flows (day.flows);
     AverageSoFar average;

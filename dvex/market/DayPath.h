@@ -91,7 +91,6 @@ public:
     PathView view() const { return { minutes.data(), 0, key, minutesWithManualTrade.empty() ? nullptr : &minutesWithManualTrade }; }
     int  firstPriceOf (int minute) const { return view().firstPriceOf (minute); }
     void fillTrades (int minute, SlotTrades& out) const { view().fillTrades (minute, out); }
-    uint64_t keyOfTrades() const { return key; }
 
     static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices);
     static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);

@@ -2,84 +2,86 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <ranges>
 
 #include "Calendar.h"
 #include "Random.h"
 
 namespace market
 {
-constexpr uint64_t pathOfDay = 0x70, flowsOfDay = 0x71, shapeOfDay = 0x5a9e;             // subjects of random numbers
+constexpr uint64_t pathOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
 
-static bool hasTrade (const SlotTrade& slot) { return slot.lots > 0; }
-
+// What is kept of a share for its present day.
 struct ShareDays::State
 {
     std::mutex mutex;
     int        day = -1;
     DayFacts   facts;
-    uint64_t   bitsOfFlows = 0;
+    uint64_t   pathKey = 0, bitsOfFlows = 0;             // for random numbers
+    FlowsByMinute flowsAtOpening;
 
-    // The minutes around the present one. When they are used up, the whole day is made anew: keeping it for all shares would take much memory.
-    std::array<Minute, 32> window;
-    int      windowStart = 0, windowEnd = 0;
-    uint64_t pathKey = 0;
-    int      firstPriceOfDay = 0;
-    std::shared_ptr<const DayPath> givenPath;            // the whole day, if its minutes are from a file, or somebody has traded by hand
-    std::shared_ptr<const DayPath> pathForTrades;        // the whole day, kept once its trades are asked for
+    // All minutes are kept if they are from a file, if somebody has traded by hand, or once trades are asked for. Otherwise, only those around the
+    // present minute are kept, as memory is short, and when these are used up, the day is made up anew.
+    std::shared_ptr<const DayPath> wholePath;
+    std::array<Minute, 32> keptMinutes;
+    int        firstKept = 0, endOfKept = 0;
 
     // What the minutes that are over add up to.
-    struct { int minutes = 0, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
-    int        minutesCounted = 0;                       // so many have added to `slotsWithTrade`
-    int64_t    slotsWithTrade = 0;
+    struct { int minutes = 0, latestMinuteWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
+    struct { int minutes = 0; int64_t withTrade = 0; } finishedSlots;    // counted only when they are asked for
 
-    int        minuteOfSlots = -1;                       // whose trades `slots` holds
+    FlowsByMinute flows;                                 // up to the end of the running minute
+    int        minuteOfSlots = -1;                       // the minute whose trades `slots` holds
     SlotTrades slots;
-    int        minuteAfterLatestTrade = -1;              // the next two are the latest trade before this minute
-    int64_t    latestLots = 0, latestTime = 0;
-
-    FlowsByMinute flows;
-    int        splitMinute = -1;                         // it isn't over
-    FlowsByMinute flowsAfterSplit;                       // as they will be at its end
+    struct { int minute = -1; int64_t lots = 0, time = 0; } latestTrade; // of the minutes that are over; found only when it is asked for
 
     // The day will be summed up anew: after a manual trade, or when somebody asks for an earlier moment.
     void forgetSums()
     {
         finished = {};
-        minutesCounted = 0;
-        slotsWithTrade = 0;
-        minuteOfSlots = splitMinute = minuteAfterLatestTrade = -1;
+        flows = flowsAtOpening;
+        finishedSlots = {};
+        minuteOfSlots = -1;
+        latestTrade = {};
     }
 
-    // Adds the minutes up to `end`, which are over.
-    void addMinutes (const PathView& path, int end, bool withSlots)
+    // Sums up all minutes before the running one.
+    void addFinishedMinutes (const PathView& path, int runningMinute)
     {
-        for (; finished.minutes < end; ++finished.minutes)
+        for (; finished.minutes < runningMinute; ++finished.minutes)
         {
             const auto& minute = path[finished.minutes];
             if (minute.lots == 0)
                 continue;
+            finished.latestMinuteWithTrade = finished.minutes;
             finished.high = std::max (finished.high, minute.high);
             finished.low = finished.low == 0 ? minute.low : std::min (finished.low, minute.low);
             finished.lots += minute.lots;
             finished.amount += minute.amount;
         }
-        for (; withSlots && minutesCounted < end; ++minutesCounted)
-            slotsWithTrade += path.countSlotsWithTrade (minutesCounted);
     }
 
-    // Adds to the snapshot what the minute that still runs has brought so far.
-    void addSlots (const PathView& path, Progress progress, ShareSnapshot& snapshot)
+    // Counts the slots of three seconds with trade in all minutes before the running one.
+    void countFinishedSlots (const PathView& path, int runningMinute)
     {
-        if (minuteOfSlots != progress.minute)
-            path.fillTrades (progress.minute, slots);
-        minuteOfSlots = progress.minute;
-        int latestSlot = 0;                              // counted from 1; 0: no trade yet
-        for (int slot = 1; slot <= progress.slots; ++slot)
+        for (; finishedSlots.minutes < runningMinute; ++finishedSlots.minutes)
+            finishedSlots.withTrade += path.countSlotsWithTrade (finishedSlots.minutes);
+    }
+
+    // Adds to a snapshot what was traded in the running minute so far. A minute has slots of three seconds, each with one trade at most.
+    void addRunningMinute (const PathView& path, Progress now, ShareSnapshot& snapshot)
+    {
+        if (minuteOfSlots != now.minute)
+            path.fillTrades (now.minute, slots);
+        minuteOfSlots = now.minute;
+        int latestSlotWithTrade = 0;                     // the first slot has the number 1
+        for (int slot = 1; slot <= now.slots; ++slot)
         {
             const auto& trade = slots[static_cast<size_t> (slot - 1)];
-            if (! hasTrade (trade))
+            if (! trade.hasTrade())
                 continue;
-            latestSlot = slot;
+            latestSlotWithTrade = slot;
             snapshot.last = trade.price;
             snapshot.lastLots = trade.lots;
             snapshot.high = std::max (snapshot.high, trade.highest());
@@ -88,36 +90,33 @@ struct ShareDays::State
             snapshot.amount += trade.amount();
             ++snapshot.slotsWithTrade;
         }
-        if (latestSlot > 0)
-            snapshot.lastTime = slotTime (midnightOf (facts.bar.day), progress.minute, latestSlot);
-        const auto next = std::find_if (slots.begin() + progress.slots, slots.end(), hasTrade);
-        snapshot.nextPrice = next != slots.end() ? next->price : snapshot.last;
+        if (latestSlotWithTrade > 0)
+            snapshot.lastTime = slotTime (midnightOf (facts.bar.day), now.minute, latestSlotWithTrade);
+        const auto nextTrade = std::ranges::find_if (slots.begin() + now.slots, slots.end(), &SlotTrade::hasTrade);   // made-up orders lead there
+        snapshot.nextPrice = nextTrade != slots.end() ? nextTrade->price : snapshot.last;
     }
 
-    // Adds to the snapshot who has bought and sold: in the minutes that are over, and, in proportion, in the running one so far.
+    // Adds to a snapshot who has bought and sold so far.
     void addFlows (const PathView& path, int runningMinute, ShareSnapshot& snapshot)
     {
-        const auto addNextMinute = [&] (FlowsByMinute& flowsByMinute)
+        while (flows.minutesAdded() < std::min (runningMinute + 1, tradingMinutesPerDay))
         {
-            const int minute = flowsByMinute.minutesAdded();
-            flowsByMinute.addMinute (path[minute], path.firstPriceOf (minute), randomBits (bitsOfFlows, static_cast<uint64_t> (minute)));
-        };
-        while (flows.minutesAdded() < runningMinute)
-            addNextMinute (flows);
+            const int minute = flows.minutesAdded();
+            flows.addMinute (path[minute], path.firstPriceOf (minute), randomBits (bitsOfFlows, static_cast<uint64_t> (minute)));
+        }
         snapshot.flows = flows.soFar();
         snapshot.bought = flows.lotsBoughtSoFar();
-        const auto lotsInMinute = snapshot.lots - finished.lots;
-        if (lotsInMinute == 0)
+        if (runningMinute == tradingMinutesPerDay)       // the day is over
             return;
-        if (splitMinute != runningMinute)
-        {
-            flowsAfterSplit = flows;
-            addNextMinute (flowsAfterSplit);
-            splitMinute = runningMinute;
-        }
+
+        // The running minute was added as a whole. Only a part in proportion to the trade until now counts.
         const auto& wholeMinute = path[runningMinute];
-        snapshot.flows += partOf (flowsAfterSplit.ofLatestMinute(), snapshot.amount - finished.amount, wholeMinute.amount);
-        snapshot.bought += flowsAfterSplit.lotsBoughtInLatestMinute() * lotsInMinute / wholeMinute.lots;
+        const auto flowsUntilNow = scaledFlows (flows.ofLatestMinute(), snapshot.amount - finished.amount, wholeMinute.amount);
+        for (size_t i = 0; i < flowsUntilNow.size(); ++i)
+            snapshot.flows[i] += flowsUntilNow[i] - flows.ofLatestMinute()[i];
+        const auto boughtInMinute = flows.lotsBoughtInLatestMinute(), lotsUntilNow = snapshot.lots - finished.lots;
+        if (wholeMinute.lots > 0)
+            snapshot.bought += boughtInMinute * lotsUntilNow / wholeMinute.lots - boughtInMinute;
     }
 };
 
@@ -130,226 +129,239 @@ ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, othe
 
 ShareDays::~ShareDays() = default;
 
-// The random walk that all securities have in common on a day: each goes a little with it.
-const IntradayShape& ShareDays::shape (int day) const
+// The random walk that all securities have in common on a day: the price of each goes a little with it.
+const IntradayShape& ShareDays::marketWalk (int day) const
 {
-    std::lock_guard lock (shapeMutex);
-    auto& shape = shapes[day];
-    if (shape == nullptr)
+    std::lock_guard lock (walkMutex);
+    const auto [walk, isNew] = marketWalks.try_emplace (day);
+    if (isNew)
     {
-        shape = std::make_unique<IntradayShape>();
-        Random random (randomBits (model.seedFor (shapeOfDay), static_cast<uint64_t> (day)));
-        float level = 0;
-        for (auto& value : *shape)
-        {
-            level += static_cast<float> (random.normal());
-            value = level;
-        }
+        Random random (randomBits (model.seedFor (walkOfMarket), static_cast<uint64_t> (day)));
+        for (auto& step : walk->second)
+            step = static_cast<float> (random.normal());
+        std::partial_sum (walk->second.begin(), walk->second.end(), walk->second.begin());
     }
-    return *shape;
+    return walk->second;
 }
 
-// All minutes of a share's day; null if it isn't traded on that day.
-std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar& bar) const
-{
-    if (! bar.traded)
-        return nullptr;
-    if (const auto given = model.findGivenDay (share, bar.day); given != nullptr && given->path != nullptr)
-        return given->path;
-    return std::make_shared<const DayPath> (makePath (share, bar));
-}
-
-// All minutes of the present day, for callers that ask for its trades again and again; null if the share isn't traded.
-std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int day) const
-{
-    auto& state = states[share.number];
-    std::lock_guard lock (state.mutex);
-    if (state.day != day)
-        beginDay (state, share, day);
-    if (state.givenPath != nullptr || ! state.facts.bar.traded)
-        return state.givenPath;
-    if (state.pathForTrades == nullptr)
-        state.pathForTrades = std::make_shared<const DayPath> (makePath (share, state.facts.bar));
-    return state.pathForTrades;
-}
-
-static DayPath::Kind kindOf (const Share& share)
+// A share with a scenario is traded at many prices early in the day, unless it has been at its upper limit since the opening.
+static DayPath::Kind kindOfPath (const Share& share)
 {
     return share.scenario != Scenario::none && share.scenario != Scenario::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
 
 uint64_t ShareDays::pathKey (const Share& share, int day) const { return randomBits (model.seedOf (share), pathOfDay, static_cast<uint64_t> (day)); }
 
-DayPath ShareDays::makePath (const Share& share, const DayBar& bar) const
+DayPath ShareDays::makeUpPath (const Share& share, const DayBar& bar) const
 {
-    return DayPath (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share));
+    return DayPath (bar, pathKey (share, bar.day), marketWalk (bar.day), kindOfPath (share));
 }
 
-// The last price of each minute: much sooner than the whole path. In a minute without trade it may differ a little.
-void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
+// All minutes of a share's day; null if it isn't traded on that day. They are made up, unless they are from a file or somebody has traded by hand.
+std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar& bar) const
 {
-    if (const auto given = model.findGivenDay (share, bar.day); given != nullptr && given->path != nullptr)
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            pricesOut[m] = (*given->path)[static_cast<int> (m)].last;
-    else
-        DayPath::findPrices (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), pricesOut);
+    if (! bar.traded)
+        return nullptr;
+    if (const auto given = model.findGivenDay (share, bar.day))
+        return given->path;
+    return std::make_shared<const DayPath> (makeUpPath (share, bar));
 }
 
-int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
-{
-    if (const auto given = model.findGivenDay (share, bar.day); given != nullptr && given->path != nullptr)
-        return (*given->path)[minute].last;
-    return DayPath::findPrice (bar, pathKey (share, bar.day), shape (bar.day), kindOf (share), minute);
-}
-
-// The minutes from `first` to `last`, and the one before. If they aren't kept, the day is made again: `scratch` holds it as long as they are used.
-PathView ShareDays::viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const
-{
-    if (state.givenPath != nullptr)
-        return state.givenPath->view();
-    const bool areKept = std::max (0, first - 1) >= state.windowStart && last < state.windowEnd;
-    if (areKept)
-        return { state.window.data(), state.windowStart, state.pathKey, nullptr };
-    const auto& path = scratch.emplace (makePath (share, state.facts.bar));
-    state.firstPriceOfDay = path.firstPriceOf (0);
-    state.pathKey = path.keyOfTrades();
-    // The price of five minutes ago is often asked for. The first time, each share keeps another number of minutes: so not all need new ones at once.
-    const int minutesBack = 6, minutesAhead = state.windowEnd == 0 ? 2 + share.number % 24 : 25;
-    state.windowStart = std::max (0, last - minutesBack);
-    state.windowEnd = std::min (tradingMinutesPerDay, last + minutesAhead);
-    for (int m = state.windowStart; m < state.windowEnd; ++m)
-        state.window[static_cast<size_t> (m - state.windowStart)] = path[m];
-    return path.view();
-}
-
-// Gives a caller some minutes of the present day, from `first` to `last`, and the one before. `out` holds them.
-void ShareDays::minutes (const Share& share, int day, int first, int last, Part& out) const
+// All minutes of the present day, kept for callers that ask for its trades again and again. Null if the share isn't traded today.
+std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int day) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    if (state.day != day)
-        beginDay (state, share, day);
-    out.whole = state.givenPath;
-    if (out.whole != nullptr)
-    {
-        out.view = out.whole->view();
-        return;
-    }
-    std::optional<DayPath> scratch;
-    const auto view = viewOf (state, share, first, last, scratch);
-    const int firstCopied = std::max (0, first - 1);
-    out.buffer.clear();
-    for (int m = firstCopied; m <= last; ++m)
-        out.buffer.push_back (view[m]);
-    out.view = { out.buffer.data(), firstCopied, state.pathKey, nullptr };
+    beginDay (state, share, day);
+    if (state.wholePath == nullptr && state.facts.bar.traded)
+        state.wholePath = std::make_shared<const DayPath> (makeUpPath (share, state.facts.bar));
+    return state.wholePath;
 }
 
-// What all circulating shares were worth at the end of an earlier day, and which dividends had been paid by then, going back from today's `capital`.
-static DayFacts::Past worthOn (int then, const Share& share, const std::vector<DayBar>& days, const std::vector<ExRights>& events,
+// Finds the last price of each minute of a day, much faster than `path` does. In a minute without trade, it may differ a little.
+void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
+{
+    const auto given = model.findGivenDay (share, bar.day);
+    if (given == nullptr)
+        return DayPath::findPrices (bar, pathKey (share, bar.day), marketWalk (bar.day), kindOfPath (share), pricesOut);
+    for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
+        pricesOut[static_cast<size_t> (minute)] = (*given->path)[minute].last;
+}
+
+// The last price of a minute of a day.
+int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
+{
+    if (const auto given = model.findGivenDay (share, bar.day))
+        return (*given->path)[minute].last;
+    return DayPath::findPrice (bar, pathKey (share, bar.day), marketWalk (bar.day), kindOfPath (share), minute);
+}
+
+// The minutes of the present day from `first` to `last`, and the one before. If they aren't kept, the day is made up anew, and `holder` keeps it.
+PathView ShareDays::minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& holder) const
+{
+    if (state.wholePath != nullptr)
+        return state.wholePath->view();
+    const bool areKept = std::max (0, first - 1) >= state.firstKept && last < state.endOfKept;
+    if (areKept)
+        return { .minutes = state.keptMinutes.data(), .firstMinute = state.firstKept, .key = state.pathKey };
+
+    holder = makeUpPath (share, state.facts.bar);
+    constexpr int minutesBack = 6;                       // the price of five minutes ago is often asked for
+    const bool isFirstTime = state.endOfKept == 0;       // each share then keeps another number of minutes, so that not all need new ones at once
+    const int minutesAhead = isFirstTime ? 2 + share.number % 24 : 25;
+    state.firstKept = std::max (0, last - minutesBack);
+    state.endOfKept = std::min (tradingMinutesPerDay, last + minutesAhead);
+    const auto view = holder->view();
+    std::copy (view.minutes + state.firstKept, view.minutes + state.endOfKept, state.keptMinutes.begin());
+    return view;
+}
+
+// Copies the minutes of the present day from `first` to `last`, and the one before, for a caller: those kept here change with the time.
+void ShareDays::copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const
+{
+    auto& state = states[share.number];
+    std::lock_guard lock (state.mutex);
+    beginDay (state, share, day);
+    std::optional<DayPath> holder;
+    const auto minutes = minutesOf (state, share, first, last, holder);
+    const int firstCopied = std::max (0, first - 1);
+    out.copies.assign (&minutes[firstCopied], &minutes[last] + 1);
+    out.view = { out.copies.data(), firstCopied, minutes.key, minutes.minutesWithManualTrade };
+    out.ownerOfManualTrades = state.wholePath;
+}
+
+// What all circulating shares were worth at the end of an earlier day, and which dividends had been paid by then. As `capital` is that of the present
+// day, the ex-rights days since are undone.
+static DayFacts::Past worthOn (int pastDay, const Share& share, const std::vector<DayBar>& days, const std::vector<ExRights>& events,
                                DailyModel::CapitalChange capital)
 {
-    for (const auto& event : events)                     // from today back to that day
-        if (event.day > then)
+    for (const auto& event : events)
+        if (event.day > pastDay)
         {
             capital.shareFactor /= 1 + event.newSharesPerTen / 10.0;
             capital.dividends -= event.yield;
         }
-    const auto* latest = &days.front();
-    for (const auto& day : days)
-        if (day.day <= then)
-            latest = &day;
-    const bool isKnown = latest->day <= then;            // else it is the first of `days`, which begins with the price that is wanted
-    const int price = isKnown ? latest->lastPrice() : latest->previousClose;
-    return { share.circulatingShares * capital.shareFactor * latest->scale.price (price), capital.dividends };
+    const auto nextDay = std::ranges::upper_bound (days, pastDay, {}, &DayBar::day);
+    const bool isBeforeAllDays = nextDay == days.begin();
+    const auto& bar = isBeforeAllDays ? *nextDay : *std::prev (nextDay);
+    const int price = isBeforeAllDays ? bar.previousClose : bar.lastPrice();
+    return { share.circulatingShares * capital.shareFactor * bar.scale.price (price), capital.dividends };
 }
 
-// Finds closes, volumes and flows before the last of `days`. Closes and lotsPerMinute count days with trade only, the others all days.
-void ShareDays::lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const
+// The close `daysBefore` days with trade before the last of `days`. It is lowered by the ex-rights days since, to be compared with today's price.
+static double closeBefore (const std::vector<DayBar>& days, int daysBefore)
 {
-    double factor = facts.bar.exRightsFactor;            // makes earlier closes comparable with today's price
+    double factor = days.back().exRightsFactor;
+    int daysWithTrade = 0;
+    for (const auto& bar : days | std::views::reverse | std::views::drop (1))
+    {
+        if (bar.traded)
+            ++daysWithTrade;
+        if (daysWithTrade == daysBefore)
+            return bar.close * factor;
+        factor *= bar.exRightsFactor;
+    }
+    return 0;
+}
+
+// How many lots were traded per minute, on average over the latest five days with trade before the last of `days`.
+static double usualLotsPerMinute (const std::vector<DayBar>& days)
+{
     double lots = 0;
     int daysWithTrade = 0;
-    for (size_t i = days.size() - 1; i-- > 0;)           // newest first
+    for (const auto& bar : days | std::views::reverse | std::views::drop (1) | std::views::filter (&DayBar::traded) | std::views::take (5))
     {
-        const auto& bar = days[i];
-        const double close = bar.close * factor;
-        factor *= bar.exRightsFactor;
-        if (! bar.traded)
-            continue;
-
+        lots += static_cast<double> (bar.lots);
         ++daysWithTrade;
-        if (daysWithTrade == 3)
-            facts.close3Days = close;
-        if (daysWithTrade == 5)
-            facts.close5Days = close;
-        if (daysWithTrade <= 5)
-            lots += static_cast<double> (bar.lots);
+    }
+    constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;
+    return daysWithTrade > 0 ? lots / daysWithTrade / minutesAfterAuction : 0;
+}
 
+// Adds up what was traded on the five days before the present one, and the main force's money on the two, four and nine days before.
+void ShareDays::addDaysBefore (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const
+{
+    for (const auto& bar : days)
+    {
         const int daysAgo = facts.bar.day - bar.day;
+        if (! bar.traded || daysAgo == 0 || daysAgo > 9)
+            continue;
         if (daysAgo <= 5)
             facts.lots5Days += static_cast<double> (bar.lots);
-        if (share.isBShare() || daysAgo > 9)
+        if (share.isBShare())                            // B shares have no figures of money flows
             continue;
         const auto net = bar.scale.wholeYuan (mainForceNetOf (model.flowsOf (share, bar)));
         facts.net9Days += net;
-        facts.net4Days += daysAgo <= 4 ? net : 0;
-        facts.net2Days += daysAgo <= 2 ? net : 0;
+        if (daysAgo <= 4)
+            facts.net4Days += net;
+        if (daysAgo <= 2)
+            facts.net2Days += net;
     }
-    facts.lotsPerMinute = daysWithTrade > 0 ? lots / std::min (daysWithTrade, 5) / (tradingMinutesPerDay - 1) : 0;
 }
 
-// The latest days of a share, at least five with trade: after a suspension they lie further back. In a file, the last day stays the present one.
+// The latest days of a share up to `day`, with at least five days of trade before. If it was suspended, these lie further back.
 static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int day)
 {
-    if (model.isFromFile (share))
+    if (model.isFromFile (share))                        // the file may have ended long ago: its last day then stays the present one
         return model.days (share, 0, day);
     auto days = model.days (share, day - 9, day);
-    const bool hasRested = std::ranges::count (days, false, &DayBar::traded) > 4;
-    return hasRested ? model.days (share, day - 40, day) : days;
+    const bool wasSuspended = std::ranges::count (days, false, &DayBar::traded) > 4;
+    return wasSuspended ? model.days (share, day - 40, day) : days;
 }
 
-// Forgets the day before, and finds out what stays the same all day.
-void ShareDays::beginDay (State& state, const Share& share, int day) const
+// Finds out what stays the same all day: the day's bar, the size and results of the company, and what was traded on the days before.
+DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
-    auto& facts = state.facts = {};
-    state.day = day;
-    state.givenPath = state.pathForTrades = nullptr;
-    state.windowStart = state.windowEnd = 0;
-    state.forgetSums();
-
+    DayFacts facts;
     const auto capital = model.capitalChange (share, day);
     facts.isFromFile = model.isFromFile (share);
     facts.circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
     facts.totalShares = std::floor (share.totalShares * capital.shareFactor);
     facts.dividends = capital.dividends;
-    if (! share.isBShare())
-        if (const auto report = company.latestReport (share, midnightOf (day)); report.quarter > 0)
-        {
-            facts.profit = report.profitOfFourQuarters;
-            facts.equity = report.equity;
-        }
+    if (! share.isBShare())                              // B shares have no figures of the company
+    {
+        const auto report = company.latestReport (share, midnightOf (day));
+        facts.profit = report.profitOfFourQuarters;
+        facts.equity = report.equity;
+    }
     const auto days = latestDays (model, share, day);
     if (days.empty())
-        return;
+        return facts;
 
     facts.bar = days.back();
-    const auto events = model.exRights (share, day - 4, day);
+    const auto events = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);
     for (size_t i = 0; i < facts.past.size(); ++i)
         facts.past[i] = worthOn (day - DayFacts::daysAgo[i], share, days, events, capital);
-    lookBack (facts, share, days);
-
-    state.bitsOfFlows = randomBitsOfFlows (share, facts.bar.day);
-    if (const auto given = model.findGivenDay (share, facts.bar.day); given != nullptr)
-        state.givenPath = given->path;
-    state.flows = flowsByMinute (share, facts.bar);
+    facts.close3Days = closeBefore (days, 3);
+    facts.close5Days = closeBefore (days, 5);
+    facts.lotsPerMinute = usualLotsPerMinute (days);
+    addDaysBefore (facts, share, days);
+    return facts;
 }
 
+// Begins a day of a share, unless it has begun: forgets the day before.
+void ShareDays::beginDay (State& state, const Share& share, int day) const
+{
+    if (state.day == day)
+        return;
+    state.day = day;
+    state.facts = findFacts (share, day);
+    const auto& bar = state.facts.bar;
+    state.pathKey = pathKey (share, bar.day);
+    state.bitsOfFlows = randomBitsOfFlows (share, bar.day);
+    state.flowsAtOpening = flowsByMinute (share, bar);
+    const auto given = model.findGivenDay (share, bar.day);              // by a file, or by somebody who traded by hand
+    state.wholePath = given != nullptr ? given->path : nullptr;
+    state.firstKept = state.endOfKept = 0;
+    state.forgetSums();
+}
+
+// What stays the same of a share all day.
 DayFacts ShareDays::facts (const Share& share, int day) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    if (state.day != day)
-        beginDay (state, share, day);
+    beginDay (state, share, day);
     return state.facts;
 }
 
@@ -364,120 +376,105 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    if (state.day != day)
-        beginDay (state, share, day);
+    beginDay (state, share, day);
     if (factsOut != nullptr)
         *factsOut = state.facts;
-    if (state.facts.isFromFile)
-        progress = wholeDay;
-    ShareSnapshot snapshot;
-    if (! state.facts.bar.traded || progress.minute == 0)
-        return snapshot;
-
-    const bool withFlows = (parts & flows) != 0, withSlots = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
-    if (state.finished.minutes > progress.minute)        // somebody has asked for a later moment before
+    const auto now = state.facts.isFromFile ? wholeDay : progress;
+    if (! state.facts.bar.traded || now.minute == 0)
+        return {};
+    const auto& finished = state.finished;               // sums of the minutes that are over
+    if (finished.minutes > now.minute)                   // somebody has asked for a later moment before
         state.forgetSums();
-    if (withFlows && state.flows.minutesAdded() > progress.minute)
-        state.flows = flowsByMinute (share, state.facts.bar);
-    int firstNeeded = std::min (state.finished.minutes, progress.minute - 5);            // for the price of five minutes ago
+
+    const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
+    int firstNeeded = std::min (finished.minutes, now.minute - 5);       // the price of five minutes ago is needed, too
     if (withFlows)
         firstNeeded = std::min (firstNeeded, state.flows.minutesAdded());
-    if (withSlots)
-        firstNeeded = std::min (firstNeeded, state.minutesCounted);
-    std::optional<DayPath> scratch;
-    const auto path = viewOf (state, share, firstNeeded, std::min (progress.minute, tradingMinutesPerDay - 1), scratch);
+    if (withTradeCount)
+        firstNeeded = std::min (firstNeeded, state.finishedSlots.minutes);
+    std::optional<DayPath> holder;
+    const auto path = minutesOf (state, share, firstNeeded, std::min (now.minute, tradingMinutesPerDay - 1), holder);
+    state.addFinishedMinutes (path, now.minute);
+    if (withTradeCount)
+        state.countFinishedSlots (path, now.minute);
 
-    state.addMinutes (path, progress.minute, withSlots);
-    snapshot.open = state.givenPath != nullptr ? path.firstPriceOf (0) : state.firstPriceOfDay;
-    snapshot.high = state.finished.high;
-    snapshot.low = state.finished.low;
-    snapshot.last = snapshot.nextPrice = path[progress.minute - 1].last;
-    snapshot.lots = state.finished.lots;
-    snapshot.amount = state.finished.amount;
-    snapshot.slotsWithTrade = state.slotsWithTrade;
-    if (progress.minute < tradingMinutesPerDay && progress.slots > 0)
-        state.addSlots (path, progress, snapshot);
+    ShareSnapshot snapshot { .high = finished.high, .low = finished.low, .lots = finished.lots, .amount = finished.amount,
+                             .slotsWithTrade = state.finishedSlots.withTrade };
+    snapshot.open = state.wholePath != nullptr ? state.wholePath->firstPriceOf (0) : state.facts.bar.open;
+    snapshot.last = snapshot.nextPrice = path[now.minute - 1].last;
+    if (now.minute < tradingMinutesPerDay && now.slots > 0)
+        state.addRunningMinute (path, now, snapshot);
     snapshot.opened = snapshot.lots > 0;
 
     const auto priceBefore = [&] (int minutes)           // between the prices at which two minutes ended
     {
-        const int earlier = path[std::max (0, progress.minute - 1 - minutes)].last, later = path[std::max (0, progress.minute - minutes)].last;
-        return earlier + (later - earlier) * progress.slots / slotsPerMinute;
+        const int earlier = path[std::max (0, now.minute - 1 - minutes)].last, later = path[std::max (0, now.minute - minutes)].last;
+        return earlier + (later - earlier) * now.slots / slotsPerMinute;
     };
     snapshot.minuteAgo = priceBefore (1);
     snapshot.threeMinutesAgo = priceBefore (3);
     snapshot.fiveMinutesAgo = priceBefore (5);
     if (withFlows)
-        state.addFlows (path, progress.minute, snapshot);
+        state.addFlows (path, now.minute, snapshot);
 
-    const bool hasTradeInMinute = snapshot.lots > state.finished.lots;
+    const bool hasTradeInMinute = snapshot.lots > finished.lots;
     if (withLatestTrade && ! hasTradeInMinute)
     {
-        if (state.minuteAfterLatestTrade != progress.minute)
-            findLatestTradeBefore (progress.minute, state, share);       // called last, since `path` may change
-        snapshot.lastLots = state.latestLots;
-        snapshot.lastTime = state.latestTime;
+        findLatestTrade (state, share);                  // called last, as `path` becomes invalid
+        snapshot.lastLots = state.latestTrade.lots;
+        snapshot.lastTime = state.latestTrade.time;
     }
     return snapshot;
 }
 
-// Finds the latest trade of the minutes before this one. There may be none.
-void ShareDays::findLatestTradeBefore (int minute, State& state, const Share& share) const
+// Finds the latest trade of all minutes that are over, unless it is known or there was none.
+void ShareDays::findLatestTrade (State& state, const Share& share) const
 {
-    state.minuteAfterLatestTrade = minute;
-    state.latestLots = state.latestTime = 0;
-    std::optional<DayPath> scratch;
-    while (--minute >= 0)
-    {
-        const auto path = viewOf (state, share, minute, minute, scratch);
-        if (path[minute].lots == 0)
-            continue;
-        auto slots = state.slots;
-        if (state.minuteOfSlots != minute)
-            path.fillTrades (minute, slots);
-        const auto latest = std::find_if (slots.rbegin(), slots.rend(), hasTrade);
-        const auto slotNumber = static_cast<int> (slots.rend() - latest);
-        state.latestLots = latest->lots;
-        state.latestTime = slotTime (midnightOf (state.facts.bar.day), minute, slotNumber);
+    const int minute = state.finished.latestMinuteWithTrade;
+    if (state.latestTrade.minute == minute)
         return;
-    }
+    auto slots = state.slots;                            // the trades of `minuteOfSlots`: one for each slot of three seconds
+    std::optional<DayPath> holder;
+    if (state.minuteOfSlots != minute)
+        minutesOf (state, share, minute, minute, holder).fillTrades (minute, slots);
+    const auto latest = std::ranges::find_if (slots.rbegin(), slots.rend(), &SlotTrade::hasTrade);
+    const auto slotNumber = static_cast<int> (slots.rend() - latest);
+    state.latestTrade = { minute, latest->lots, slotTime (midnightOf (state.facts.bar.day), minute, slotNumber) };
 }
 
-// Somebody trades by hand, now, and the rest of the day goes on from his price. false: that price isn't possible today.
-bool ShareDays::trade (const Share& share, int day, Progress progress, double price, int64_t volume)
+// Makes a trade that somebody enters by hand. The rest of the day goes on from its price. Returns false if the share can't be traded at this price.
+bool ShareDays::trade (const Share& share, int day, Progress now, double price, int64_t volume)
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    if (state.day != day)
-        beginDay (state, share, day);
-    auto& facts = state.facts;
-    const auto& scale = facts.bar.scale;
-    const double roundedPrice = std::floor (price * scale.stepsPerYuan + 0.5);
-    const bool isWithinLimits = roundedPrice >= facts.bar.lowerLimit && roundedPrice <= facts.bar.upperLimit;
+    beginDay (state, share, day);
+    const auto barBefore = state.facts.bar;
+    const auto& scale = barBefore.scale;
+    const double priceInSteps = std::floor (price * scale.stepsPerYuan + 0.5);
+    const bool isWithinLimits = priceInSteps >= barBefore.lowerLimit && priceInSteps <= barBefore.upperLimit;
     const auto lots = std::max<int64_t> (1, volume / scale.sharesPerLot);
     constexpr int64_t mostLots = 100000000;
-    if (! facts.bar.traded || facts.isFromFile || ! isWithinLimits || volume <= 0 || lots > mostLots)
+    if (! barBefore.traded || state.facts.isFromFile || ! isWithinLimits || volume <= 0 || lots > mostLots)
         return false;
 
-    const auto flowsBefore = model.flowsOf (share, facts.bar);
-    const auto pathBefore = path (share, facts.bar);
-    const int newPrice = static_cast<int> (roundedPrice), priceBefore = (*pathBefore)[progress.minute].last;
-    GivenDay changed;
-    changed.bar = facts.bar;
-    changed.path = std::make_shared<const DayPath> (pathBefore->withTrade (progress, newPrice, lots, changed.bar));
+    const auto pathBefore = path (share, barBefore);
+    const int newPrice = static_cast<int> (priceInSteps), priceBefore = (*pathBefore)[now.minute].last;
+    GivenDay changedDay { .bar = barBefore };
+    changedDay.path = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, changedDay.bar));
 
-    // The trade is one order, a purchase if the price doesn't fall. All others keep their proportions.
+    // The trade is one order: super-large, large, medium or small. All other orders of the day keep their proportions.
     const int64_t amount = newPrice * lots;
-    changed.flows = partOf (flowsBefore, changed.bar.amount - amount, facts.bar.amount);
-    const double yuan = scale.yuan (amount);
-    const size_t sizeOfOrder = yuan >= 1000000 ? 0 : yuan >= 200000 ? 1 : yuan >= 40000 ? 2 : 3;         // super-large, large, medium, small
-    changed.flows[2 * sizeOfOrder + (newPrice >= priceBefore ? 0 : 1)] += amount;
+    constexpr std::array leastYuan { 1000000.0, 200000.0, 40000.0, 0.0 };
+    const auto size = std::ranges::find_if (leastYuan, [&] (double least) { return scale.yuan (amount) >= least; }) - leastYuan.begin();
+    const bool isPurchase = newPrice >= priceBefore;
+    changedDay.flows = scaledFlows (model.flowsOf (share, barBefore), changedDay.bar.amount - amount, barBefore.amount);
+    changedDay.flows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))] += amount;
 
-    facts.bar = changed.bar;
-    state.givenPath = changed.path;
+    state.facts.bar = changedDay.bar;
+    state.wholePath = changedDay.path;
+    state.flowsAtOpening = FlowsByMinute (changedDay.flows, changedDay.bar.upperLimit, changedDay.bar.lowerLimit);
     state.forgetSums();
-    state.flows = FlowsByMinute (changed.flows, facts.bar.upperLimit, facts.bar.lowerLimit);
-    model.setGivenDay (share, std::move (changed));
+    model.setGivenDay (share, std::move (changedDay));
     ++manualTrades;
     return true;
 }
@@ -492,18 +489,18 @@ uint64_t ShareDays::randomBitsOfFlows (const Share& share, int day, int minute) 
     return randomBits (randomBitsOfFlows (share, day), static_cast<uint64_t> (minute));
 }
 
-// Scales purchases and sales that add up to `whole`, so that they add up to `amount`, exactly.
-Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
+// Scales purchases and sales that add up to `amount`, so that they add up to `newAmount`, exactly.
+Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
+    const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
     Flows scaled {};
-    const double factor = static_cast<double> (amount) / static_cast<double> (whole);
-    int64_t sum = 0, scaledSumBefore = 0;
+    int64_t sum = 0, scaledSum = 0;                      // of the flows so far: the sums are rounded, so that no rounding errors add up
     for (size_t i = 0; i < flows.size(); ++i)
     {
+        const auto scaledSumBefore = scaledSum;
         sum += flows[i];
-        const auto scaledSum = sum == whole ? amount : static_cast<int64_t> (static_cast<double> (sum) * factor);
+        scaledSum = sum == amount ? newAmount : static_cast<int64_t> (static_cast<double> (sum) * factor);
         scaled[i] = scaledSum - scaledSumBefore;
-        scaledSumBefore = scaledSum;
     }
     return scaled;
 }
@@ -511,6 +508,6 @@ Flows partOf (const Flows& flows, int64_t amount, int64_t whole)
 // Turns purchases and sales, which count price steps times lots, into yuan. `amount` is their sum.
 Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount)
 {
-    return scale.stepsPerYuan == scale.sharesPerLot ? flows : partOf (flows, scale.wholeYuan (amount), amount);
+    return scale.stepsPerYuan == scale.sharesPerLot ? flows : scaledFlows (flows, scale.wholeYuan (amount), amount);
 }
 } // namespace market

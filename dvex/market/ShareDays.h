@@ -55,15 +55,14 @@ public:
 
     DayFacts    facts (const Share& share, int day) const;
     ShareSnapshot snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* facts = nullptr) const;
-    // Some minutes of the present day. `buffer` holds them.
-    struct Part { PathView view; std::vector<Minute> buffer; std::shared_ptr<const DayPath> whole; };
-    void        minutes (const Share& share, int day, int first, int last, Part& out) const;
+    struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> ownerOfManualTrades; };     // all for `view`
+    void        copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const;
     bool        isAtRest (const Share& share, int day) const;                                  // nothing changes on this day
     std::shared_ptr<const DayPath> path (const Share& share, const DayBar& bar) const;        // any day
     std::shared_ptr<const DayPath> presentPath (const Share& share, int day) const;           // kept: asked for again and again
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute
     int         findPrice (const Share& share, const DayBar& bar, int minute) const;
-    const IntradayShape& shape (int day) const;
+    const IntradayShape& marketWalk (int day) const;
 
     // The flows of any day, minute by minute: add each minute with its key.
     FlowsByMinute flowsByMinute (const Share& share, const DayBar& bar) const
@@ -72,29 +71,30 @@ public:
     }
     uint64_t   randomBitsOfFlows (const Share& share, int day, int minute) const;
 
-    bool     trade (const Share& share, int day, Progress progress, double price, int64_t volume);
+    bool     trade (const Share& share, int day, Progress now, double price, int64_t volume);
     unsigned manualTradeCount() const { return manualTrades; }
 
 private:
     struct State;
-    DayPath makePath (const Share& share, const DayBar& bar) const;
+    DayPath makeUpPath (const Share& share, const DayBar& bar) const;
     uint64_t pathKey (const Share& share, int day) const;
     uint64_t randomBitsOfFlows (const Share& share, int day) const;
-    PathView viewOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& scratch) const;
+    PathView minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& holder) const;
     void   beginDay (State& state, const Share& share, int day) const;
-    void   lookBack (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;
-    void   findLatestTradeBefore (int minute, State& state, const Share& share) const;
+    DayFacts findFacts (const Share& share, int day) const;
+    void   addDaysBefore (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;
+    void   findLatestTrade (State& state, const Share& share) const;
 
     const Directory& directory;
     DailyModel& model;
     const Company& company;
     mutable States<State> states;
     std::atomic<unsigned> manualTrades { 0 };
-    mutable std::mutex shapeMutex;
-    mutable std::map<int, std::unique_ptr<IntradayShape>> shapes;
+    mutable std::mutex walkMutex;
+    mutable std::map<int, IntradayShape> marketWalks;                                        // by day
 };
 
-Flows partOf (const Flows& flows, int64_t amount, int64_t whole);
+Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount);
 Flows inWholeYuan (const Flows& flows, const Scale& scale, int64_t amount);              // amount: their sum, in steps times lots
 
 } // namespace market

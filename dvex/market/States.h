@@ -17,14 +17,16 @@ public:
             delete place.load();
     }
 
+    // The state of the share or block with this number. If two threads make a state at the same time, that of the first is kept.
     State& operator[] (int number)
     {
         auto& place = places[static_cast<size_t> (number)];
         if (auto* state = place.load (std::memory_order_acquire))
             return *state;
-        auto made = std::make_unique<State>();
-        State* expected = nullptr;
-        return place.compare_exchange_strong (expected, made.get()) ? *made.release() : *expected;
+        auto newState = std::make_unique<State>();
+        State* stateOfOtherThread = nullptr;
+        const bool isFirst = place.compare_exchange_strong (stateOfOtherThread, newState.get());
+        return isFirst ? *newState.release() : *stateOfOtherThread;
     }
 
 private:
