@@ -52,7 +52,7 @@ public:
 
     std::shared_ptr<v1::Financial> yearBefore (const std::string& code) const;
     // As the report tells on its day, also before that: the company knows first.
-    std::shared_ptr<v1::Financial> ofQuarter (const std::string& code, int year, int quarter) const;
+    auto ofQuarter (const std::string& code, int year, int quarter) const { return financial (code, publishedOn (code, year, quarter)); }
     std::vector<YearFigures> yearlyResults (const std::string& code) const;
     std::vector<YearFigures> forecasts (const std::string& code) const;                  // year: that of the results they build on
 
@@ -72,13 +72,15 @@ public:
 
 private:
     int lastFinishedDay() const;
+    double priceEarningsAt (double price, const Share& share, int day, int64_t time) const;
     std::vector<DayFigure> priceEarningsOf (const Share& share, int first, int last) const;
     std::vector<DayFigure> priceEarningsBefore (int64_t time, const Share& share, int count) const;
     template <typename RatiosOf>
-    std::vector<DayFigure> medianByDay (const std::string& industry, int first, int last, const RatiosOf& ratiosOfMember) const;
+    std::vector<DayFigure> medianByDay (const std::string& industry, int first, int last, const RatiosOf& ratiosOf) const;
     void addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const;
     DayHolding holdingOn (const Share& share, int day, double circulating) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
+    void addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
 
     const Directory& directory;
