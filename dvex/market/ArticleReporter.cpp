@@ -146,8 +146,8 @@ void Reporter::tellTrend()
     tell ("moveOfDayBefore", moveText (100 * (dayBefore / twoDaysBefore - 1)));
     tell ("move5", "累计" + moveText (trend->since (5)));
     tell ("move20", "累计" + moveText (trend->since (daysOfLongMove)));
-    facts.mark ("highest", trend->highest);
-    facts.mark ("lowest", trend->lowest);
+    facts.mark ("highest", trend->isHighest);
+    facts.mark ("lowest", trend->isLowest);
     tellStreaks();
     if (session.isOver() && session.amount > 0)
         compareAmounts();

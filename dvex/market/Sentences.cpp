@@ -10,12 +10,12 @@ void Facts::mark (Mark mark, bool isSo)
         marks.insert (mark.name);
 }
 
-// Whether all marks of a condition are there, and none that must not be.
-bool Facts::fit (Condition when) const
+// Whether the facts have all marks that a condition names, and none of those with a "!" before their names.
+bool Facts::meet (Condition condition) const
 {
-    for (auto rest = when.text; ! rest.empty();)
+    for (auto rest = condition.text; ! rest.empty();)
     {
-        const auto mark = cutMark (rest);
+        const auto mark = takeFirstMark (rest);
         if (marks.contains (mark.name) != mark.isWanted)
             return false;
     }
@@ -30,8 +30,8 @@ std::string Facts::textOf (Word word) const
     return known != words.end() ? known->second : std::string();
 }
 
-// The sentence with the words of the facts in the place of their names: "{price}". Empty if one of them isn't known.
-std::string Facts::filled (Wording wording) const
+// Replaces each name in braces, such as "{price}", by what the facts tell of it. If the facts lack one of them, the result is empty.
+std::string Facts::fillIn (Wording wording) const
 {
     std::string result;
     auto rest = wording.text;
@@ -47,41 +47,39 @@ std::string Facts::filled (Wording wording) const
     return result.append (rest);
 }
 
+// The first sentence that fits the facts; empty if none does.
 std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
 {
     for (const auto& sentence : sentences)
-        if (facts.fit (sentence.when))
-            if (auto text = facts.filled (sentence.text); ! text.empty())
-                return text;
+        if (auto text = facts.textOf (sentence); ! text.empty())
+            return text;
     return {};
 }
 
-// Puts a text together: for each place, one of the sentences that fit the facts. Places 10 to 19 are one paragraph, 20 to 29 the next, and so on.
-// `bits` chooses among the sentences; with another `turn`, the same text is worded differently.
-std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t bits, unsigned turn)
+// Composes an article: for each place in it, one of the sentences that fit the facts is chosen at random. Another `version` has other sentences.
+// Sentences for the places 10 to 19 are one paragraph, those for 20 to 29 the next. Headings ("#") and names of tables or charts ("@") stand alone.
+std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
     std::vector<std::string> paragraphs;
-    constexpr int none = -1;
-    int openParagraph = none;                            // the one that the next sentence may belong to
-    while (! sentences.empty())
+    std::optional<int> openParagraph;                    // to which the next sentence may belong
+    for (auto sentence = sentences.begin(); sentence != sentences.end();)
     {
-        const int place = sentences[0].place;
+        const int place = sentence->place;
         std::vector<std::string> fitting;
-        for (; ! sentences.empty() && sentences[0].place == place; sentences = sentences.subspan (1))
-            if (facts.fit (sentences[0].when))
-                if (auto text = facts.filled (sentences[0].text); ! text.empty())
-                    fitting.push_back (std::move (text));
+        for (; sentence != sentences.end() && sentence->place == place; ++sentence)
+            if (auto text = facts.textOf (*sentence); ! text.empty())
+                fitting.push_back (std::move (text));
         if (fitting.empty())
             continue;
 
-        const auto first = randomBits (bits, static_cast<uint64_t> (place)) % fitting.size();
-        const auto& chosen = fitting[(first + turn) % fitting.size()];
-        const bool isHeading = chosen[0] == '#', isExhibit = chosen[0] == '@';   // both stand alone
-        const int paragraph = isHeading || isExhibit ? none : place / 10;
-        if (paragraph == none || paragraph != openParagraph)
+        const auto first = randomBits (random, static_cast<uint64_t> (place)) % fitting.size();
+        const auto& chosen = fitting[(first + version) % fitting.size()];
+        const bool standsAlone = chosen[0] == '#' || chosen[0] == '@';
+        const int paragraph = place / 10;
+        if (standsAlone || paragraph != openParagraph)
             paragraphs.emplace_back();
         paragraphs.back() += chosen;
-        openParagraph = paragraph;
+        openParagraph = standsAlone ? std::nullopt : std::optional (paragraph);
     }
     return paragraphs;
 }

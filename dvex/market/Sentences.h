@@ -1,8 +1,9 @@
-// Texts as tables: for each place in a text there are several sentences, and one of those that fit the facts is said.
+// Texts as tables: for each place in a text there are several sentences, and one of those that fit the facts is taken.
 #pragma once
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -33,8 +34,8 @@ struct Wording
 struct Sentence
 {
     int place;                                           // the sentences of one place follow each other; tens are paragraphs
-    Condition when;
-    Wording text;
+    Condition condition;
+    Wording wording;
 };
 
 class Facts
@@ -42,40 +43,40 @@ class Facts
 public:
     void mark (Mark mark, bool isSo = true);             // not so: it stays as it was
     bool has (Mark mark) const { return marks.contains (mark.name); }
-    bool fit (Condition when) const;
+    bool meet (Condition condition) const;
 
     void tell (Word word, std::string text);
     std::string textOf (Word word) const;                // empty: it isn't known
-    std::string filled (Wording wording) const;          // empty: one of its words isn't known
+    std::string fillIn (Wording wording) const;
+    std::string textOf (const Sentence& sentence) const { return meet (sentence.condition) ? fillIn (sentence.wording) : ""; }
 
 private:
     std::set<std::string_view> marks;
     std::map<std::string_view, std::string> words;
 };
 
-std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts);          // the first that fits; empty: none
-
-std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t bits, unsigned turn);
-
-//======================================================================================================================
-// The names in both are checked while the program is built.
+std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts);
+std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version);
 
 struct WantedMark { std::string_view name; bool isWanted; };
 
-constexpr WantedMark cutMark (std::string_view& condition)               // takes the first one off
+// Takes the first mark off a condition such as "company !limitUp". A "!" before a mark says that the mark must not be there.
+constexpr WantedMark takeFirstMark (std::string_view& condition)
 {
     const auto mark = condition.substr (0, condition.find (' '));
     condition.remove_prefix (std::min (condition.size(), mark.size() + 1));
     const bool isWanted = ! mark.starts_with ('!');
-    return { mark.substr (isWanted ? 0 : 1), isWanted };
+    return { isWanted ? mark : mark.substr (1), isWanted };
 }
 
+// Checks the names of all marks in a condition while the program is compiled.
 consteval Condition::Condition (const char* itsText) : text (itsText)
 {
     for (auto rest = text; ! rest.empty();)
-        checkName (cutMark (rest).name, markNames);
+        checkName (takeFirstMark (rest).name, markNames);
 }
 
+// Checks the names in a sentence while the program is compiled: "{price}" is a word, "@peers" a table or chart that stands in place of a sentence.
 consteval Wording::Wording (const char* itsText) : text (itsText)
 {
     if (text.starts_with ('@'))

@@ -2,126 +2,129 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "ChartRecords.h"
 #include "LimitUps.h"
-#include "NumberText.h"
 
 namespace market
 {
-// 1: closed at its upper price limit, -1: at the lower one
-static int limitOf (const v1::HisQuote& bar, const v1::ObjInfo& about)
+// At which price limit of the day a share stands: 1 for the upper one, -1 for the lower one, 0 for none.
+static int limitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
 {
     if (about.isIndex() || bar.previousClose <= 0)
         return 0;
-    return isLimitUp (bar, about) ? 1 : isLimitDown (bar, about) ? -1 : 0;
+    if (isLimitUp (bar, about))
+        return 1;
+    return isLimitDown (bar, about) ? -1 : 0;
 }
 
-// How trade stood at a time, and the same whenever it is asked for. Until the close, that holds for shares only: of an index, the open counts.
+// What was traded of a share up to a time, from the minutes of its day. An empty record if there are none.
+static v1::HisQuote barUntil (int64_t time, const std::vector<v1::HisQuote>& minutes)
+{
+    v1::HisQuote bar;
+    double amount = 0;
+    for (const auto& minute : minutes)
+        if (minute.time <= time)
+        {
+            bar = minute;                                // its money flows are those of the day so far, but its amount is its own
+            amount += minute.amount;
+        }
+    bar.amount = amount;
+    return bar;
+}
+
+// Finds how a security or a sector had been traded at a time. The answer stays the same for ever: so during trade, only the opening price of an index
+// or a sector counts, as its minutes aren't kept for long.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
 {
-    const auto midnight = beijingMidnight (time), second = time - midnight;
-    const bool hasOpened = isTradingDay (midnight) && second >= clock_times::open;
-    state = ! hasOpened ? State::beforeOpening
-          : second >= clock_times::close ? State::closed
-          : about.type == securityTypes::share ? State::duringTrade
-          : State::atOpening;
-    day = midnightOf (tradingDayNumber (hasOpened ? midnight : midnight - 1));
-    if (state == State::duringTrade)
-        readMinutes (exchange.minutes (about.code, day), about, time);
+    const auto midnight = beijingMidnight (time), secondOfDay = time - midnight;
+    const bool hasOpened = isTradingDay (midnight) && secondOfDay >= clock_times::open;
+    if (! hasOpened)
+        state = State::beforeOpening;
+    else if (secondOfDay >= clock_times::close)
+        state = State::closed;
     else
-        readBars (exchange.dayBars (about.code, 1, day + secondsPerDay), about);
-}
+        state = about.type == securityTypes::share ? State::duringTrade : State::atOpening;
+    day = midnightOf (tradingDayNumber (hasOpened ? midnight : midnight - 1));           // before the opening, it is the trading day before
 
-// Takes the figures of a day from its bar. At the opening, only the first price is known.
-void TradeAt::readBars (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about)
-{
-    if (bars.empty() || bars[0].previousClose <= 0 || bars[0].time != day)
+    v1::HisQuote bar;
+    if (state == State::duringTrade)
+        bar = barUntil (time, exchange.minutes (about.code, day).minutes);
+    else if (const auto bars = exchange.dayBars (about.code, 1, day + secondsPerDay); ! bars.empty())
+        bar = bars[0];
+    hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;       // after a suspension began, the latest bar is older
+    if (! hasTrade)
         return;
-    const auto& bar = bars[0];
-    hasTrade = true;
     price = state == State::atOpening ? bar.open : bar.close;
     change = 100 * (price / bar.previousClose - 1);
     if (state == State::atOpening)
         return;
     amount = bar.amount;
     mainForceNet = mainForceNetOf (bar);
-    limit = limitOf (bar, about);
+    limit = limitReached (bar, about);
 }
 
-// Takes the figures of a day from its minutes up to a time.
-void TradeAt::readMinutes (const MinuteDay& minutes, const v1::ObjInfo& about, int64_t time)
-{
-    if (minutes.head.time != day)                        // when a file has ended, its last day stays the present one
-        return;
-    v1::HisQuote soFar;
-    for (const auto& minute : minutes.minutes)
-        if (minute.time <= time)
-        {
-            hasTrade = true;
-            soFar.close = price = minute.close;
-            amount += minute.amount;
-            mainForceNet = mainForceNetOf (minute);      // unlike its amount, the money flows of a minute are those of the day so far
-        }
-    if (! hasTrade)
-        return;
-    soFar.previousClose = minutes.head.previousClose;
-    change = 100 * (price / soFar.previousClose - 1);
-    limit = limitOf (soFar, about);
-}
-
+// Collects the closes of up to 60 days, of which the last is the price that an article speaks of. Each close follows from the later one and from the
+// change between them, so that there is no gap where a dividend was paid.
 Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade)
 {
     if (! trade.hasTrade)
         return;
-    // The bars end with the day that the article speaks of, or, if it wasn't over, with the day before.
-    const bool isOver = trade.isOver();
-    const auto bars = exchange.dayBars (about.code, days, isOver ? trade.day + secondsPerDay : trade.day);
+    const auto endOfBars = trade.isOver() ? trade.day + secondsPerDay : trade.day;       // a day that isn't over has no bar yet
+    const auto bars = exchange.dayBars (about.code, days, endOfBars);
     closes = { trade.price };                            // newest first, until all are there
-    if (! isOver)
+    if (! trade.isOver())
         closes.push_back (trade.price / (1 + trade.change / 100));
-    for (auto bar = bars.rbegin(); bar != bars.rend() && closes.size() < days; ++bar)
+    auto bar = bars.rbegin();
+    for (; bar != bars.rend() && closes.size() < days; ++bar)
         closes.push_back (closes.back() * bar->previousClose / bar->close);
     std::ranges::reverse (closes);
-    const size_t closesOfBars = closes.size() - (isOver ? 0 : 1);
-    firstDay = bars.empty() ? trade.day : bars[bars.size() - std::min (bars.size(), closesOfBars)].time;
-    readStreaks (bars, about, trade);
-    if (isOver)
-        readAmounts (bars, trade);
+    firstDay = trade.day;
+    if (! bars.empty())                                  // a young share may not have enough bars: then, the first one counts
+        firstDay = bar != bars.rend() ? bar->time : bars.front().time;
+    findStreaks (bars, about, trade);
+    if (trade.isOver())
+        compareWithDaysBefore (bars, trade);
 }
 
-// Counts for how many days in a row the price has gone the same way, and for how many it has been at the same limit.
-void Trend::readStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade)
+// Counts for how many days in a row the price has risen or fallen, and has been at its limit. Falls and the lower limit are counted below 0.
+void Trend::findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade)
 {
-    const auto moveBefore = [&] (size_t daysAgo) { return closes[closes.size() - 1 - daysAgo] - closes[closes.size() - 2 - daysAgo]; };
-    size_t length = 0;
-    while (length + 1 < closes.size() && moveBefore (length) * trade.change > 0)
-        ++length;
-    streak = static_cast<int> (length) * (trade.change > 0 ? 1 : -1);
-    daysAtLimit = trade.limit;
+    const auto movedSameWay = [&] (size_t day) { return (closes[day] - closes[day - 1]) * trade.change > 0; };
+    for (size_t day = closes.size() - 1; day > 0 && movedSameWay (day); --day)
+        streak += trade.change > 0 ? 1 : -1;
     if (trade.limit == 0)
         return;
-    const bool isDayAmongBars = trade.isOver() && ! bars.empty();
-    for (auto bar = bars.rbegin() + (isDayAmongBars ? 1 : 0); bar != bars.rend() && limitOf (*bar, about) == trade.limit; ++bar)
+    if (! trade.isOver())                                // else the day is among the bars
+        daysAtLimit = trade.limit;
+    for (const auto& bar : bars | std::views::reverse)
+    {
+        if (limitReached (bar, about) != trade.limit)
+            break;
         daysAtLimit += trade.limit;
+    }
 }
 
-// Compares a day that is over, the last of `bars`, with the days before.
-void Trend::readAmounts (const std::vector<v1::HisQuote>& bars, const TradeAt& trade)
+// Compares the close and the trade of a day that is over, the last of `bars`, with the days before.
+void Trend::compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const TradeAt& trade)
 {
     const auto [lowestClose, highestClose] = std::ranges::minmax (closes);
-    highest = closes.size() == days && closes.back() == highestClose;
-    lowest = closes.size() == days && closes.back() == lowestClose;
+    const bool areAllDaysKnown = closes.size() == days;
+    isHighest = areAllDaysKnown && closes.back() == highestClose;
+    isLowest = areAllDaysKnown && closes.back() == lowestClose;
+
     constexpr size_t daysCompared = 5;
     if (bars.size() <= daysCompared)
         return;
-    double usualAmount = 0;                              // the average of the days before
-    for (size_t i = bars.size() - 1 - daysCompared; i < bars.size() - 1; ++i)
-        usualAmount += bars[i].amount / daysCompared;
-    for (size_t i = bars.size() - daysCompared; i < bars.size(); ++i)
-        mainForceNet5Days += mainForceNetOf (bars[i]);
-    amountRatio = trade.amount / usualAmount;
-    amountBefore = bars[bars.size() - 2].amount;
+    const auto daysBefore = std::span (bars).last (daysCompared + 1).first (daysCompared);
+    double averageAmount = 0;
+    for (const auto& bar : daysBefore)
+        averageAmount += bar.amount / daysCompared;
+    amountRatio = trade.amount / averageAmount;
+    amountBefore = daysBefore.back().amount;
+    for (const auto& bar : std::span (bars).last (daysCompared))
+        mainForceNet5Days += mainForceNetOf (bar);
 }
 
 double Trend::since (int count) const { return 100 * (closes.back() / closes[closes.size() - 1 - static_cast<size_t> (count)] - 1); }

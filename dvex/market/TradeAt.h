@@ -20,10 +20,6 @@ struct TradeAt
     int64_t day = 0;                                     // Beijing midnight of the day that the figures speak of
     double change = 0, price = 0, amount = 0, mainForceNet = 0;                  // change in percent
     int limit = 0;                                       // of a share: 1 at its upper price limit, -1 at the lower one
-
-private:
-    void readBars (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about);
-    void readMinutes (const MinuteDay& minutes, const v1::ObjInfo& about, int64_t time);
 };
 
 // What the days before make of it.
@@ -40,12 +36,12 @@ struct Trend
     int64_t firstDay = 0;                                // of the first one
     // Days in a row on which the price rose, below 0 fell; was at its upper limit, below 0 the lower one.
     int  streak = 0, daysAtLimit = 0;
-    bool highest = false, lowest = false;                // of all these closes, when the day was over
+    bool isHighest = false, isLowest = false;            // the latest of these closes, when the day was over
     // What was traded on the day, compared with the average of the five days before; what was traded the day before. 0: the day isn't over.
     double amountRatio = 0, amountBefore = 0, mainForceNet5Days = 0;
 
 private:
-    void readStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade);
-    void readAmounts (const std::vector<v1::HisQuote>& bars, const TradeAt& trade);
+    void findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade);
+    void compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const TradeAt& trade);
 };
 } // namespace market
