@@ -8,20 +8,20 @@
 
 namespace market
 {
-// Turns a number into another one that looks random, but is always the same for it.
-constexpr uint64_t randomBits (uint64_t a)
+// Turns a number into another one that looks random, but is always the same for this number. The method is that of SplitMix64.
+constexpr uint64_t randomBits (uint64_t number)
 {
-    a ^= a >> 30;
-    a *= 0xbf58476d1ce4e5b9u;
-    a ^= a >> 27;
-    a *= 0x94d049bb133111ebu;
-    return a ^ (a >> 31);
+    number ^= number >> 30;
+    number *= 0xbf58476d1ce4e5b9u;
+    number ^= number >> 27;
+    number *= 0x94d049bb133111ebu;
+    return number ^ (number >> 31);
 }
-// One such number of two or three. Whoever draws several with the same key names the subject of each, so that they have nothing in common.
+// Mixes two or three numbers. Whoever draws several random numbers with the same key names the subject of each, so that they have nothing in common.
 constexpr uint64_t randomBits (uint64_t a, uint64_t b) { return randomBits (a * 0x9e3779b97f4a7c15u + randomBits (b + 0x632be59bd9b4e019u)); }
 constexpr uint64_t randomBits (uint64_t key, uint64_t subject, uint64_t c) { return randomBits (randomBits (key, subject), c); }
 
-// A number that looks random, and is always the same for a text. The method is FNV-1a.
+// Turns a text into a number that looks random, but is always the same for this text. The method is FNV-1a.
 constexpr uint64_t hashText (std::string_view text)
 {
     uint64_t hash = 0xcbf29ce484222325u;
@@ -33,12 +33,12 @@ constexpr uint64_t hashText (std::string_view text)
 // Turns random bits into a number from 0 up to 1, but never 1 itself.
 constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bits >> 11) * (1.0 / 9007199254740992.0); }
 
-// Turns random bits into a number around 0, mostly a small one, never beyond 3.47. Its standard deviation is 1. Sums of four numbers are like that.
+// Turns random bits into a number around 0 with a standard deviation of 1. Like the sum of four dice, it is mostly near the middle.
 constexpr double randomNormal (uint64_t bits)
 {
-    const auto sum = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    constexpr double averageSum = 131070, deviationsPerStep = 1.7320508075688772 / 65536.0;
-    return (static_cast<double> (sum) - averageSum) * deviationsPerStep;
+    const auto sumOfFour = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
+    constexpr double averageSum = 2 * 65535, squareRootOf3 = 1.7320508075688772, deviationsPerStep = squareRootOf3 / 65536;
+    return (static_cast<double> (sumOfFour) - averageSum) * deviationsPerStep;
 }
 
 // The same for two or three numbers, from which `randomBits` makes the bits.
@@ -61,32 +61,34 @@ private:
     uint64_t state;
 };
 
-// e to the power of x, to eight digits, the same on every machine: 2^n * e^rest, where a short series is enough for the small rest.
+// e to the power of x, to eight digits and the same on every machine. Beyond 700, where a double has hardly room for it, the result is that of 700.
 constexpr double exponential (double x)
 {
-    constexpr double ln2 = 0.6931471805599453, largest = 700;            // beyond that, a double has no room for the result
+    constexpr double largest = 700, ln2 = 0.6931471805599453;
     if (x < -largest)
         return 0;
     if (x > largest)
         x = largest;
+    // e^x = 2^n * e^rest. The rest is at most 0.35, so that a few terms of its power series are enough.
     const auto n = static_cast<int64_t> (x * (1 / ln2) + (x < 0 ? -0.5 : 0.5));
     const double rest = x - static_cast<double> (n) * ln2, square = rest * rest;
-    const double series = 1 + rest + square * (1.0 / 2 + rest * (1.0 / 6)) + square * square
+    const double powerOfRest = 1 + rest + square * (1.0 / 2 + rest * (1.0 / 6)) + square * square
         * ((1.0 / 24 + rest * (1.0 / 120)) + square * (1.0 / 720 + rest * (1.0 / 5040)));
-    const double twoToTheN = std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);     // a double keeps its exponent there
-    return series * twoToTheN;
+    const double powerOf2 = std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);      // how a double stores 2^n
+    return powerOfRest * powerOf2;
 }
 
-// A number between 0 and 1 that changes smoothly from day to day. Every `length` days it reaches a new random value.
-constexpr double smoothFraction (uint64_t key, uint64_t subject, int day, int length)
+// A number from 0 to 1 that changes smoothly from day to day: every `period` days it reaches a new random value.
+constexpr double smoothFraction (uint64_t key, uint64_t subject, int day, int period)
 {
-    const auto stretch = static_cast<uint64_t> (day / length);
-    const double part = (day % length) / static_cast<double> (length), smoothPart = part * part * (3 - 2 * part);
-    const double from = randomFraction (key, subject, stretch), to = randomFraction (key, subject, stretch + 1);
-    return from + (to - from) * smoothPart;
+    const auto latestValue = static_cast<uint64_t> (day / period);
+    const double from = randomFraction (key, subject, latestValue), to = randomFraction (key, subject, latestValue + 1);
+    const double elapsed = (day % period) / static_cast<double> (period);        // part of the period
+    const double easedElapsed = elapsed * elapsed * (3 - 2 * elapsed);           // begins and ends slowly
+    return from + (to - from) * easedElapsed;
 }
 
-// A number between 0 and 1 that wanders from day to day: slowly over half a year, and a little within weeks and days.
+// A number from 0 to 1 that wanders from day to day: slowly over half a year, a little within weeks and days. Each move has its own subject.
 constexpr double slowlyChangingFraction (uint64_t key, uint64_t subject, int day)
 {
     return 0.7 * smoothFraction (key, subject, day, 110)
