@@ -55,13 +55,13 @@ void LiveData::request()
 {
     const auto roomOfUser = getRoomOfUser();
     if (roomOfUser != room)
-        enterRoom (roomOfUser);
+        changeRoom (roomOfUser);
     lessonQuestion.ask ([roomOfUser] (JsonCallback callback) { liveLessons::get (std::move (callback), roomOfUser); });
     coverQuestion.ask (liveLessons::getCover);
 }
 
-// Follows the lessons of another room. The lesson of the former room goes, even if the new room has none.
-void LiveData::enterRoom (const std::string& newRoom)
+// Drops the lesson of the former room, and subscribes to news about the lessons of another room.
+void LiveData::changeRoom (const std::string& newRoom)
 {
     room = newRoom;
     info = {};
@@ -71,7 +71,11 @@ void LiveData::enterRoom (const std::string& newRoom)
 
     auto& feed = getFeedOfRoom (room);
     lessonSubscription = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (onlyElement (parsePush (json).value)); });
-    resumedSubscription = feed.resumed.subscribe ([this] { request(); });
+    resumedSubscription = feed.resumed.subscribe ([this]
+    {
+        lessonQuestion.askAgain();                       // there may have been news while the subscription was interrupted
+        coverQuestion.askAgain();
+    });
 }
 
 // The server has described the lesson in the user's room, or there is nothing new about it.

@@ -34,7 +34,7 @@ public:
     CListener* listener = nullptr;
 
 private:
-    void enterRoom (const std::string& newRoom);
+    void changeRoom (const std::string& newRoom);
     void takeLesson (const juce::var& lesson);           // a void lesson: nothing new
     void askForRecording();
     void takeCover (const juce::var& answer);

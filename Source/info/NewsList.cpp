@@ -41,9 +41,10 @@ CNewsListView::CNewsListView (const PanelContext& context, NewsListData::Kind it
 // When the user comes back to the page, he goes on reading where he was. At the beginning of the list, there is nothing to remember.
 juce::var CNewsListView::getPageState() const
 {
-    if (topArticle.id.isEmpty())
+    const auto article = findTopArticle().id;
+    if (article.isEmpty())
         return {};
-    return makeObject ({ { "List", makeObject ({ { "Article", topArticle.id }, { "Scrolled", list.getViewport()->getViewPositionY() } }) } });
+    return makeObject ({ { "List", makeObject ({ { "Article", article }, { "Scrolled", list.getViewport()->getViewPositionY() } }) } });
 }
 
 int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositionY() / rowHeight; }
@@ -52,51 +53,51 @@ int CNewsListView::getTopRow() const { return list.getViewport()->getViewPositio
 void CNewsListView::refresh()
 {
     data.refresh();
-    rememberTopArticle();
+    topArticle = findTopArticle();
     requestArticlesInSight();
 }
 
 void CNewsListView::listWasScrolled()
 {
-    rememberTopArticle();
+    topArticle = findTopArticle();
     requestArticlesInSight();
 }
 
-// Remembers the first article that the user sees, to find it again when new articles have moved it down.
-void CNewsListView::rememberTopArticle()
+// The first article that the user sees. Its id is empty if the list isn't scrolled, or if the article hasn't come yet.
+CNewsListView::TopArticle CNewsListView::findTopArticle() const
 {
     const int row = getTopRow();
     const auto* article = data.getRecord (row);
     const bool isScrolled = row > 0;
-    topArticle = {};
-    if (isScrolled && article != nullptr)
-        topArticle = { article->id, row };
+    return isScrolled && article != nullptr ? TopArticle { article->id, row } : TopArticle();
 }
 
-// Articles have come. The user goes on reading where he was.
+// Articles have come. The user goes on reading where he was, even if new articles have moved the others down.
 void CNewsListView::listArrived()
 {
     hasFailed = false;
     list.updateContent();
-    if (lastVisit.scroll > 0)
+    const bool isBackOnPage = lastVisit.scroll > 0;
+    if (isBackOnPage)
         returnToPlaceOfLastVisit();
-    if (topArticle.id.isNotEmpty())
+    else if (topArticle.id.isNotEmpty())
         followTopArticle();
     else
-        rememberTopArticle();
+        topArticle = findTopArticle();
     requestArticlesInSight();
     repaint();
 }
 
-// The user has come back to the page. He sees the article again that he saw first when he left.
+// The user has come back to the page. The list shows the article again that was at its top when he left.
 void CNewsListView::returnToPlaceOfLastVisit()
 {
     list.getViewport()->setViewPosition (0, lastVisit.scroll);
     topArticle = { lastVisit.article, lastVisit.scroll / rowHeight };
     lastVisit = {};
+    followTopArticle();
 }
 
-// New articles come in at the top. The list moves down by as many rows, so that the user still sees the same article first.
+// New articles come in above the others. The list moves down by as many rows, so that the same article stays at its top.
 void CNewsListView::followTopArticle()
 {
     for (int row = topArticle.row; row < data.getNumRows(); ++row)

@@ -25,17 +25,18 @@ private:
     void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
     void listWasScrolled() override;
 
+    struct TopArticle { juce::String id {}; int row = 0; };
     int  getTopRow() const;
+    TopArticle findTopArticle() const;
     void requestArticlesInSight() { data.request (getTopRow()); }
     void refresh();
-    void rememberTopArticle();
     void returnToPlaceOfLastVisit();
     void followTopArticle();
 
     const NewsListData::Kind kind;
     NewsListData data { kind };
     bool hasFailed = false;
-    struct { juce::String id {}; int row = 0; } topArticle;                      // what the user sees first; no id: the list isn't scrolled
+    TopArticle topArticle;                               // what the user sees first, to find it again when new articles have moved it down
     struct { juce::String article {}; int scroll = 0; } lastVisit;               // where he left the list, until its articles are there
     juce::ListBox list { {}, this };
     RowHover hover { list };

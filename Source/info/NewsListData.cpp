@@ -85,9 +85,3 @@ void CGongGaoData::takePage (int number, const juce::var& answer)
     if (listener != nullptr)
         listener->listArrived();
 }
-
-void CGongGaoData::tellFailure()
-{
-    if (listener != nullptr)
-        listener->listFailed();
-}

@@ -42,7 +42,7 @@ private:
 
     void requestPage (int number);
     void takePage (int number, const juce::var& answer);
-    void tellFailure();
+    void tellFailure() { if (listener != nullptr) listener->listFailed(); }
 
     const Kind kind;
     int numRows = 0;
