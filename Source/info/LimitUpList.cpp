@@ -54,26 +54,33 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
         drawFailure (g, list.getBounds());
 }
 
-// Shares have reached or left their price limit. These events come in at the top. A list that is scrolled down moves down with them.
+// Shares have reached or left their price limit, or the server couldn't be asked for these events.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
-    const int formerPosition = getScrollPosition(), formerLatestEvent = latestEvent;
+    const int formerPosition = getScrollPosition();
     list.updateContent();
     list.repaint();
-    const bool areAllEventsStillToCome = getNumRows() == 0 && data.hasFailed();
-    if (areAllEventsStillToCome)
-        return;
+    const bool isListMissing = getNumRows() == 0 && data.hasFailed();
+    if (isListMissing)
+        return;                                          // the place and the selection of the last visit are still needed when the list comes
 
     scrollOfLastVisit = 0;
+    if (formerPosition > 0)
+        moveDownWithEvents (formerPosition);
+    const int formerLatestEvent = latestEvent;
     latestEvent = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
     const bool hasNewDayBegun = latestEvent < formerLatestEvent;                 // events are numbered anew each day
     if (hasNewDayBegun)
         selectedEvent = noEvent;
-
-    const int numNewEvents = findRowOfEvent (formerLatestEvent);                 // they stand above the event that was the latest
-    if (numNewEvents >= 0 && formerPosition > 0)
-        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
     list.selectRow (findRowOfEvent (selectedEvent), withoutScrolling);
+}
+
+// New events come in at the top. A list that is scrolled down moves down by as many rows, so that the user still sees the same events.
+void LimitUp_InfoComponent::moveDownWithEvents (int formerPosition)
+{
+    const int numNewEvents = findRowOfEvent (latestEvent);                       // they stand above the event that was the latest until now
+    if (numNewEvents >= 0)
+        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
 }
 
 // The row of an event in the list, or -1 if the event isn't listed.
