@@ -136,9 +136,3 @@ void CStarsData::setValues (Values newValues)
     if (listener != nullptr)
         listener->onDataReady();
 }
-
-void CStarsData::tellFailure()
-{
-    if (listener != nullptr)
-        listener->onDataFailed();
-}

@@ -43,7 +43,7 @@ private:
     void askForPastDay();
     void takePastDay (const juce::var& answer);
     void setValues (Values newValues);
-    void tellFailure();
+    void tellFailure() { if (listener != nullptr) listener->onDataFailed(); }
 
     juce::String blockId, date;
     Values values;

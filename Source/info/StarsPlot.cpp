@@ -10,21 +10,18 @@
 
 namespace
 {
-constexpr int firstForceX = 6, figureWidth = 42, figureHeight = 18, forceTitleWidth = 47, strengthTitleHeight = 50;
+constexpr int firstTickX = 6, tickWidth = 42, tickHeight = 18;                   // of the values that are written beside the axes
 constexpr float axisFont = 16.0f, nameFont = 20.0f;
 
 bool isZero (double value) { return std::abs (value) <= std::numeric_limits<double>::epsilon(); }
 
-// Into how many steps the figures divide a force axis of this span. More figures would look the same, as they have only two decimals.
-int countForceSteps (double span)
+// How many values are written under the horizontal axis. They have two decimals, so few of them differ if highest and lowest are close.
+int countTicks (double highestMinusLowest)
 {
-    if (span < 0.0001)
-        return 0;
-    if (span < 0.002)
-        return 1;
-    if (span < 0.004)
-        return 2;
-    return span < 0.01 ? 3 : 5;
+    for (const auto& [limit, count] : { std::pair (0.0001, 1), std::pair (0.002, 2), std::pair (0.004, 3), std::pair (0.01, 4) })
+        if (highestMinusLowest < limit)
+            return count;
+    return 6;
 }
 }
 
@@ -61,44 +58,42 @@ void StarsAxis::paint (juce::Graphics& g)
 
 void CStarsXCoord::resized()
 {
-    constexpr int lineHeight = 2, titleY = 6, gapBeforeTitle = 8;
-    axisLine = { 0, 0, juce::jmax (0, getWidth() - forceTitleWidth - gapBeforeTitle), lineHeight };
-    titleLabel.setBounds (getWidth() - forceTitleWidth, titleY, forceTitleWidth, getHeight() - titleY);
+    constexpr int lineHeight = 2, titleWidth = 47, titleY = 6, gapBeforeTitle = 8;
+    axisLine = { 0, 0, juce::jmax (0, getWidth() - titleWidth - gapBeforeTitle), lineHeight };
+    titleLabel.setBounds (getWidth() - titleWidth, titleY, titleWidth, getHeight() - titleY);
     computeTicks();
 }
 
-// Spreads the figures evenly under the axis, from the lowest value to the highest.
+// Spreads some values evenly under the axis, from the lowest to the highest.
 void CStarsXCoord::computeTicks()
 {
     ticks.clear();
-    const bool areThereValues = ! isZero (maxValue) || ! isZero (minValue);
-    if (! areThereValues)
-    {
-        ticks.push_back ({ 0, firstForceX });
-        return;
-    }
+    const bool isWithoutValues = isZero (maxValue) && isZero (minValue);
+    if (isWithoutValues)
+        return ticks.push_back ({ 0, firstTickX });
 
     const double span = maxValue - minValue;
-    const int steps = countForceSteps (span), lastForceX = axisLine.getWidth() - figureWidth;
+    const int steps = countTicks (span) - 1, lastTickX = axisLine.getWidth() - tickWidth;
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), firstForceX + i * ((lastForceX - firstForceX) / steps) });
-    ticks.push_back ({ maxValue, lastForceX });
+        ticks.push_back ({ minValue + i * (span / steps), firstTickX + i * ((lastTickX - firstTickX) / steps) });
+    ticks.push_back ({ maxValue, lastTickX });
 }
 
+// Where the bubble of a sector with this value lies. The lowest value lies at the first tick.
 int CStarsXCoord::valueToX (double value) const
 {
-    const int lowestX = ticks.front().pixel;
+    const int xOfLowest = ticks.front().pixel, lastTickX = axisLine.getWidth() - tickWidth;
     const double span = maxValue - minValue;
     const bool areAllValuesEqual = isZero (span);
     if (areAllValuesEqual)
-        return lowestX;
-    const double pixelsPerUnit = (axisLine.getWidth() - firstForceX - figureWidth) / span;
-    return lowestX + static_cast<int> (pixelsPerUnit * (value - minValue));
+        return xOfLowest;
+    const double pixelsPerUnit = (lastTickX - firstTickX) / span;
+    return xOfLowest + static_cast<int> (pixelsPerUnit * (value - minValue));
 }
 
 void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, figureWidth, getHeight() - 6, juce::Justification::centredTop, true);
+    drawText (g, formatFixed (tick.value, 2), tick.pixel, 6, tickWidth, getHeight() - 6, juce::Justification::centredTop, true);
 }
 
 // The axis reaches up and down to the value that is furthest from zero, or to a usual strength if all values are nearly equal.
@@ -112,18 +107,19 @@ void CStarsYCoord::setRange (double highest, double lowest)
 
 void CStarsYCoord::resized()
 {
-    axisLine = { getWidth() - 1, strengthTitleHeight, 1, juce::jmax (0, getHeight() - strengthTitleHeight) };
-    titleLabel.setBounds (0, 17, getWidth() - 2, 18);
+    constexpr int spaceForTitle = 50, titleY = 17, titleHeight = 18;
+    axisLine = { getWidth() - 1, spaceForTitle, 1, juce::jmax (0, getHeight() - spaceForTitle) };
+    titleLabel.setBounds (0, titleY, getWidth() - 2, titleHeight);
     computeTicks();
 }
 
-// Spreads the figures evenly beside the axis, from the lowest value at the bottom to the highest at the top.
+// Spreads some values evenly beside the axis, from the lowest at the bottom to the highest at the top.
 void CStarsYCoord::computeTicks()
 {
-    constexpr int bottomMargin = 7, topMargin = 12;      // so that the figures at both ends aren't cut off
+    constexpr int bottomMargin = 7, topMargin = 12;      // so that the values at both ends aren't cut off
     const double span = maxValue - minValue;
     const int steps = span < 1 ? 2 : 4;
-    const int pixelsPerStep = (axisLine.getHeight() - figureHeight) / steps;
+    const int pixelsPerStep = (axisLine.getHeight() - tickHeight) / steps;
     ticks.clear();
     for (int i = 0; i < steps; ++i)
         ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - bottomMargin - i * pixelsPerStep });
@@ -133,7 +129,7 @@ void CStarsYCoord::computeTicks()
 int CStarsYCoord::valueToY (double value) const
 {
     const int lowestY = ticks.front().pixel;
-    const double pixelsPerPercent = (axisLine.getHeight() - figureHeight) / (maxValue - minValue);
+    const double pixelsPerPercent = (axisLine.getHeight() - tickHeight) / (maxValue - minValue);
     return lowestY - static_cast<int> (pixelsPerPercent * (value - minValue));
 }
 
@@ -144,7 +140,7 @@ juce::String CStarsYCoord::getTickText (const StarsTick& tick) const
 
 void CStarsYCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
-    drawText (g, getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, figureHeight, juce::Justification::centredRight, true);
+    drawText (g, getTickText (tick), 0, tick.pixel - 15, getWidth() - 4, tickHeight, juce::Justification::centredRight, true);
 }
 
 // Makes a bubble for each sector.
@@ -188,7 +184,7 @@ const CStarsMainBlock::Bubble* CStarsMainBlock::bubbleAt (juce::Point<int> posit
     return found != bubbles.rend() ? &*found : nullptr;
 }
 
-// The name of the sector under the mouse is shown. Without a bubble, the mouse is over none.
+// Shows the name of the sector whose bubble is under the mouse. A null pointer says that no bubble is there.
 void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
 {
     const auto code = bubble != nullptr ? bubble->code : juce::String();
@@ -199,12 +195,12 @@ void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
     repaint();
 }
 
+// A click chooses the sector whose bubble was pressed, even if new values have moved this bubble away from the mouse meanwhile.
 void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
 {
-    // A click counts even if new values have moved the bubble away from the mouse.
     const bool isClick = event.mouseWasClicked() || hoveredCode == pressedCode;
-    const bool isOnBubble = findBubble (pressedCode) != nullptr;
-    if (isClick && isOnBubble && event.mods.isLeftButtonDown())
+    const bool isSectorStillShown = findBubble (pressedCode) != nullptr;
+    if (isClick && isSectorStillShown && event.mods.isLeftButtonDown())
         runCallback (onBlockClicked, pressedCode);
 }
 

@@ -1,11 +1,11 @@
-// The hot-spot chart: a bubble for each sector, force to the right and strength upwards. Plot and axes share their
-// coordinates: the plot lies right of the strength axis and above the force axis, edge to edge.
+// The hot-spot chart: a bubble for each sector. The further right it lies, the greater is the sector's force (the volume ratio), and
+// the higher, the greater is its strength (the change in percent). The plot touches both axes, and shares their coordinates.
 #pragma once
 
 #include "constants/Literals.h"
 #include "info/StarsData.h"
 
-struct StarsTick { double value = 0; int pixel = 0; };
+struct StarsTick { double value = 0; int pixel = 0; };   // a value that is written beside an axis, and its place there
 
 // What both axes have: a line, ticks with their texts, and a title.
 class StarsAxis : public juce::Component
@@ -51,7 +51,7 @@ public:
 
     void setRange (double highest, double lowest) override;
     int  valueToY (double value) const;
-    int  getZeroY() const { return ticks[ticks.size() / 2].pixel; }              // zero is the middle one of the figures
+    int  getZeroY() const { return ticks[ticks.size() / 2].pixel; }              // zero is the middle tick
     juce::String getTickText (const StarsTick& tick) const;
 
     void resized() override;

@@ -131,23 +131,28 @@ void CStarsView::quoteChanged()
     if (time == 0)
         return;
 
-    const bool isNewDay = toDay (time) != currentDay;
-    currentDay = toDay (time);
-    if (isNewDay || ! areTradingDaysKnown)
+    if (toDay (time) != currentDay)
+        beginDay (toDay (time));
+    else if (! areTradingDaysKnown)
         updateCalendar();
-    const bool hasTradingBegun = wasBeforeFirstTrade && ! indexQuote.isBeforeFirstTrade();
-    wasBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
 
-    const bool hasUserChosenDay = data.getDate().isNotEmpty();
-    if (hasUserChosenDay)
+    const bool isFirstTrade = wasBeforeFirstTrade && ! indexQuote.isBeforeFirstTrade();
+    wasBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
+    if (isFirstTrade)
+        data.refresh();                                  // now the sectors have values, too
+}
+
+// Another day has begun at the exchange. The chart drops the values of the day before, unless the user has picked a past day.
+void CStarsView::beginDay (Day newDay)
+{
+    currentDay = newDay;
+    updateCalendar();
+    const bool hasUserPickedPastDay = data.getDate().isNotEmpty();
+    if (hasUserPickedPastDay)
         return;
-    if (isNewDay)
-        showDayInDateField();
-    const bool showsFormerDay = isNewDay && ! data.getValues().empty();
-    if (showsFormerDay)
+    showDayInDateField();
+    if (! data.getValues().empty())
         data.clear();
-    else if (hasTradingBegun)
-        data.refresh();
 }
 
 // The user can pick a trading day of the past month. Until the exchange's calendar is there, he can pick any day.

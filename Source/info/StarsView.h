@@ -40,6 +40,7 @@ private:
     void onDataReady() override;
     void onDataFailed() override { plot.showFailure(); }
     void quoteChanged() override;
+    void beginDay (Day newDay);
     void showDayInDateField();
     void showValueInTitle();
     void pickDay();
