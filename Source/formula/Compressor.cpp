@@ -74,17 +74,17 @@ struct DistanceCodes
     // Codes have 3 to 8 bits. After a code of 3 bits, 5 bits of a byte are free: so 32 bytes begin with it, and the next byte begins the next code.
     constexpr DistanceCodes()
     {
-        size_t byte = 0, length = 3;
+        size_t firstByte = 0, length = 3;
         for (size_t upperPart = 0; upperPart < codes.size(); ++upperPart)
         {
             const bool isCodeLonger = upperPart == 1 || upperPart == 4 || upperPart == 12 || upperPart == 24 || upperPart == 48;
             if (isCodeLonger)
                 ++length;
-            const size_t freeBits = 8 - length, nextCode = byte + (size_t { 1 } << freeBits);
+            const size_t freeBits = 8 - length, bytesWithCode = size_t { 1 } << freeBits;
             lengths[upperPart] = static_cast<uint8_t> (length);
-            codes[upperPart] = static_cast<uint8_t> (byte >> freeBits);
-            for (; byte < nextCode; ++byte)
-                upperParts[byte] = static_cast<uint8_t> (upperPart);
+            codes[upperPart] = static_cast<uint8_t> (firstByte >> freeBits);
+            std::fill_n (upperParts.begin() + firstByte, bytesWithCode, static_cast<uint8_t> (upperPart));
+            firstByte += bytesWithCode;
         }
     }
 };
@@ -231,7 +231,7 @@ struct Match
 class MatchFinder
 {
 public:
-    // Matches may lie in the blanks that seem to stand before the text. Behind a short text stands 0xff, so that its matches are always the same.
+    // 60 blanks before the text can be part of matches, too. Behind a short text stands 0xff, so that its matches are always the same.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
         const int start = toPlace (0);
@@ -304,11 +304,7 @@ private:
             if (length > match.length || (length == match.length && distance < match.distance))
                 match = { length, distance };
             if (length == longestMatch)
-            {
-                setChild (left, place, left[node]);
-                setChild (right, place, right[node]);
-                return replaceBelowParent (node, place);     // of equal places, only the newest stays in the tree
-            }
+                return replaceInTree (node, place);          // of equal places, only the newest stays in the tree
             goesRight = window[place + length] > window[node + length];
         }
     }
@@ -333,13 +329,16 @@ private:
         int nextSmaller = left[place];
         while (right[nextSmaller] != none)
             nextSmaller = right[nextSmaller];
-        if (nextSmaller != left[place])
-        {
-            replaceBelowParent (nextSmaller, left[nextSmaller]);
-            setChild (left, nextSmaller, left[place]);
-        }
-        setChild (right, nextSmaller, right[place]);
-        replaceBelowParent (place, nextSmaller);
+        replaceBelowParent (nextSmaller, left[nextSmaller]);
+        replaceInTree (place, nextSmaller);
+    }
+
+    // Takes a place out of its search tree. The replacement gets its parent and both its children.
+    void replaceInTree (int place, int replacement)
+    {
+        setChild (left, replacement, left[place]);
+        setChild (right, replacement, right[place]);
+        replaceBelowParent (place, replacement);
     }
 
     // Takes a place out of its search tree. The replacement, with all that is below it, becomes the child of the same parent.
@@ -377,19 +376,18 @@ std::string lzhufCompress (std::string_view text)
     while (position < text.size())
     {
         const Match match = finder.getMatch();
-        size_t length = std::min (static_cast<size_t> (match.length), text.size() - position);
-        if (length >= shortestMatch)
+        const size_t matchLength = std::min (static_cast<size_t> (match.length), text.size() - position);
+        const bool isMatchUsed = matchLength >= shortestMatch;
+        if (isMatchUsed)
         {
-            tree.write (firstMatchSymbol + length - shortestMatch, writer);
+            tree.write (firstMatchSymbol + matchLength - shortestMatch, writer);
             writeDistance (static_cast<size_t> (match.distance), writer);
         }
         else
-        {
             tree.write (static_cast<uint8_t> (text[position]), writer);
-            length = 1;
-        }
-        position += length;
-        for (; length > 0; --length)
+
+        const size_t end = position + (isMatchUsed ? matchLength : 1);
+        for (; position < end; ++position)
             finder.advance();
     }
     return writer.bytes;
