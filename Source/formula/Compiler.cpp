@@ -31,7 +31,7 @@ FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
 FormulaError FuncParser::compile()
 {
     formula.clearCompiled();
-    setHorizontalLines ({});
+    setHorizontalLines ({});                          // the text may have lost those that it had
     try
     {
         if (source.size() > maxSourceLength)
@@ -127,7 +127,7 @@ size_t FuncParser::findOrAddVariable (const std::string& name)
     const auto found = std::ranges::find (variables, name, &CVariableTable::name);
     const auto index = static_cast<size_t> (found - variables.begin());
     if (found == variables.end())
-        addVariable (name);
+        variables.push_back ({ .name = name });
     return index;
 }
 
@@ -140,20 +140,12 @@ size_t FuncParser::findDefinedVariable (const std::string& name)
     return static_cast<size_t> (found - variables.begin());
 }
 
-void FuncParser::addVariable (const std::string& name)
-{
-    constexpr int notGiven = -1;
-    auto& variable = variables.emplace_back();
-    variable.name = name;
-    variable.attributes.colour = notGiven;
-}
-
-// What a name in capitals stands for. If the name has several meanings, the first one here counts.
+// What a name of the formula's text, which is given in capitals, stands for. If it has several meanings, the first one here counts.
 FuncParser::Meaning FuncParser::getMeaning (const std::string& name)
 {
     const auto* function = findFunction (name);
-    const bool isLineStyle = function != nullptr && function->category == FormulaFunction::lineStyleCategory;      // such as STICK
-    if (function != nullptr && ! isLineStyle)
+    const bool isLineStyle = function != nullptr && function->category == FormulaFunction::lineStyleCategory;
+    if (function != nullptr && ! isLineStyle)            // a line style such as STICK is in the list of functions, but it's an attribute
     {
         const bool isDrawing = getDrawCode (function->id) != 0;
         if (isDrawing && formula.formulaType != formula_types::indicator)
@@ -185,7 +177,7 @@ void FuncParser::completeFormula()
     formula.usageFlags = neededData;
 }
 
-// Notes in the formula how outputs are drawn, and the names of all other variables. Both are numbered from 0, and each variable gets its number.
+// Lists in the formula how its outputs are drawn, and the names of all other variables. The slot of a variable is its index in one of these lists.
 void FuncParser::describeVariables()
 {
     constexpr char endOfName = '\xff';

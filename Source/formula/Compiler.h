@@ -11,12 +11,12 @@ class CFormulaMgr;
 // A name of the text: a variable or an output.
 struct CVariableTable
 {
-    std::string name;                                 // empty for an output without one
+    std::string name {};                              // empty for an output without one
     bool isDefined = false;                           // it has got a value further above
     bool isOutput = false;
     bool isArray = false;
     int valueType = typeNumber;
-    OutputAttributes attributes;
+    OutputAttributes attributes { .name = {}, .colour = -1 };         // -1: the text names no colour
 };
 
 // What an instruction does with a variable, beside what its opcode says.
@@ -64,7 +64,6 @@ private:
     Meaning getMeaning (const std::string& name);
     size_t findOrAddVariable (const std::string& name);
     size_t findDefinedVariable (const std::string& name);
-    void addVariable (const std::string& name);
 
     // Instructions
     int emit (Instruction instruction);
@@ -120,6 +119,7 @@ private:
     void compileBreak();
     void compileExit();
     void compileAssignment();
+    void checkNewOutput (const CVariableTable& variable);
     void compileAnonymousOutput();
     void compileAttributes (OutputAttributes& attributes);
     bool isAssignment (const Meaning& firstWord) const;

@@ -80,8 +80,8 @@ int FuncParser::compileFirstProduct()
 {
     if (token.kind == Token::add)
         readNextToken();
-    const bool isNegativeNumber = token.kind == Token::subtract && peekKind() == Token::number;      // such as -5, which is a single value
-    if (token.kind != Token::subtract || isNegativeNumber)
+    const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;             // in -5, the sign belongs to the number
+    if (! isNegated)
         return compileProduct();
 
     readNextToken();
@@ -114,7 +114,7 @@ int FuncParser::compilePrimary()
     const Token first = token;
     switch (first.kind)
     {
-        case Token::subtract:
+        case Token::subtract:                            // only numbers may have a sign here, as in 2 * -5
             if (peekKind() != Token::number)
                 fail (syntaxError);
             readNextToken();
@@ -147,7 +147,7 @@ int FuncParser::compilePrimary()
 
         case Token::name:  return compileName();
         case Token::quote: return compileReference();
-        case Token::dot:   fail (peekKind() == Token::number ? badNumber : syntaxError);
+        case Token::dot:   fail (peekKind() == Token::number ? badNumber : syntaxError);             // .5 has to be written as 0.5
         default:           fail (syntaxError);
     }
 }

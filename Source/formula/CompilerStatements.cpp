@@ -27,7 +27,7 @@ void FuncParser::compileStatement()
     const Meaning firstWord = getMeaning (token.word);
     if (isAssignment (firstWord))
         return compileAssignment();
-    const bool isValue = firstWord.kind != Meaning::keyword || firstWord.is (Keyword::otherSecurity);
+    const bool isValue = firstWord.kind != Meaning::keyword || firstWord.is (Keyword::otherSecurity);            // such as DATA2.CLOSE
     if (isValue)
         return compileAnonymousOutput();
 
@@ -77,21 +77,17 @@ bool FuncParser::isAssignmentToElement() const
 // NAME := value makes an intermediate variable, and NAME : value an output. NAME[number] instead of NAME sets one element of an array or series.
 void FuncParser::compileAssignment()
 {
-    const std::string name = token.word;
-    if (getMeaning (name).kind != Meaning::variable)
+    if (getMeaning (token.word).kind != Meaning::variable)
         fail (reservedWord);
-    const size_t index = findOrAddVariable (name);
+    const size_t index = findOrAddVariable (token.word);
     readNextToken();
     const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
         compileElementNumber();
 
     const bool isOutput = token.kind == Token::colon;
-    if (isOutput && variables[index].isOutput)
-        fail (alreadyDefined);
-    const bool isSignal = std::ranges::find (signals, name) != signals.end();
-    if (isOutput && formula.formulaType == formula_types::trading && ! isSignal)         // a trading system has no other outputs
-        fail (notASignal);
+    if (isOutput)
+        checkNewOutput (variables[index]);
     readNextToken();
 
     const int type = compileExpression();
@@ -102,12 +98,22 @@ void FuncParser::compileAssignment()
     if (isOutput && type == typeText)
         fail (wrongOutputType);
 
-    const bool isElementOfSeries = isElement && ! variable.isArray && type == typeNumber;
+    const bool isElementOfSeries = isElement && ! variable.isArray && type == typeNumber;            // the variable is a series from now on
     variable.valueType = isElementOfSeries ? typeSeries : type;
     variable.isDefined = true;
     variable.isOutput |= isOutput;
     emitVariable (opStoreVariable, index, { .isElement = isElement, .isIntermediate = ! isOutput });
     compileAttributes (variable.attributes);
+}
+
+// A variable can become an output only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
+void FuncParser::checkNewOutput (const CVariableTable& variable)
+{
+    if (variable.isOutput)
+        fail (alreadyDefined);
+    const bool isSignal = std::ranges::find (signals, variable.name) != signals.end();
+    if (formula.formulaType == formula_types::trading && ! isSignal)
+        fail (notASignal);
 }
 
 // A value without a name, as "MA (CLOSE, 5);", is an output. The outputs of a trading system are its signals, which need names.
@@ -119,13 +125,9 @@ void FuncParser::compileAnonymousOutput()
     if (type == typeText)
         fail (wrongOutputType);
 
-    const size_t index = variables.size();
-    addVariable ({});
-    variables[index].isDefined = true;
-    variables[index].isOutput = true;
-    variables[index].valueType = type;
-    emitVariable (opStoreVariable, index);
-    compileAttributes (variables[index].attributes);
+    variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
+    emitVariable (opStoreVariable, variables.size() - 1);
+    compileAttributes (variables.back().attributes);
 }
 
 // Words behind a value say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.

@@ -364,7 +364,7 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 // Makes an array. The number of its elements lies on the stack.
 void Evaluator::declareArray (const Instruction& instruction)
 {
-    const int length = toIndex (popNumber()) + 1;
+    const int length = toIndex (popNumber()) + 1;        // the length is the number of the last element
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
 
