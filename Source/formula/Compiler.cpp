@@ -31,7 +31,7 @@ FuncParser::FuncParser (CFormula& formulaToUse, const CFormulaMgr* storeToUse)
 FormulaError FuncParser::compile()
 {
     formula.clearCompiled();
-    setHorizontalLines ({});                          // the text may have lost those that it had
+    setHorizontalLines ({});                          // removes those of the former text
     try
     {
         if (source.size() > maxSourceLength)

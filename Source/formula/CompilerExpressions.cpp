@@ -18,7 +18,7 @@ int FuncParser::getComputedType (int leftType, int rightType)
     return leftType == typeNumber && rightType == typeNumber ? typeNumber : typeSeries;
 }
 
-// A value of any kind, as A + 1 or A > B OR C > D. Gives its type.
+// A value of any kind, as A + 1 or A > B OR C > D. Gives its type. The instruction of an operator stands behind those that compute its two sides.
 int FuncParser::compileExpression()
 {
     int type = compileAnd();
@@ -242,7 +242,7 @@ int FuncParser::compileArgumentVariable (int functionId)
         fail (variableExpected);
     const size_t index = findDefinedVariable (token.word);
     const bool hasElements = variables[index].isArray || variables[index].valueType == typeSeries;
-    const bool takesAnyVariable = functionId == getFunctionId ("SETLBOUND");
+    const bool takesAnyVariable = functionId == getFunctionId ("SETLBOUND");             // it makes a series of a number
     if (! hasElements && ! takesAnyVariable)
         fail (wrongType);
     emitVariable (opPushConstant, index);

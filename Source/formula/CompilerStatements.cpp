@@ -137,12 +137,12 @@ void FuncParser::compileAttributes (OutputAttributes& attributes)
     if (formula.formulaType == formula_types::candleColours)
         attributes.colour = red;                         // unless a word names another colour
 
-    const auto isAttribute = [this] { return token.kind == Token::name && getMeaning (token.word).kind == Meaning::attribute; };
-    while (token.kind == Token::comma || isAttribute())
+    const auto isAtAttribute = [this] { return token.kind == Token::name && getMeaning (token.word).kind == Meaning::attribute; };
+    while (token.kind == Token::comma || isAtAttribute())
     {
         if (token.kind == Token::comma)
             readNextToken();
-        if (! isAttribute())
+        if (! isAtAttribute())
             fail (syntaxError);
         applyAttribute (token.word, attributes);
         readNextToken();

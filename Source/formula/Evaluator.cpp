@@ -133,7 +133,7 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
             return executeOperator (instruction.opcode);
 
-        case opPushConstant:  return push (recoverTypedNumber (instruction.constant()));
+        case opPushConstant:  return push (recoverTypedNumber (instruction.constant()));             // 0.1f becomes 0.1 again
         case opPushText:      return push (getText (static_cast<size_t> (instruction.index())));
         case opLoadParameter: return push (getVariable (instruction.index()).value);
         case opLoadVariable:  return loadVariable (instruction);
@@ -148,7 +148,7 @@ void Evaluator::executeOne (const Instruction& instruction)
             return;
 
         case opJumpIfNot:
-            if (! (popNumber() > 0))
+            if (! (popNumber() > 0))                     // a condition that is NaN doesn't hold, either
                 nextPosition = static_cast<size_t> (instruction.operand);
             return;
         case opJump:

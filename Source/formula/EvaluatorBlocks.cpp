@@ -11,7 +11,7 @@ namespace {
 constexpr int fewestBars = 4096;                      // shorter series stay in the processor's cache anyway
 constexpr int blockLength = 512;                      // bars
 constexpr size_t mostSteps = 32;
-constexpr double truthThreshold = 0.0001;
+constexpr double truthThreshold = 0.0001;             // a condition nearer to 0 doesn't hold
 
 // Takes for each bar the value of `yes` if the condition holds, else that of `no`. Both are read for all bars: so the loop needs no branches.
 template <typename Yes, typename No> void choose (const double* condition, double* out, int count, Yes yes, No no)
@@ -161,7 +161,7 @@ void Evaluator::computeIfPending (Value& value)
     value.series = makeSeries();
     value.series->firstValid = firstValid;
     double* values = value.series->values.data();
-    if (pending->isOnlyShifted())
+    if (pending->isOnlyShifted())                        // as REF (CLOSE, 1): the values are there, and are copied
     {
         const auto& shifted = pending->steps.front();
         std::copy_n (shifted.source->values.data() + firstValid - shifted.barsBack, barCount - firstValid, values + firstValid);
