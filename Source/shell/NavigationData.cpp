@@ -179,10 +179,10 @@ JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
 CNavigationData::CNavigationData()
 {
-    // When the user gets other rights, the navigation is built from his file again: an entry that comes back stands where he had put it.
+    // The user has got other rights. His file is read again, since it knows where he had put the entries that he may use again now.
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (level);
+        loadMenus (accountLevel);
         if (onChanged)
             onChanged();
     });
@@ -199,12 +199,12 @@ std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
     return wasSaved ? std::optional (readMenuItems (json["content"])) : std::nullopt;
 }
 
-// Builds the navigation for the current user, who has this level.
+// Builds the navigation for the current user, whose account has this level.
 void CNavigationData::loadMenus (int userLevel)
 {
-    level = userLevel;
+    accountLevel = userLevel;
     file = userFolder().getChildFile ("navigation_menu_vip_6.json");
-    defaults = buildDefaults (level);
+    defaults = buildDefaults (accountLevel);
 
     const auto saved = loadSavedNavigation();
     isArrangedByUser = saved.has_value();
@@ -214,10 +214,10 @@ void CNavigationData::loadMenus (int userLevel)
     navigationToRestore = current;
 }
 
-// Writes how the user has arranged the navigation. "productid" is his level.
+// Writes how the user has arranged the navigation. "productid" is the level of his account.
 void CNavigationData::saveMenus()
 {
-    writeJsonFile (file, makeObject ({ { "productid", level }, { "content", toJson (current) } }), { .nameForUser = "导航菜单"_s });
+    writeJsonFile (file, makeObject ({ { "productid", accountLevel }, { "content", toJson (current) } }), { .nameForUser = "导航菜单"_s });
 }
 
 // The group that the entry with this number stands in. An empty one: there is no such entry, or it stands at the top.
@@ -272,12 +272,19 @@ void CNavigationData::applyFunctionRights()
     addMissingEntries (functions);
 }
 
+// Removes what the user has no right to. If his file names an entry twice, only the first one stays.
 void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
 {
     const auto isForbidden = [&] (const stMenuItem& item) { return item.needsRight() && ! functions.contains (item.funcid); };
     std::erase_if (current, isForbidden);
+
+    Functions seen;
     for (auto& group : current)
-        std::erase_if (group.children, isForbidden);
+        std::erase_if (group.children, [&] (const stMenuItem& entry)
+        {
+            const bool isRepeated = ! seen.insert (entry.funcid).second;
+            return isRepeated || isForbidden (entry);
+        });
 }
 
 // Adds an entry for each function that the user has a right to and that the navigation lacks.
@@ -291,13 +298,14 @@ void CNavigationData::addMissingEntries (const Functions& functions)
         addToItsGroup (entry);
 }
 
-// Adds the page 成长, unless it is there already. It belongs to no group, and stands among them at the same place as in the defaults.
+// Adds the page 成长, unless the navigation has it already. The page stands at the top, between other pages and groups, where the defaults have it.
 void CNavigationData::addGrowthPage()
 {
     const bool isThere = findByFunction (current, growthFunction) != current.end();
     const auto page = findByFunction (defaults, growthFunction);
     const auto place = page - defaults.begin();
-    if (! isThere && place <= std::ssize (current))
+    const bool isPlaceThere = place <= std::ssize (current);                     // false: the user's file is damaged, and names hardly any groups
+    if (! isThere && isPlaceThere)
         current.insert (current.begin() + place, *page);
 }
 
@@ -313,21 +321,22 @@ void CNavigationData::addToItsGroup (const stMenuItem& entry)
     }
 }
 
-// Adds an entry to a group. If there is no room for the entry, it takes the place of the last visible entry, which is hidden and moves to the end.
-// Gifts stay visible: if the group shows only gifts, the new entry itself is hidden.
+// Adds an entry to a group. If there is no room, the new entry takes the place of the last visible entry, which is hidden and moves to the end.
+// Gifts are never hidden: if the group shows nothing else, the new entry itself is hidden.
 void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
 {
     auto& entries = group.children;
-    const bool wasEmpty = countColumns (entries) == 0;
+    const bool showedNothing = countColumns (entries) == 0;
     entries.push_back (entry);
-    if (wasEmpty || fitsIntoBar (group))
+    if (showedNothing || fitsIntoBar (group))
         return;
 
-    const auto lastFormerEntry = std::next (entries.rbegin());
-    const auto replaced = std::find_if (lastFormerEntry, entries.rend(), [] (const stMenuItem& other) { return other.visible && ! other.gifted; });
-    if (replaced != entries.rend())
-        std::swap (*replaced, entries.back());
-    entries.back().visible = false;
+    entries.pop_back();
+    const auto mayBeHidden = [] (const stMenuItem& other) { return other.visible && ! other.gifted; };
+    const auto lastToHide = std::find_if (entries.rbegin(), entries.rend(), mayBeHidden);
+    auto hiddenEntry = lastToHide != entries.rend() ? std::exchange (*lastToHide, entry) : entry;
+    hiddenEntry.visible = false;
+    entries.push_back (hiddenEntry);
 }
 
 // Whether a changed group fits. Each group has a limit of its own until the user arranges the navigation: from then on, only the whole bar has one.

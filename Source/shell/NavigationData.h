@@ -40,7 +40,7 @@ private:
     MenuItems defaults, current;
     MenuItems navigationToRestore;                       // by 恢复默认: as last loaded, without what the user has changed since then
     juce::File file;                                     // of the user whose navigation was loaded
-    int level = 1;
+    int accountLevel = 1;
     bool isArrangedByUser = false;                       // he has changed the navigation at least once
     CallbackHandle rightsCallback;
 };
