@@ -9,7 +9,7 @@
 
 namespace
 {
-constexpr int stripWidth = 16, addButtonWidth = 18, gap = 1;
+constexpr int stripWidth = 16, plusButtonWidth = 18, gap = 1;
 constexpr int widestMargin = 22, smallestMargin = 4;     // of a caption, both sides together
 constexpr float normalCharacterWidth = 1.0f, smallestCharacterWidth = 0.8f;
 constexpr ConstantText groupNames[] { "看势", "观点", "打榜", "选股" };
@@ -71,14 +71,12 @@ public:
             for (const auto& entry : pageOrGroup.children)
                 if (entry.visible)
                     addEntry (owner, entry);
-            addButton = std::make_unique<CAddItemButton>();
-            addButton->onClick = [&owner, pageOrGroup] { owner.editGroup (pageOrGroup); };
-            addAndMakeVisible (*addButton);
+            plusButton = std::make_unique<CAddItemButton>();
+            plusButton->onClick = [&owner, pageOrGroup] { owner.editGroup (pageOrGroup); };
+            addAndMakeVisible (*plusButton);
         }
         else
-        {
             addEntry (owner, pageOrGroup);
-        }
         updateColours();
     }
 
@@ -90,12 +88,12 @@ public:
             entry.button->setFont (makeYaHeiFont (16.0f).withHorizontalScale (characterWidth));
     }
 
-    // The width that all captions need. The entries of a group stand in columns of two.
+    // The width that a page or a group needs. A group consists of the strip with its name, columns of two entries, and the button with the plus sign.
     int getPreferredWidth() const
     {
         if (! isGroup)
             return getButtonWidth (0);
-        int width = stripWidth + addButtonWidth;
+        int width = stripWidth + plusButtonWidth;
         for (size_t i = 0; i < buttons.size(); i += 2)
             width += getColumnWidth (i) + gap;
         return width;
@@ -112,18 +110,18 @@ public:
             return;
         }
 
-        const int half = getHeight() / 2;
+        const int halfHeight = getHeight() / 2;
         int x = stripWidth;
         for (size_t i = 0; i < buttons.size(); i += 2)
         {
             const int width = getColumnWidth (i);
             const bool isAlone = i + 1 == buttons.size();
-            buttons[i].button->setBounds (x, 0, width, isAlone ? getHeight() : half);
+            buttons[i].button->setBounds (x, 0, width, isAlone ? getHeight() : halfHeight);
             if (! isAlone)
-                buttons[i + 1].button->setBounds (x, half + gap, width, half);
+                buttons[i + 1].button->setBounds (x, halfHeight + gap, width, halfHeight);           // its last line, which is empty, may be cut off
             x += width + gap;
         }
-        addButton->setBounds (x, 0, addButtonWidth, getHeight());
+        plusButton->setBounds (x, 0, plusButtonWidth, getHeight());
     }
 
     // A group has a blue strip at its left, with its name written downwards.
@@ -150,7 +148,7 @@ private:
         const bool hasOutline = importantLevels != 0;
         const bool isHighlighted = (CUserMgr::getInstance()->getUserLevel() & importantLevels) != 0;
         auto button = hasOutline ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
-        button->onClick = [&owner, id = entry.id] { owner.choose (id); };
+        button->onClick = [&owner, id = entry.id] { owner.entryClicked (id); };
         addAndMakeVisible (*button);
         buttons.push_back ({ std::move (button), isHighlighted });
     }
@@ -160,7 +158,7 @@ private:
         for (auto& [button, isHighlighted] : buttons)
             setColours (*button, isHighlighted);
         if (isGroup)
-            setColours (*addButton, false);
+            setColours (*plusButton, false);
     }
 
     void setColours (juce::Button& button, bool isHighlighted) const
@@ -188,7 +186,7 @@ private:
     const bool isGroup;
     int textMargin = widestMargin;
     std::vector<Entry> buttons;
-    std::unique_ptr<CAddItemButton> addButton;
+    std::unique_ptr<CAddItemButton> plusButton;
 };
 
 //======================================================================================================================
@@ -274,8 +272,7 @@ int CNavigationMenu::getNeededWidth() const
 
 void CNavigationMenu::paint (juce::Graphics& g) { g.fillAll (findColour (skin::navigation::background)); }
 
-// The entry with this id was clicked.
-void CNavigationMenu::choose (int id)
+void CNavigationMenu::entryClicked (int id)
 {
     const auto path = findMenuPath (CNavigationData::getInstance()->getNavigation(), id);
     if (listener != nullptr && ! path.empty())

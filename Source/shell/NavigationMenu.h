@@ -26,7 +26,7 @@ public:
 private:
     class Item;
 
-    void choose (int id);
+    void entryClicked (int id);
     void editGroup (stMenuItem group);                   // by value: its button may go while the dialog is open
     void fitCaptions();
     int getNeededWidth() const;
