@@ -26,13 +26,15 @@
 namespace
 {
 const char* const mainContentName = "MAINCOMPONENT";
-const char* const securityOnShow = "";                   // as the code for openStockDetail
 
 // Not for visitors, whatever their rights say.
 constexpr ConstantText signedInOnly[] { "自选股同列", "精品讲堂", "热点聚焦", "机构调研", "特色指标选股", "一箭三雕", "观点直播", "我的账户" };
 
 // Pages with the charts of several securities: of the list on show, or of a watch list.
 constexpr ConstantText listChartPages[] { "min4.json", "min9.json" }, watchListChartPages[] { "mystock4.json", "mystock9.json" };
+
+// Indicators of money flows. Their menu entries open the K-line chart even if a formula is missing.
+constexpr ConstantText fundIndicators[] { "资金博弈", "资金雷达", "主力资金" };
 
 // The titles of a menu entry and of all menus above it, the uppermost first.
 juce::StringArray titlesOf (const FrameActions::MenuPath& path)
@@ -59,6 +61,9 @@ void openInOwnWindow (const juce::String& address, const juce::String& title)
 {
     WebDialog::getInstance()->showUrl (address, BaseAddress::none, title);
 }
+
+// The stock page, which is on show, keeps its security and changes to another chart with this indicator.
+void changeChart (StockView chart, int period, const juce::String& indicator) { openStockDetail (chart, {}, makeKChartParams (period, indicator)); }
 
 void sayNotAvailable (const juce::String& title) { showBubble (title + "：当前版本暂未提供"_s); }
 
@@ -217,7 +222,7 @@ ComponentParams FrameActions::chooseParams (const stMenuItem& entry) const
 // The page on show changes to something else. Statistics count this as a new visit of the page, to which these menus have led the user.
 void FrameActions::recordNewVisit (const juce::StringArray& menuTitles) { pages.getContent().changePage (menuTitles); }
 
-// Shows a view of the stock page, such as the K-line chart. If the code is empty, the view shows the security on show.
+// Shows a view of the stock page, such as the K-line chart. If the code is empty, the security on show stays, and an open page only changes its view.
 void FrameActions::showStockView (StockView view, const juce::String& code, const juce::StringArray& menuTitles)
 {
     if (pages.isStockPageShown() && code.isEmpty())
@@ -250,7 +255,7 @@ void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path
     const auto& title = entry.menu_name;
     const std::pair<ConstantText, std::function<void()>> actions[]
     {
-        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },
+        { "蓝粉买点", [&] { runNavigationEntry (entry, path); } },               // statistics count it as an entry of the navigation bar, too
         { "投资者教育", [&] { openInMainWindow (CompanySiteUrl, title); } },
         { "法律声明", [&] { openInMainWindow (LawPageTemplate, title); } },
         { "免责声明", [&] { openInMainWindow (DisclaimerPageTemplate, title); } },
@@ -288,21 +293,21 @@ bool FrameActions::showIndicatorOf (const juce::String& title, const juce::Strin
         showMinuteIndicator ("FIFLOW", menuTitles);
     else if (title == "分时冲关"_s)
         showMinuteIndicator ("STZF", menuTitles);
-    else if (store.isListedFormula (title.toStdString()) || store.hasGroup (title.toStdString()))
+    else if (isOneOf (title, fundIndicators) || store.isListedFormula (title.toStdString()) || store.hasGroup (title.toStdString()))
         showIndicator (title, menuTitles);
     else
         return false;
     return true;
 }
 
-// Shows an indicator, or a group of indicators, on the K-line chart. If the chart isn't on show, the stock page opens or changes to the chart.
+// Shows an indicator, or a group of indicators, on the K-line chart. The stock page opens with this chart, or changes to it if the page is on show.
 void FrameActions::showIndicator (const juce::String& name, const juce::StringArray& menuTitles)
 {
-    const int period = name == "小时策略"_s ? hourBars : dayBars;
-    const auto chartSettings = makeKChartParams (period, name);
+    const int barPeriod = name == "小时策略"_s ? hourBars : dayBars;
     if (! pages.isStockPageShown())
     {
-        openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles }, chartSettings);
+        openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles },
+                        makeKChartParams (barPeriod, name));
         return;
     }
 
@@ -310,10 +315,10 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
     if (pages.getStockView() == StockView::kLine)
         postShowFormulaCommand (name);
     else
-        openStockDetail (StockView::kLine, securityOnShow, chartSettings);
+        changeChart (StockView::kLine, barPeriod, name);
 }
 
-// Shows an indicator on the minute chart. If the chart isn't on show, the stock page opens or changes to the chart.
+// Shows an indicator on the minute chart. The stock page opens with this chart, or changes to it if the page is on show.
 void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles)
 {
     if (! pages.isStockPageShown())
@@ -327,10 +332,10 @@ void FrameActions::showMinuteIndicator (const juce::String& formula, const juce:
     if (stockPage != nullptr && pages.getStockView() == StockView::minute)
         stockPage->showMinuteFormula (formula);
     else
-        openStockDetail (StockView::minute, securityOnShow, makeKChartParams (minuteBars, formula));
+        changeChart (StockView::minute, minuteBars, formula);
 }
 
-// Does what an entry of the navigation bar stands for: it opens a page, or shows an indicator on a chart.
+// Does what an entry of the navigation bar stands for: it opens a page, shows an article beside the chart of the stock page, or shows an indicator.
 void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& path)
 {
     const auto& title = entry.menu_name;
@@ -342,8 +347,8 @@ void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& 
     const auto& page = entry.page_name;
     if (page.isNotEmpty())
     {
-        const bool mayShowAnotherArticle = isStockDetailPage (page);
-        if (mayShowAnotherArticle || ! pages.isShowing (page))
+        const bool isArticle = isStockDetailPage (page); // the stock page may be on show already, without this article
+        if (isArticle || ! pages.isShowing (page))
             openEntryPage (entry, menuTitles);
         return;
     }

@@ -138,7 +138,7 @@ void MainMenuComponent::updateColours()
 void MainMenuComponent::updateUserName (const juce::String& newName)
 {
     auto& users = *CUserMgr::getInstance();
-    juce::String shownName;
+    auto shownName = newName;
     if (auto* user = users.getCurrentUser())
     {
         if (newName.isNotEmpty() && ! users.isVisitor())
@@ -273,8 +273,8 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// A press on the button of an open menu has closed the menu. The menu opens again if the user had opened it only just before: by the first press of
-// a double click, or by moving the mouse over the button.
+// An open menu closes when the user presses its button. But if he opened the menu only a moment ago, by the first click of a double click or by
+// moving the mouse over the button, he doesn't mean to close it, and it opens again.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const auto doubleClickTime = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
@@ -284,8 +284,8 @@ void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
         return;
 
     for (const auto& [menu, button] : menuButtons)
-        if (menu.id == openMenuId && event.eventComponent == button.get())
-            openMenu (menu, *button);
+        if (menu.id == openMenuId && event.eventComponent == button.get())       // menuClosed, which resets openMenuId, is called later
+            return openMenu (menu, *button);
 }
 
 // A double click on the bar maximises the window, as on a title bar. While a menu is open, the bar also hears of double clicks elsewhere.
