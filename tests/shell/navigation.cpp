@@ -145,7 +145,9 @@ TEST_F (Navigation, AnEntryThatTheFileNamesTwiceStaysOnce)
     fileInRunFolder ("UserCustom/navigation_menu_vip_6.json").replaceWithText (
         R"({"productid":128,"content":[{"menu_name":"看势","child":[{"menu_name":"陆股通","visible":true},{"menu_name":"陆股通","visible":true}]}]})"_s);
     data().loadMenus (128);
-    EXPECT_EQ (std::ranges::count (groupOf ("看势"_s).children, "陆股通"_s, &stMenuItem::menu_name), 1);
+    const auto& entries = groupOf ("看势"_s).children;
+    ASSERT_EQ (entries.front().menu_name, "陆股通"_s) << "the file's order";
+    EXPECT_EQ (std::ranges::count (entries, "陆股通"_s, &stMenuItem::menu_name), 1);
 }
 
 TEST_F (Navigation, EntriesAreFoundByTheirPlace)
