@@ -21,7 +21,10 @@ juce::Colour getPanelInk (const juce::Component& panel)
 
 Brush::Brush()
 {
+    // Whatever else the settings say of the brush, such as a font, goes back to them unchanged.
+    style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption());
     style.colour = red;
+    style.thick = 1;
     updateCursor (false);
 }
 
@@ -32,35 +35,11 @@ Brush::~Brush()
         options->setOption (freeBrush, style);
 }
 
-void Brush::setStyle (const LineOption& newStyle)
-{
-    style = newStyle;
-    repaint();
-}
-
-void Brush::setColour (juce::uint32 argb)
-{
-    style.colour = argb;
-    repaint();
-}
-
-void Brush::setThickness (float thick)
-{
-    style.thick = thick;
-    repaint();
-}
-
 // Whether a click deletes the stroke under the mouse, or begins a new one.
 void Brush::setErasing (bool shouldErase)
 {
     isErasing = shouldErase;
     updateCursor (false);
-}
-
-void Brush::clearStrokes()
-{
-    strokes.clear();
-    repaint();
 }
 
 // The mouse cursor is a pen while the user draws. While he erases, the cursor shows whether a click would delete a stroke.

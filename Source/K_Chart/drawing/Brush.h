@@ -10,11 +10,11 @@ public:
     ~Brush() override;
 
     const LineOption& getStyle() const { return style; }
-    void setStyle (const LineOption& newStyle);
-    void setColour (juce::uint32 argb);
-    void setThickness (float thick);
+    void setStyle (const LineOption& newStyle) { style = newStyle; repaint(); }
+    void setColour (juce::uint32 argb) { style.colour = argb; repaint(); }
+    void setThickness (float thick) { style.thick = thick; repaint(); }
     void setErasing (bool shouldErase);
-    void clearStrokes();
+    void clearStrokes() { strokes.clear(); repaint(); }
 
     std::function<void()> onErased;                      // one stroke is gone, and the brush draws again
 
