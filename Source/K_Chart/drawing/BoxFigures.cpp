@@ -206,25 +206,29 @@ constexpr float halfPointer = 6;                         // half the width of th
 // A speech bubble above or below the tip of its pointer. pointerStart: the middle of the edge towards the tip, where the pointer leaves the box.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isAbove = pointerStart.y < tip.y;
-    const float top = isAbove ? pointerStart.y - height : pointerStart.y;
-    const juce::Rectangle<float> box (pointerStart.x - width / 2, top, width, height);
-    const float nearEdge = isAbove ? box.getBottom() : box.getY();
-    const float farEdge = isAbove ? box.getY() : box.getBottom();
-    return { box, { tip, { pointerStart.x - halfPointer, nearEdge }, { box.getX(), nearEdge }, { box.getX(), farEdge },
-                    { box.getRight(), farEdge }, { box.getRight(), nearEdge }, { pointerStart.x + halfPointer, nearEdge }, tip } };
+    const bool isAboveTip = pointerStart.y < tip.y;
+    const float left = pointerStart.x - width / 2, right = left + width;
+    const float top = isAboveTip ? pointerStart.y - height : pointerStart.y, bottom = top + height;
+    const float edgeAtPointer = isAboveTip ? bottom : top, oppositeEdge = isAboveTip ? top : bottom;
+
+    // The outline goes from the tip to the box, around the box, and back to the tip.
+    return { { left, top, width, height },
+             { tip, { pointerStart.x - halfPointer, edgeAtPointer }, { left, edgeAtPointer }, { left, oppositeEdge },
+               { right, oppositeEdge }, { right, edgeAtPointer }, { pointerStart.x + halfPointer, edgeAtPointer }, tip } };
 }
 
-// A speech bubble left or right of the tip of its pointer. pointerStart: where the pointer leaves the box, at the corner nearest to the tip.
+// A speech bubble left or right of the tip of its pointer. pointerStart: where the pointer leaves the box, next to a corner.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
-    const bool isAbove = pointerStart.y < tip.y, isLeft = pointerStart.x < tip.x;
-    const float left = isLeft ? pointerStart.x - width : pointerStart.x;
+    const bool isLeftOfTip = pointerStart.x < tip.x, isHigherThanTip = pointerStart.y < tip.y;
+    const float sideAtPointer = pointerStart.x, oppositeSide = isLeftOfTip ? sideAtPointer - width : sideAtPointer + width;
     const float pointerTop = pointerStart.y - halfPointer, pointerBottom = pointerStart.y + halfPointer;
-    const juce::Rectangle<float> box (left, isAbove ? pointerBottom - height : pointerTop, width, height);
-    const float nearSide = pointerStart.x, farSide = isLeft ? box.getX() : box.getRight();
-    return { box, { tip, { nearSide, pointerTop }, { nearSide, box.getY() }, { farSide, box.getY() },
-                    { farSide, box.getBottom() }, { nearSide, box.getBottom() }, { nearSide, pointerBottom }, tip } };
+    const float top = isHigherThanTip ? pointerBottom - height : pointerTop, bottom = top + height;
+
+    // The outline goes from the tip to the box, around the box, and back to the tip.
+    return { { std::min (sideAtPointer, oppositeSide), top, width, height },
+             { tip, { sideAtPointer, pointerTop }, { sideAtPointer, top }, { oppositeSide, top },
+               { oppositeSide, bottom }, { sideAtPointer, bottom }, { sideAtPointer, pointerBottom }, tip } };
 }
 
 // Moves the box of a note onto the chart; the tip of its pointer stays where it is. A note that is wholly out of view stays so.

@@ -52,17 +52,16 @@ Figure arc (const FigureInput& input)
     if (haveSameXOrY (start, middle))
         return {};
 
-    // Counter-clockwise, the arc goes up and to the right from the bottom of its ellipse, and down and to the left from the top.
+    // Counter-clockwise, an arc that sets out up and to the right runs from the bottom of its ellipse to the top.
     const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    const bool beginsAtBottomOrTop = goesUp == goesRight;
-    const Point centre = beginsAtBottomOrTop ? Point (start.x, middle.y) : Point (middle.x, start.y);
-    float endAngle = goesUp ? atLeft : atRight;
-    if (beginsAtBottomOrTop)
-        endAngle = goesUp ? atTop : atBottom;
+    const float endOfUpwardArc = goesRight ? atTop : atLeft, endOfDownwardArc = goesRight ? atRight : atBottom;
+    const float endAngle = goesUp ? endOfUpwardArc : endOfDownwardArc;
+    const bool isCentreAboveOrBelowStart = endAngle == atTop || endAngle == atBottom;
+    const Point centre = isCentreAboveOrBelowStart ? Point (start.x, middle.y) : Point (middle.x, start.y);
 
-    // Angles grow clockwise, so the points are listed from the end of the arc to its start.
-    const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
-    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, endAngle + pi), Figure::Stroke::solid);
+    // Angles grow clockwise, so the points are listed from the end of the arc back to its start, half a turn away.
+    const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y), startAngle = endAngle + pi;
+    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, startAngle), Figure::Stroke::solid);
 }
 
 // Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.

@@ -9,8 +9,8 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// Which part of the way from start to end lies between two edges, in fractions of the way: 0 is the start, 1 is the end.
-juce::Range<float> findPartBetween (float firstEdge, float secondEdge, float start, float end)
+// Which fractions of the way from start to end lie between two edges: 0 is the start, 1 is the end.
+juce::Range<float> findFractionsBetween (float firstEdge, float secondEdge, float start, float end)
 {
     const float way = end - start;
     const bool isParallelToEdges = std::abs (way) < 1.0e-6f;
@@ -26,13 +26,14 @@ juce::Range<float> findPartBetween (float firstEdge, float secondEdge, float sta
 // The part of a line inside the area, or nothing if the line misses the area.
 std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
 {
-    const auto partBetweenSides = findPartBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
-    const auto partBetweenTopAndBottom = findPartBetween (area.getY(), area.getBottom(), line.getStartY(), line.getEndY());
-    const auto partInside = partBetweenSides.getIntersectionWith (partBetweenTopAndBottom);
-    if (partInside.isEmpty())
+    // Fractions of the line's length: 0 is its start, 1 is its end.
+    const auto betweenSides = findFractionsBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
+    const auto betweenTopAndBottom = findFractionsBetween (area.getY(), area.getBottom(), line.getStartY(), line.getEndY());
+    const auto inside = betweenSides.getIntersectionWith (betweenTopAndBottom);
+    if (inside.isEmpty())
         return std::nullopt;
     const auto start = line.getStart(), way = line.getEnd() - start;
-    return Line (start + way * partInside.getStart(), start + way * partInside.getEnd());
+    return Line (start + way * inside.getStart(), start + way * inside.getEnd());
 }
 
 // The toolkit paints a long flat line much faster in short pieces.

@@ -112,19 +112,19 @@ Points completePercentLevels (const FigureInput& input)
     return points;
 }
 
-// Price levels at all points. Each says how far it is on the way from the first price to the second.
+// Price levels at all points. From the second one on, each tells its price, and how far it is on the way from the first price (0) to the second (1).
 Figure percentLevels (const FigureInput& input)
 {
     const double first = input.points[0].price, second = input.points[1].price;
     Figure figure (horizontalAt (input.at (0).y, input.chart));
     addLevel (figure, horizontalAt (input.at (1).y, input.chart), formatRatio (input, 1, second), Figure::Stroke::userStyle);
 
+    // The user places two points. The further levels get points of their own when he has finished.
     const auto points = input.isBeingPlaced ? completePercentLevels (input) : input.points;
     for (size_t i = 2; i < points.size(); ++i)
     {
-        juce::String label;
-        if (first != second)
-            label = formatRatio (input, (first - points[i].price) / (first - second), points[i].price);
+        const double price = points[i].price;
+        const auto label = first != second ? formatRatio (input, (first - price) / (first - second), price) : juce::String();
         addLevel (figure, horizontalAt (points[i].y, input.chart), label, Figure::Stroke::dashed);
     }
     return figure;
@@ -209,8 +209,8 @@ Figure waveRuler (const FigureInput& input)
     return figure;
 }
 
-// Two circles cross at two places. Finds the right one. The centres of the circles must have different heights.
-static juce::Point<double> findRightCrossing (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
+// Two circles cross at two places. Finds the place further to the right. The centres of the circles must have different heights.
+static juce::Point<double> findRightmostCrossing (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
 
@@ -220,11 +220,12 @@ static juce::Point<double> findRightCrossing (juce::Point<double> centre1, doubl
 
     // With this y, the equation of the second circle becomes a * x * x + b * x + c = 0.
     const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
-    const double x = (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a);
-    return { x, offset - slope * x };
+    const double largerX = (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a);
+    return { largerX, offset - slope * largerX };
 }
 
-// A triangle over a slanted line between both points. It has 105 degrees at the left point, 45 at the right point, and 30 at the tip.
+// A triangle with 105 degrees at the left point, 45 at the right point, and 30 at its tip. The tip stands above a falling line between both points,
+// and below a rising line. A level or vertical line gets no triangle.
 Figure solutionPoint (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -238,9 +239,10 @@ Figure solutionPoint (const FigureInput& input)
     const double rightToTip = line.getLength() * std::sin (juce::degreesToRadians (105.0)) / sineAtTip;
     const double leftToTip = line.getLength() * std::sin (juce::degreesToRadians (45.0)) / sineAtTip;
 
+    // The tip stands where two circles cross: around each point, with the length of the side from there to the tip.
     const bool goesRight = b.x > a.x;
     const auto left = goesRight ? a : b, right = goesRight ? b : a;
-    const auto exactTip = findRightCrossing (left.toDouble(), leftToTip, right.toDouble(), rightToTip);
+    const auto exactTip = findRightmostCrossing (left.toDouble(), leftToTip, right.toDouble(), rightToTip);
     const Point tip (static_cast<float> (std::trunc (exactTip.x)), static_cast<float> (std::trunc (exactTip.y)));
     figure.addLine ({ a, tip }, Figure::Stroke::dashed);
     figure.addLine ({ b, tip }, Figure::Stroke::dashed);

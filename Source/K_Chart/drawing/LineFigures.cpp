@@ -146,10 +146,13 @@ void fitRegression (Points& points, const FigureChart& chart)
     moveToBar (right, bars.back());
 }
 
-// The line between both points, which stand on the regression line of their bars. While the user places the points, vertical lines mark them.
+// fitRegression() has moved both points onto the regression line of their bars, so this line joins them.
+static Line getRegressionLine (const FigureInput& input) { return { input.at (0), input.lastPoint() }; }
+
+// The regression line of the bars between both points. While the user places the points, solid vertical lines mark them.
 Figure regression (const FigureInput& input)
 {
-    auto figure = segment (input);
+    Figure figure (getRegressionLine (input));
     if (input.isBeingPlaced)
         for (const auto point : { input.at (0), input.at (1) })
             figure.addLine (verticalAt (point.x, input.chart), Figure::Stroke::solid);
@@ -160,11 +163,11 @@ Figure regression (const FigureInput& input)
 Figure regressionBand (const FigureInput& input)
 {
     auto figure = regression (input);
-    const Line line (input.at (0), input.lastPoint());
-    const auto bars = barsUnder (line, input.chart);
+    const auto regressionLine = getRegressionLine (input);
+    const auto bars = barsUnder (regressionLine, input.chart);
     if (! bars.empty())
         for (const auto placeOfPrice : { findHighest (bars), findLowest (bars) })
-            figure.addLine (movedVerticallyTo (line, placeOfPrice));
+            figure.addLine (movedVerticallyTo (regressionLine, placeOfPrice));
     return figure;
 }
 
@@ -175,9 +178,9 @@ Figure regressionChannel (const FigureInput& input)
     auto figure = band;
     for (const auto& piece : band.pieces)
     {
-        const bool isVerticalMark = piece.stroke == Figure::Stroke::solid;       // it shows which bars count
+        const bool isLineOfBand = piece.stroke == Figure::Stroke::userStyle;     // else it only marks a point that the user places
         const Line line (piece.points[0], piece.points[1]);
-        if (! isVerticalMark && line.getLength() > 0)
+        if (isLineOfBand && line.getLength() > 0)
             figure.addLine ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
     }
     return figure;
@@ -187,15 +190,15 @@ Figure regressionChannel (const FigureInput& input)
 Figure deviationChannel (const FigureInput& input)
 {
     auto figure = regression (input);
-    const Line line (input.at (0), input.lastPoint());
-    const auto bars = barsUnder (line, input.chart);
+    const auto regressionLine = getRegressionLine (input);
+    const auto bars = barsUnder (regressionLine, input.chart);
     if (bars.size() < 2)
         return figure;
 
     const float deviationOfHighs = getStandardDeviation (bars, [] (const auto& bar) { return bar.highPoint.y; });
     const float deviationOfLows = getStandardDeviation (bars, [] (const auto& bar) { return bar.lowPoint.y; });
     for (const float shiftDown : { -deviationOfHighs, deviationOfLows })
-        figure.addLine ({ line.getStart().translated (0, shiftDown), line.getEnd().translated (0, shiftDown) });
+        figure.addLine ({ regressionLine.getStart().translated (0, shiftDown), regressionLine.getEnd().translated (0, shiftDown) });
     return figure;
 }
 

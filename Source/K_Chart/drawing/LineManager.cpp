@@ -124,9 +124,9 @@ void CLine_Manager::setPeriod (int newPeriod)
 // Tells how the chart now adjusts its prices for dividends.
 void CLine_Manager::setRecoveryRight (int adjustMode)
 {
-    if (adjustMode != recoveryRight)
+    if (adjustMode != priceAdjustment)
         deselect();                                      // what was selected or begun stands at the former prices
-    recoveryRight = adjustMode;
+    priceAdjustment = adjustMode;
     refreshLines();
 }
 
@@ -134,7 +134,7 @@ void CLine_Manager::setRecoveryRight (int adjustMode)
 // drawing over days also belongs to one way of adjusting them.
 bool CLine_Manager::isCurrent (const Line_Data& line) const
 {
-    return line.isReadable() && line.timePeriod == period && (period != dayBars || line.recoveryRight == recoveryRight);
+    return line.isReadable() && line.timePeriod == period && (period != dayBars || line.recoveryRight == priceAdjustment);
 }
 
 // The drawings that belong to what the chart shows, also those that the user has hidden.
@@ -412,17 +412,18 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
         return;
     moveDraft (place, needsBar);
     if (! draft->hasPointUnderMouse())
-        return;
+        return;                                          // the chart has no bars at all, so the point gets no price
     ++draft->numPlacedPoints;
     if (draft->numPlacedPoints >= draft->tool->pointsToPlace)
         finishDraft();
 }
 
-// Ends a regression line at the last bar that the mouse has met before its release. After a mere click on a bar, there is no line.
+// The user has released the mouse: a regression line ends there, or at the last bar that the mouse has met before. A mere click on a bar gives no
+// line. If the mouse has met no bar at all since the press, the user can still choose the end with another click.
 void CLine_Manager::finishRegression (juce::Point<float> place)
 {
-    const bool wasDragged = draft->hasPointUnderMouse();
-    if (wasDragged)
+    const bool hasEnd = draft->hasPointUnderMouse();     // the mouse has moved over a bar since the press
+    if (hasEnd)
     {
         moveDraft (place, draft->tool->isPlacedOnBarsOnly());
         finishDraft();
@@ -431,28 +432,32 @@ void CLine_Manager::finishRegression (juce::Point<float> place)
         cancelDraft();
 }
 
-// The user has placed all points: the drawing is completed, selected and saved. Some tools add points to those of the user, for instance the
-// further waves of a pattern. For a note, a window opens where the user writes its text.
+// The user has placed all points: the drawing is completed, selected and saved. For a note, a window opens where the user writes its text.
 void CLine_Manager::finishDraft()
 {
-    const auto& tool = *draft->tool;
     const auto line = std::make_shared<Line_Data> (draft->data);
     line->keyPoints = draft->points;
     line->timePeriod = period;
-    line->recoveryRight = recoveryRight;
+    line->recoveryRight = priceAdjustment;
     draft.reset();
-
-    if (tool.completePoints != nullptr)
-        line->keyPoints = tool.completePoints ({ .points = line->keyPoints, .data = *line, .chart = getChart() });
-    for (auto& point : line->keyPoints)
-        if (point.time < 0)                              // the tool has added this point without a bar and a price
-            requestChartPoint (point, tool.othersSnapToPrice);
+    addPointsOfTool (*line);
 
     selectedLine = line;
     CDrawLineTools::getInstance()->releaseTool (line->id);
     lines->add (line);
     if (line->id == textNote)
         showLineSettings (*this);
+}
+
+// Some tools add points to those that the user has placed, for instance the further waves of a pattern.
+void CLine_Manager::addPointsOfTool (Line_Data& line) const
+{
+    const auto& tool = *findTool (line.id);
+    if (tool.completePoints != nullptr)
+        line.keyPoints = tool.completePoints ({ .points = line.keyPoints, .data = line, .chart = getChart() });
+    for (auto& point : line.keyPoints)
+        if (point.time < 0)                              // the tool has only chosen a place on screen, and no bar and price
+            requestChartPoint (point, tool.othersSnapToPrice);
 }
 
 void CLine_Manager::cancelDraft()
@@ -553,38 +558,46 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     repaint (formerArea.getUnion (getArea (item->figure, item->points)));
 }
 
+// The bar and the price for a point that the user drags to this place. No answer: the tool doesn't let the point leave the bars or the view.
+std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const
+{
+    const bool movesAsWhole = ! drag->movedPoint;
+    if (movesAsWhole && tool.mayLeaveBarsAsWhole)
+        return findKeyPoint (place, false, false);
+
+    const bool snapsToPrice = ! movesAsWhole && tool.othersSnapToPrice;
+    const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
+    const bool isLeftOfView = point && point->x < 0;
+    return isLeftOfView && tool.isDraggedOverBarsOnly() ? std::nullopt : point;
+}
+
 // Where the points of the selected drawing go when the mouse has moved some way from the press. No answer: a point can't go there.
 std::optional<std::vector<KeyPoint>> CLine_Manager::findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const
 {
-    const bool movesAsWhole = ! drag->movedPoint;
-    const bool snapsToPrice = ! movesAsWhole && tool.othersSnapToPrice;
-    const auto barRule = movesAsWhole && tool.mayLeaveBarsAsWhole ? BarRule::never : tool.staysOnBars;
-    const bool mayLeaveView = barRule == BarRule::never, needsBars = barRule == BarRule::always;
-
     auto points = drag->points;
     for (size_t i = 0; i < points.size(); ++i)
     {
-        const bool isMoved = movesAsWhole || i == *drag->movedPoint;
+        const bool isMoved = ! drag->movedPoint || i == *drag->movedPoint;       // without a moved point, the whole drawing moves
         if (! isMoved)
             continue;
-        const auto movedPoint = findKeyPoint (juce::Point (points[i].x, points[i].y) + way, snapsToPrice, needsBars);
-        if (! movedPoint || (movedPoint->x < 0 && ! mayLeaveView))
+        const auto draggedPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
+        if (! draggedPoint)
             return std::nullopt;
-        points[i] = *movedPoint;
+        points[i] = *draggedPoint;
     }
     arrangePoints (tool, points, drag->movedPoint, getChart());
     return points;
 }
 
-// Saves the new place of a drawing that the user has dragged.
+// Saves the new place of a drawing that the user has dragged. Until now, only the picture on the chart has followed the mouse.
 void CLine_Manager::finishDrag()
 {
     const bool hasMoved = drag->hasMoved;
     drag.reset();
-    const auto* item = findShownLine (selectedLine.get());
-    if (! hasMoved || item == nullptr)
+    const auto* picture = findShownLine (selectedLine.get());
+    if (! hasMoved || picture == nullptr)
         return;
-    selectedLine->keyPoints = item->points;
+    selectedLine->keyPoints = picture->points;
     lines->saveAndShow();
 }
 
@@ -634,13 +647,13 @@ void CLine_Manager::showContextMenu()
     menu.showMenuAsync ({}, toMessageThread (*this, [] (CLine_Manager& self, int id) { self.onToolCommand (id); }));
 }
 
-// Carries out a command from the menu of the selected drawing, or the Delete key. Delete also gives up a drawing that isn't finished yet.
+// Carries out a command from the menu of the selected drawing, or the Delete key.
 void CLine_Manager::onToolCommand (int id)
 {
     if (id == deleteOneLine)
     {
         const auto unwanted = selectedLine;
-        deselect();
+        deselect();                                      // also gives up a drawing that the user hasn't finished yet
         if (unwanted != nullptr)
             deleteLine (unwanted);
     }
@@ -680,8 +693,8 @@ void CLine_Manager::saveLines()
         lines->saveAndShow();
 }
 
-// Gives all drawings of a tool the style of the model, over all periods. hidesOrShows: they are also hidden or shown like the model.
-void CLine_Manager::restyleAll (const Line_Data& model, bool hidesOrShows)
+// Gives all drawings of a tool the style of the model, over all periods. alsoHidesOrShows: they are also hidden or shown like the model.
+void CLine_Manager::restyleAll (const Line_Data& model, bool alsoHidesOrShows)
 {
     if (lines == nullptr)
         return;
@@ -689,7 +702,7 @@ void CLine_Manager::restyleAll (const Line_Data& model, bool hidesOrShows)
         if (line->isReadable() && line->id == model.id)
         {
             line->style = model.style;
-            if (hidesOrShows)
+            if (alsoHidesOrShows)
                 line->isHidden = model.isHidden;
         }
 }

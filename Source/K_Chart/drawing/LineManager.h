@@ -40,7 +40,7 @@ public:
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selectedLine; }
     void saveLines();
-    void restyleAll (const Line_Data& model, bool hidesOrShows);                 // all objects of its tool, also of other periods
+    void restyleAll (const Line_Data& model, bool alsoHidesOrShows);             // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
     void mouseMove (const juce::MouseEvent& event) override;
@@ -99,17 +99,19 @@ private:
     void placeDraftPoint (juce::Point<float> place);
     void finishRegression (juce::Point<float> place);
     void finishDraft();
+    void addPointsOfTool (Line_Data& line) const;
     void cancelDraft();
     void select (std::shared_ptr<Line_Data> line);
     void beginDrag (const ShownLine& item, juce::Point<float> place);
     void dragSelected (juce::Point<float> place);
+    std::optional<KeyPoint> findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const;
     std::optional<std::vector<KeyPoint>> findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const;
     void finishDrag();
     void deleteLine (std::shared_ptr<Line_Data> unwanted);
     void updateCursor (juce::Point<float> place);
 
     juce::String code;
-    int period = -1, recoveryRight = -1;                 // recoveryRight: how the chart adjusts its prices
+    int period = -1, priceAdjustment = -1;               // of the chart: what a bar spans, and how prices are adjusted for dividends
     std::shared_ptr<DrawnLines> lines;                   // of the security; null: none is shown
     CallbackHandle linesChanged, userChanged;
 

@@ -145,22 +145,11 @@ public:
         }
         for (auto* choice : { &faces, &sizes })
             choice->setJustificationType (juce::Justification::centred);
-        faces.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setTypefaceName (faces.getText()); }); };
-        sizes.onChange = [this] { changeFont ([this] (juce::Font& font) { font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
-
-        textSwatch.onColour = [this] (juce::Colour colour)
-        {
-            line.style.colour = colour.getARGB();
-            showStyle();
-            onChange();
-        };
+        faces.onChange = [this] { changeStyle ([this] { line.style.font.setTypefaceName (faces.getText()); }); };
+        sizes.onChange = [this] { changeStyle ([this] { line.style.font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
+        textSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { line.style.colour = chosen.getARGB(); }); };
         backgroundSwatch.setColour (juce::Colour (style.backgroundColour));
-        backgroundSwatch.onColour = [this] (juce::Colour colour)
-        {
-            line.style.backgroundColour = colour.getARGB();
-            showStyle();
-            onChange();
-        };
+        backgroundSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { line.style.backgroundColour = chosen.getARGB(); }); };
         prepareToggle (bold, style.font.isBold(), [this] (bool on)
         {
             line.style.font.setBold (on);
@@ -207,10 +196,10 @@ private:
     // The height of a font by its place in the list of sizes: "5号" is 15 pixels high. -1, nothing chosen, counts as the first one.
     static int getPixels (int size) { return juce::String (FontSizeNames[std::max (0, size)]).getIntValue() + 10; }
 
-    // Changes the font of the note, for instance its height, and shows the change.
-    template <typename Change> void changeFont (Change change)
+    // Changes the style of the note, for instance its colour, and shows the note as it looks now.
+    template <typename Change> void changeStyle (Change change)
     {
-        change (line.style.font);
+        change();
         showStyle();
         onChange();
     }
@@ -238,6 +227,7 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
+    // Lists the tools of all drawings on the chart. Beside the list, the user changes the style of the chosen tool's drawings.
     explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
     {
         setLookAndFeel (&look);
@@ -246,8 +236,9 @@ public:
         {
             const bool isOtherNote = line->id == textNote && line != selected;
             if (! isOtherNote)                           // each note has its own text and style
-                addLine (line, line == selected);
+                editableLines.push_back ({ line, *line });
         }
+        rows = chooseLineOfEachTool (selected);
 
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
         list.setRowHeight (34);
@@ -292,26 +283,31 @@ public:
     }
 
 private:
-    // Lets the user edit a drawing. The list has one row for each tool, which stands for the first drawing of the tool or for the selected one.
-    void addLine (const std::shared_ptr<Line_Data>& line, bool isSelected)
+    // The selected drawing stands for its tool, the first drawing for any other tool.
+    std::vector<std::shared_ptr<Line_Data>> chooseLineOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
-        editableLines.push_back ({ line, *line });
-        const auto rowOfTool = std::ranges::find (rows, line->id, [] (const auto& row) { return row->id; });
-        if (rowOfTool == rows.end())
-            rows.push_back (line);
-        else if (isSelected)
-            *rowOfTool = line;
+        std::vector<std::shared_ptr<Line_Data>> chosen;
+        for (const auto& [line, formerLine] : editableLines)
+        {
+            const auto sameTool = std::ranges::find (chosen, line->id, [] (const auto& other) { return other->id; });
+            if (sameTool == chosen.end())
+                chosen.push_back (line);
+            else if (line == selected)
+                *sameTool = line;
+        }
+        return chosen;
     }
 
-    // Keeps the chosen style of each tool for its next drawings, and gives it to the drawings over other periods.
+    // Keeps the chosen style of each tool for its next drawings. The drawings on the chart already have it. Those that the user made over bars of
+    // another period, such as weeks, get it now.
     void confirm()
     {
         isConfirmed = true;
         for (const auto& row : rows)
             LineOptionMgr::getInstance()->setOption (row->id, row->style);
         if (drawings != nullptr)
-            for (const auto& [line, hidesOrShows] : changedLines)
-                drawings->restyleAll (*line, hidesOrShows);
+            for (const auto& [line, wasHiddenOrShown] : changedLines)
+                drawings->restyleAll (*line, wasHiddenOrShown);
         endDialog (*this, dialogOk);
     }
 
@@ -345,28 +341,28 @@ private:
             stylePanel = std::make_unique<LineStylePanel> (*edited);
         stylePanel->onChange = [this, edited, wasHidden = edited->isHidden]() mutable
         {
-            const bool hidesOrShows = edited->isHidden != wasHidden;
+            const bool wasHiddenOrShown = edited->isHidden != wasHidden;
             wasHidden = edited->isHidden;
-            changeOthersLike (edited, hidesOrShows);
+            if (edited->id != textNote)                  // each note has its own style
+                changeOthersLike (edited, wasHiddenOrShown);
+            if (drawings != nullptr)
+                drawings->relayoutLines();
         };
         addAndMakeVisible (*stylePanel);
         resized();
     }
 
-    // Changes all drawings of a tool as the user has changed this one. hidesOrShows: he has also hidden the drawing, or shown it again.
-    void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool hidesOrShows)
+    // Changes all drawings of a tool as the user has changed this one. wasHiddenOrShown: he has also hidden the drawing, or shown it again.
+    void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool wasHiddenOrShown)
     {
-        if (edited->id != textNote)
-            changedLines[edited] |= hidesOrShows;
+        changedLines[edited] |= wasHiddenOrShown;
         for (const auto& [line, formerLine] : editableLines)
             if (line->id == edited->id)
             {
                 line->style = edited->style;
-                if (hidesOrShows)
+                if (wasHiddenOrShown)
                     line->isHidden = edited->isHidden;
             }
-        if (drawings != nullptr)
-            drawings->relayoutLines();
     }
 
     juce::WeakReference<CLine_Manager> drawings;

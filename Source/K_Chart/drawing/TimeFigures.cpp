@@ -36,6 +36,15 @@ Figure markPeriod (const FigureInput& input)
 }
 }
 
+// Lines follow a start, each a period after the line before; a negative period leads to the left. Finds the first line that is worth drawing. When
+// the user has scrolled far away from the start, thousands of lines before the chart are skipped.
+static float findFirstLine (float start, float period, const FigureChart& chart)
+{
+    const float edgeTowardsStart = period > 0 ? 0 : chart.width;
+    const float periodsToEdge = std::floor ((edgeTowardsStart - start) / period);            // negative if the start is in view
+    return start + std::max (1.0f, periodsToEdge) * period;
+}
+
 // Vertical lines that repeat the period between both points, on to the edge of the chart. All are labelled with the bars of this period.
 Figure equalPeriods (const FigureInput& input)
 {
@@ -46,13 +55,8 @@ Figure equalPeriods (const FigureInput& input)
         return figure;
 
     const float second = input.at (1).x, period = second - input.at (0).x;
-    const bool goesRight = period > 0;
-    const auto isBeforeFarEdge = [&] (float x) { return goesRight ? x < chart.width : x > 0; };
-
-    // The first line stands a period after the second point. If that is still out of view, the lines begin at the near edge of the chart.
-    const float nearEdge = goesRight ? 0 : chart.width;
-    const float periodsToNearEdge = std::floor ((nearEdge - second) / period);
-    for (float x = second + std::max (1.0f, periodsToNearEdge) * period; isBeforeFarEdge (x); x += period)
+    const auto isBeforeLastEdge = [&] (float x) { return period > 0 ? x < chart.width : x > 0; };
+    for (float x = findFirstLine (second, period, chart); isBeforeLastEdge (x); x += period)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, juce::String (bars), chart);
     return figure;
