@@ -30,10 +30,7 @@ void CFormula::setGroupText (const std::string& text)
     touch();
 }
 
-FormulaError CFormula::checkSource (const CFormulaMgr* store)
-{
-    return FuncParser (*this, store).compile();
-}
+FormulaError CFormula::checkSource (const CFormulaMgr* store) { return FuncParser (*this, store).compile(); }
 
 // Removes all that the compiler has made of the formula's text. The formula can't run until its text is compiled again.
 void CFormula::clearCompiled()

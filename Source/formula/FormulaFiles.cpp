@@ -13,7 +13,7 @@ constexpr const char* commonFile = "commonFormula.dat";
 constexpr const char* paramFile = "customParamter.dat";
 constexpr int32_t endMark = -1;
 
-// The fewest bytes that an entry takes: readCount refuses a count if the rest of the file can't hold as many entries.
+// The fewest bytes that an entry takes. By these, readCount refuses a count if the rest of a damaged file can't hold as many entries.
 constexpr size_t leastBytesOfText = sizeof (int32_t), leastBytesOfGroup = sizeof (int32_t) + leastBytesOfText + sizeof (int32_t);
 constexpr size_t leastBytesOfParam = leastBytesOfText + sizeof (float), leastBytesOfParamList = leastBytesOfText + sizeof (int32_t);
 
@@ -28,9 +28,10 @@ bool CFormulaMgr::loadFormulas()
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
 
-    // A group without formulas only exists if the user's file names it. Otherwise groups that he has deleted would come back.
-    for (auto& [id, group] : groupTree)
-        group.items.clear();
+    // From here on, the lists name only groups that the user has made. The formula manager finds all others by their formulas. If the lists that came
+    // with the program stayed, groups that he has deleted would come back, without formulas.
+    for (auto& [id, category] : groupTree)
+        category.items.clear();
     const bool customLoaded = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas) != safe_file::Reading::failed;       // may be missing
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
@@ -56,8 +57,7 @@ bool CFormulaMgr::loadFile (const std::string& path) { return readArchive (path,
 bool CFormulaMgr::writeFile (const std::string& path, const std::string& bytes) const
 {
     constexpr int readableByAll = 0644;
-    const bool isDamaged = damagedFiles.contains (path);
-    if (! safe_file::replace (path, bytes, readableByAll, isDamaged))
+    if (! safe_file::replace (path, bytes, readableByAll, damagedFiles.contains (path)))
         return false;
     damagedFiles.erase (path);
     return true;
@@ -104,7 +104,7 @@ void CFormulaMgr::readFormulas (ArchiveReader& archive)
 // Adds the groups of a file to those of the formula manager. A group that is already there gets the items that it lacks.
 void CFormulaMgr::readGroups (ArchiveReader& archive)
 {
-    for (auto groupsLeft = archive.readCount (leastBytesOfGroup); groupsLeft > 0; --groupsLeft)
+    for (auto groupsLeft = archive.readCount (leastBytesOfGroup); groupsLeft > 0; --groupsLeft)      // throws if the file is too short
     {
         const auto id = archive.read<int32_t>();
         const auto name = archive.readText();
@@ -121,7 +121,7 @@ void CFormulaMgr::readGroups (ArchiveReader& archive)
 // Reads which formulas are in the user's list of common formulas. A formula may be missing now, but come back later: its name is kept for then.
 void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
 {
-    for (auto namesLeft = archive.readCount (leastBytesOfText); namesLeft > 0; --namesLeft)
+    for (auto namesLeft = archive.readCount (leastBytesOfText); namesLeft > 0; --namesLeft)      // throws if the file is too short
     {
         const auto name = archive.readText();
         if (const auto formula = getFormula (name))
@@ -134,7 +134,7 @@ void CFormulaMgr::readCommonFormulas (ArchiveReader& archive)
 // Reads the parameters that the user has chosen for formulas. A formula may be missing now, but come back later: its parameters are kept for then.
 void CFormulaMgr::readCustomParams (ArchiveReader& archive)
 {
-    for (auto formulasLeft = archive.readCount (leastBytesOfParamList); formulasLeft > 0; --formulasLeft)
+    for (auto formulasLeft = archive.readCount (leastBytesOfParamList); formulasLeft > 0; --formulasLeft)      // throws if the file is too short
     {
         const auto formulaName = archive.readText();
         const auto formula = getFormula (formulaName);
@@ -142,8 +142,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
         {
             const auto name = archive.readText();
             const auto value = archive.read<float>();
-            const bool isDamaged = ! std::isfinite (value);
-            if (isDamaged)
+            if (! std::isfinite (value))              // the file is damaged
                 continue;
             if (formula == nullptr)
             {
@@ -190,7 +189,7 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
 
 bool CFormulaMgr::saveCustomFormulas() { return writeFormulaFile (pathOf (customFile)); }
 
-// The names in the user's list of common formulas. Some formulas may be missing now, but come back later.
+// The names in the user's list of common formulas. If a formula was missing when the list was read, its name stays until the formula is there again.
 std::vector<std::string> CFormulaMgr::getCommonNames() const
 {
     std::vector<std::string> names;
