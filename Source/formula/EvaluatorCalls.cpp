@@ -45,13 +45,16 @@ size_t countArguments (const Instruction& call)
     return function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
 }
 
-// Whether one instruction gives the whole argument: a variable, a parameter, a constant, or a function without arguments, as CLOSE.
-bool isSingleInstruction (const Instruction& argument)
+// Whether one instruction gives a whole argument: a variable, a parameter, a constant, or a function without arguments, as CLOSE.
+bool isWholeArgument (const Instruction& instruction)
 {
-    const auto* function = findFunction (argument.opcode);
-    return argument.opcode == opLoadVariable || argument.opcode == opLoadParameter || argument.opcode == opPushConstant
+    const auto* function = findFunction (instruction.opcode);
+    return instruction.opcode == opLoadVariable || instruction.opcode == opLoadParameter || instruction.opcode == opPushConstant
         || (function != nullptr && function->argumentCount == 0);
 }
+
+// Instructions as bytes, by which a map can find them.
+std::string_view getBytes (std::span<const Instruction> part) { return { reinterpret_cast<const char*> (part.data()), part.size_bytes() }; }
 
 }
 
@@ -111,18 +114,16 @@ Evaluator::Function Evaluator::findImplementation (int id)
 void Evaluator::callFunction (int id)
 {
     const auto* function = findFunction (id);
-    if (function == nullptr)
+    const size_t argumentCount = function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
+    if (function == nullptr || stack.size() < argumentCount)             // the formula is damaged
         throw Failure { formula_errors::runFailed };
-    const auto argumentCount = static_cast<size_t> (function->argumentCount);
-    if (stack.size() < argumentCount)
-        throw Failure { formula_errors::runFailed };
-
     Value result = getResultOfCall (*function, std::span (stack).last (argumentCount));
     stack.resize (stack.size() - argumentCount);
     push (std::move (result));
 }
 
-// Computes a function of the formula language. A long series that REF or IF gives may stay pending until its values are needed.
+// Computes a function of the formula language. Most functions have a kernel, a loop over all bars. As this takes long, calls that the formula repeats
+// are computed only once, and a long series that REF or IF gives may stay pending until its values are needed.
 Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
 {
     std::optional<Value> pendingResult;
@@ -148,22 +149,22 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
 // Marks the calls that stand in the formula more than once, such as MA (CLOSE, 5), so that each is computed only once.
 void Evaluator::findRepeatedCalls()
 {
-    // The same formula often runs for one security after the other. Later another formula may have its address: then the old marks are wrong,
-    // which costs time, but changes no result.
+    // A formula that runs for one security after the other is searched only once. Another formula may later have the same address, and so get wrong
+    // marks. They change no result: callKernelOnce compares the arguments before it uses a former result.
     const auto& program = formula->instructions;
     if (searchedFormula == formula && repeatedCalls.size() == program.size())
         return;
 
     searchedFormula = formula;
     repeatedCalls.assign (program.size(), false);
-    std::map<std::string_view, size_t> firstPositions;               // of each call, given by the bytes of its instructions
+    std::map<std::string_view, size_t> firstPositions;               // where each call stands for the first time
     for (size_t position = 0; position < program.size(); ++position)
     {
         if (! isCallWithSimpleArguments (program, position))
             continue;
-        const size_t length = countArguments (program[position]) + 1;
-        const std::string_view call (reinterpret_cast<const char*> (&program[position + 1 - length]), length * sizeof (Instruction));
-        const auto [first, isNew] = firstPositions.try_emplace (call, position);
+        const size_t argumentCount = countArguments (program[position]);
+        const std::span argumentsAndCall (&program[position - argumentCount], argumentCount + 1);
+        const auto [first, isNew] = firstPositions.try_emplace (getBytes (argumentsAndCall), position);
         if (! isNew)
         {
             repeatedCalls[first->second] = true;
@@ -172,7 +173,8 @@ void Evaluator::findRepeatedCalls()
     }
 }
 
-// Whether an instruction calls a function that a kernel computes, and each argument is a single instruction, as in MA (CLOSE, 5).
+// Whether an instruction calls a function that a kernel computes, and that draws nothing, with single instructions as arguments, as in MA (CLOSE, 5).
+// Arguments stand before the call. An argument such as CLOSE + 1 takes several instructions. The last one, +, isn't a whole argument by itself.
 bool Evaluator::isCallWithSimpleArguments (const std::vector<Instruction>& program, size_t position)
 {
     const int id = program[position].opcode;
@@ -180,7 +182,7 @@ bool Evaluator::isCallWithSimpleArguments (const std::vector<Instruction>& progr
     const bool hasArguments = argumentCount > 0 && argumentCount <= position;
     if (! hasArguments || getDrawCode (id) != 0 || findImplementation (id) != &Evaluator::callKernel)
         return false;
-    return std::ranges::all_of (std::span (program).subspan (position - argumentCount, argumentCount), isSingleInstruction);
+    return std::ranges::all_of (std::span (program).subspan (position - argumentCount, argumentCount), isWholeArgument);
 }
 
 // Computes a function that the formula calls several times with the same arguments. All calls after the first get the result of the first.
@@ -218,8 +220,9 @@ Value Evaluator::callKernel (int id, Arguments arguments)
     const auto* kernel = findKernelFor (id, arguments);
     if (kernel == nullptr)
         return {};
-    constexpr size_t seriesCounts[] { 1, 1, 2, 1, 2, 3, 4 };         // of Shape::series, seriesAndNumber, twoSeries and so on, in the order of Shape
-    for (auto& argument : arguments.first (seriesCounts[static_cast<size_t> (kernel->shape)]))
+    const bool endsWithNumber = kernel->shape == Shape::seriesAndNumber || kernel->shape == Shape::twoSeriesAndNumber;
+    const size_t numberCount = kernel->shape == Shape::seriesAndTwoNumbers ? 2 : endsWithNumber ? 1 : 0;
+    for (auto& argument : arguments.first (arguments.size() - numberCount))          // these have to be series
     {
         convertToSeries (argument);
         if (! argument.isValidSeries())
@@ -236,12 +239,10 @@ Value Evaluator::callKernel (int id, Arguments arguments)
 // The kernel, a loop over all bars, that computes a function. Functions such as MA (X, N) have two: one for a number N, and one for a series N.
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
-    const bool isSecondNumber = arguments.size() == 2 && arguments[1].isNumber();
-    const auto* kernelForNumber = isSecondNumber ? findKernel (id, Shape::seriesAndNumber) : nullptr;
-    if (kernelForNumber != nullptr)
-        return kernelForNumber;
     using enum Shape;
-    for (const auto shape : { series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+    const bool isSecondNumber = arguments.size() == 2 && arguments[1].isNumber();
+    for (const auto shape : { isSecondNumber ? seriesAndNumber : twoSeries,
+                              series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
         if (const auto* kernel = findKernel (id, shape))
             return kernel;
     return nullptr;
@@ -256,19 +257,17 @@ Value Evaluator::runKernel (const KernelRow& kernel, KernelCall call)
     auto result = makeSeries();
     call.barCount = barCount;
     call.out = result->values.data();
-    const int firstCompleteBar = std::max ({ call.argument1.firstValid, call.argument2.firstValid,
-                                             call.argument3.firstValid, call.argument4.firstValid });
-    if (firstCompleteBar < barCount)
-        result->setSize (barCount, kernel.compute (call));
+    const int firstBarWithValue = kernel.compute (call);
+    result->setSize (barCount, firstBarWithValue);
     return result;
 }
 
-// How many values a function such as MA (CLOSE, 20) reads for each bar, at most. The length of its window is one of its numbers, but not the same one
-// for all functions, so the largest number counts. If the second argument is a series, it has a window length for each bar.
+// How many values a function such as MA (X, N) reads for each bar, at most: the length N of its window. If N is a series, each bar has a window of
+// its own length. If N is a number, the largest number counts, because functions don't all have N in the same place.
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = 1;
-    if (kernel.shape == Shape::twoSeries)
+    if (kernel.shape == Shape::twoSeries)                // X and N
     {
         for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
             longest = std::max (longest, std::abs (call.argument2.values[bar]));

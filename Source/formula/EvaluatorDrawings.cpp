@@ -11,7 +11,7 @@ enum class DrawingPart : char
 {
     series1, series2, series3, series4, number1, number2, number3, text,
     series2OrNumber1,                                 // as the caller has given a series or a number
-    icon, decimals                                    // number1, within its limits
+    number1From1To4, number1From0To10                 // a number beyond these limits becomes the nearest one within them
 };
 
 namespace {
@@ -26,12 +26,12 @@ const auto partsOfDrawings = indexByFunction<Parts> ({
     { "FILLRGN FILLRGNEX DRAWBAND", { series1, series2, series3 } },
     { "DRAWLINE STICKLINE KLINE DRAWSL STICKLINEUD STICKLINEEX", { series1, series2, series3, series4, number1 } },
     { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } },
-    { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
-    { "DRAWNUMBER", { series1, series2, series3, decimals } },
+    { "EXPLAINEX", { series1, text, series2, number1From0To10, number2 } },
+    { "DRAWNUMBER", { series1, series2, series3, number1From0To10 } },
     { "PLANELINEEX", { series1, series2, series3, number1 } },
     { "DRAWGBK", { series1, series2OrNumber1, number2, number3 } },
     { "POLYLINE PARTLINE EXPLAIN DRAWBKBMP", { series1, series2 } },
-    { "EXPLAINICON", { series1, icon } },
+    { "EXPLAINICON", { series1, number1From1To4 } },
     { "VERTLINE", { series1 } },
 });
 
@@ -72,7 +72,7 @@ void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& arg
     if (argument.isText())
     {
         drawing.text = argument.text;
-        if (part == number1)                             // icons have numbers and no names, so this one isn't drawn
+        if (part == number1)                             // DRAWICON needs the number of an icon here. Without it, none is drawn
             drawing.numbers[0] = -1;
         return;
     }
@@ -86,8 +86,8 @@ void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& arg
         case number1:  drawing.numbers[0] = getNumber (argument); break;
         case number2:  drawing.numbers[1] = getNumber (argument); break;
         case number3:  drawing.numbers[2] = getNumber (argument); break;
-        case icon:     drawing.numbers[0] = getNumberWithin (argument, 1, 4); break;
-        case decimals: drawing.numbers[0] = getNumberWithin (argument, 0, 10); break;
+        case number1From1To4:  drawing.numbers[0] = getNumberWithin (argument, 1, 4); break;
+        case number1From0To10: drawing.numbers[0] = getNumberWithin (argument, 0, 10); break;
         case text:     break;                            // only a text can be written
         case series2OrNumber1: return addToDrawing (drawing, argument.isSeries() ? series2 : number1, argument);
     }

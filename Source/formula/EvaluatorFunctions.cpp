@@ -25,11 +25,11 @@ double getLatest (const Value& value)
     return value.isValidSeries() ? value.series->getLast() : 0;
 }
 
-// The first bar that has a value; the number of bars if none has.
+// The first bar that has a value; -1 if none has.
 int findFirstValue (std::span<const double> valuesOfBars)
 {
     const auto first = std::ranges::find_if (valuesOfBars, [] (double value) { return value != invalidValue; });
-    return static_cast<int> (first - valuesOfBars.begin());
+    return first == valuesOfBars.end() ? -1 : static_cast<int> (first - valuesOfBars.begin());
 }
 
 }
@@ -47,7 +47,7 @@ Evaluator::Series Evaluator::getBarField (int id)
         return series;
     series = makeSeries();
     fillBarData (id, period, *bars, series->values.data());
-    series->setSize (barCount, findFirstValue (getValuesOfBars (series)));           // money flows are missing at old bars
+    series->firstValid = findFirstValue (getValuesOfBars (series));                  // old bars have no money flows
     return series;
 }
 
@@ -93,7 +93,7 @@ Value Evaluator::callPriceEarnings (int id, Arguments)
     const auto values = getValuesOfBars (series);
     const size_t count = std::min (ratios.size(), values.size());
     std::ranges::copy (ratios.last (count), values.last (count).begin());
-    series->setSize (barCount, findFirstValue (values));
+    series->firstValid = findFirstValue (values);
     return series;
 }
 
@@ -222,16 +222,18 @@ Value Evaluator::callIf (int id, Arguments arguments)
     if (! condition.isValidSeries())
         return {};
 
-    // A branch without values begins after the last bar, so none of its values is chosen. But the kernel reads them, and gets those of the condition.
+    // The kernel reads `yes` and `no` at each bar before it chooses. If one of them has no values, it gets those of the condition, which can be read.
+    // They never get into the result, because the kernel is told that they begin after the last bar.
     KernelCall call;
     call.argument1 = toKernelInput (condition);
-    const KernelInput emptyBranch { .values = call.argument1.values, .firstValid = barCount };
-    call.argument2 = yes.isValidSeries() ? toKernelInput (yes) : emptyBranch;
-    call.argument3 = no.isValidSeries() ? toKernelInput (no) : emptyBranch;
+    const KernelInput withoutValues { .values = call.argument1.values, .firstValid = barCount };
+    call.argument2 = yes.isValidSeries() ? toKernelInput (yes) : withoutValues;
+    call.argument3 = no.isValidSeries() ? toKernelInput (no) : withoutValues;
     call.barCount = barCount;
     auto result = makeSeries();
     call.out = result->values.data();
-    result->setSize (barCount, findKernel (id, Shape::threeSeries)->compute (call));
+    const int firstBarWithValue = findKernel (id, Shape::threeSeries)->compute (call);
+    result->setSize (barCount, firstBarWithValue);
     return result;
 }
 
@@ -242,8 +244,7 @@ Value Evaluator::callBetween (int id, Arguments arguments)
         return callKernel (id, arguments);
     const double x = arguments[0].number, a = arguments[1].number, b = arguments[2].number;
     const bool mayBeReversed = findFunction (id)->name == "BETWEEN";
-    const bool isBetween = (a < x && x < b) || (mayBeReversed && b < x && x < a);
-    return isBetween ? 1.0 : 0.0;
+    return (a < x && x < b) || (mayBeReversed && b < x && x < a) ? 1.0 : 0.0;
 }
 
 // COLORRGB (red, green, blue) as one number, 0xRRGGBB.
@@ -255,23 +256,23 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// ZIG (path, threshold) and its relatives draw lines from one turn of a path to the next. PEAK (path, threshold, M) and its relatives find the
-// M-th turn back. The path turns where it goes back by the threshold. It is a series, or a number that chooses prices of the bars.
+// Functions that look for the turns of a path, which are where it goes back by a threshold. ZIG (path, threshold) connects the turns by lines, and
+// PEAK (path, threshold, M) finds the M-th peak back. The path is a series, or a number that stands for prices, such as 3 for closing prices.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
     if (arguments[0].isNumber())
         return findTurnsOfPrices (id, arguments);
-    const bool findsOneTurn = arguments.size() == 3;
-    if (findsOneTurn && toCount (arguments[1].number).value_or (0) < 1)              // over a series, these need a threshold of at least 1
+    const bool findsOneTurn = arguments.size() == 3;                                 // as PEAK does
+    if (findsOneTurn && toCount (arguments[1].number).value_or (0) < 1)              // over a series, the threshold must be at least 1
         return {};
     return callKernel (id, arguments);
 }
 
-// ZIG (path, threshold), PEAK (path, threshold, M) and their relatives for a path of prices: 0 open, 1 high, 2 low, 3 close. With 4, the path turns
-// down at highs and up at lows.
+// ZIG (path, threshold), PEAK (path, threshold, M) and their relatives for a path of prices: 0 open, 1 high, 2 low, 3 close. With 4, peaks are looked
+// for among the highs, and troughs among the lows.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    constexpr const char* prices[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
+    constexpr const char* prices[] { "OPEN", "HIGH", "LOW", "CLOSE" };
     constexpr int lowsAndHighs = 4;
     const auto path = toCount (arguments[0].number);
     const double threshold = arguments[1].number;
@@ -281,9 +282,9 @@ Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
     // The series stay in barFields, so their values can be handed on.
     const auto getPrices = [this] (const char* function) { return getBarField (getFunctionId (function))->values.data(); };
     KernelCall call;
-    call.argument1.values = getPrices (prices[*path]);
+    call.argument1.values = getPrices (*path == lowsAndHighs ? "LOW" : prices[*path]);
     if (*path == lowsAndHighs)
-        call.argument4.values = getPrices ("HIGH");
+        call.argument4.values = getPrices ("HIGH");                      // if the kernel gets these, it looks for peaks here
     call.argument2.number = threshold;
     if (arguments.size() == 2)
         return runKernel (*findKernel (id, Shape::seriesAndNumber), call);

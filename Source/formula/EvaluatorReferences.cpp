@@ -25,10 +25,11 @@ int64_t getPeriodNumber (int64_t time, int period)
     switch (period)
     {
         case minuteBars:      return divideDown (time, minute);
+        // These bars have the time of their end: 10:00 ends the five minutes from 9:55 on. Longer bars, too, end in five minutes of their own.
         case fiveMinuteBars:
         case quarterHourBars:
         case halfHourBars:
-        case hourBars:        return divideDown (time - 1, fiveMinutes);             // the five minutes at whose end the bar ends
+        case hourBars:        return divideDown (time - 1, fiveMinutes);
         case dayBars:         return local.days;
         case weekBars:        return divideDown (local.days - firstSunday, 7);       // weeks begin on Sunday
         case monthBars:       return local.year * 12 + local.month;
@@ -104,7 +105,7 @@ std::vector<double> readNumbers (std::string_view text)
 void Evaluator::loadReference (const Instruction& instruction)
 {
     const auto recordIndex = static_cast<size_t> (instruction.byte (0));
-    const int fieldOrPeriod = instruction.byte (1);
+    const int field = instruction.byte (1), periodCode = instruction.byte (1);       // a security has a field in this place, a formula a period
     const auto argumentCount = static_cast<size_t> (instruction.byte (2));
     const auto kind = static_cast<uint32_t> (instruction.byte (3));
     if (stack.size() < argumentCount || recordIndex >= formula->references.size())
@@ -116,13 +117,13 @@ void Evaluator::loadReference (const Instruction& instruction)
     stack.resize (stack.size() - argumentCount);
 
     const auto& record = formula->references[recordIndex];
-    if (kind == reference_kinds::quoteField)
-        return push (fieldOrPeriod == capitalField ? getCapital (record.name) : getQuote (record.name, fieldOrPeriod));
-    if (kind > reference_kinds::quoteField)              // a function of another program has no value here
+    const bool isSecurity = kind == reference_kinds::quoteField, isFormula = kind < reference_kinds::quoteField;
+    if (isSecurity)
+        return push (field == capitalField ? getCapital (record.name) : getQuote (record.name, field));
+    if (! isFormula)                                     // a function of another program has no value here
         return push ({});
-    const bool isShifted = (kind & reference_kinds::shifted) != 0;
     push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
-                              .period = getPeriodOfCode (fieldOrPeriod, period), .shifted = isShifted }, arguments));
+                              .period = getPeriodOfCode (periodCode, period), .shifted = (kind & reference_kinds::shifted) != 0 }, arguments));
 }
 
 // The circulating shares of a security. They are the same for all bars.
@@ -163,8 +164,8 @@ const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode
         while (other < otherBars.size() && getOtherPeriodNumber() < periodNumber)
             ++other;
         alignedBars.push_back (&otherBars[std::min (other, otherBars.size() - 1)]);
-        if (other < otherBars.size() && getOtherPeriodNumber() == periodNumber)      // belongs to no other bar of this run
-            ++other;
+        if (other < otherBars.size() && getOtherPeriodNumber() == periodNumber)
+            ++other;                                     // so if the next bar of this run has the same number, it gets another bar
     }
     return alignedBars;
 }
@@ -186,8 +187,8 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
 // Runs another formula with these arguments as its parameters. Gives one of its outputs as a series over the bars of this run.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
-    const auto referenced = findReferencedFormula (reference.formula);
-    if (listener == nullptr || ! listener->mayRead (referenced->getName()))
+    const auto referenced = findReferencedFormula (reference.formula);               // throws if it can't run
+    if (listener == nullptr || ! listener->mayRead (referenced->getName()))          // the user may not see what some formulas give
         return {};
 
     Evaluator nested (listener, store);
@@ -207,7 +208,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (found == nested.results.end() || ! found->line->data->isValid())
         return {};
     const auto& series = found->line->data;
-    if (reference.shifted)                               // each bar gets the value of the bar before
+    if (reference.shifted)                               // as "MA##WEEK": each bar gets the value of the bar before
     {
         std::shift_right (series->values.begin() + series->firstValid, series->values.begin() + series->size, 1);
         series->setSize (series->size, series->firstValid + 1);
@@ -247,7 +248,8 @@ void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std
 // Brings the output of a formula over longer or shorter bars to the bars of this run. Each gets the latest value from its day, week, ... or before.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    // Bars within a day have the time of their end. A longer output bar that begins together with a bar of this run ends later by so many seconds.
+    // Bars within a day have the time of their end. An hour from 9:30 on ends 55 minutes later than the five minutes from 9:30 on: without this
+    // difference, bars that begin together have the same number.
     const int64_t endsLater = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
     const int longerPeriod = std::max (period, outputPeriod);
     auto series = makeSeries();

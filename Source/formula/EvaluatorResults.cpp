@@ -23,6 +23,12 @@ const Signal* findSignal (const FormulaResult& result)
     return nullptr;
 }
 
+// How the line or the drawing of a result is shown.
+OutputAttributes& getAttributes (const FormulaResult& result)
+{
+    return result.line != nullptr ? static_cast<OutputAttributes&> (*result.line) : *result.draw;
+}
+
 // Sets repeated signals to 0: after a signal to buy, the next one only counts after a signal to sell, and the other way round.
 void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 {
@@ -33,12 +39,10 @@ void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
     for (int bar = signal.firstValid; bar < signal.size; ++bar)
     {
         auto& value = signal.values[static_cast<size_t> (bar)];
-        if (isGiven (value))
-        {
-            if (isAwaitingOpposite)
-                value = 0;
+        if (isGiven (value) && isAwaitingOpposite)
+            value = 0;
+        else if (isGiven (value))
             isAwaitingOpposite = true;
-        }
         if (isGiven (opposite.getValue (bar)))
             isAwaitingOpposite = false;
     }
@@ -50,7 +54,7 @@ void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 void Evaluator::collectResults()
 {
     clearIntermediateValues();                           // series that these still hold would have to be copied for the results
-    const auto isOutput = [&] (size_t variable)
+    const auto isOutput = [&] (size_t variable)          // the compiler has marked the others, such as SIGN, with intermediateSlot
     {
         const size_t index = variable - parameterCount;  // parameters come first
         return index < formula->variableSlots.size() && (formula->variableSlots[index] & CFormula::intermediateSlot) == 0;
@@ -60,11 +64,7 @@ void Evaluator::collectResults()
         if (isOutput (i))
             results.push_back (makeResult (variables[i]));
     for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
-    {
-        const auto& [line, drawing] = results[i];
-        OutputAttributes& attributes = line != nullptr ? static_cast<OutputAttributes&> (*line) : *drawing;
-        attributes = formula->outputs[i];
-    }
+        getAttributes (results[i]) = formula->outputs[i];
     if (formula->formulaType == formula_types::trading)
         markSignals();
 
@@ -73,7 +73,7 @@ void Evaluator::collectResults()
             results.push_back (makeResult (variables[i]));
 }
 
-// The drawing that a variable holds, or else its values as a line. The line's values are its own, because charts may change them.
+// The drawing that a variable holds, or else its values as a line. Charts may change the values of a line, so no other result shares them.
 FormulaResult Evaluator::makeResult (Variable& variable)
 {
     if (variable.holdsDrawing())
@@ -81,15 +81,16 @@ FormulaResult Evaluator::makeResult (Variable& variable)
 
     Value value = std::move (variable.value);
     computeIfPending (value);
-    if (value.isNumber() && value.number != invalidValue)
-        convertToSeries (value);
     auto line = std::make_shared<FormulaLine>();
-    line->data = value.isValidSeries() ? getWritable (value.series) : makeSeries();
+    const bool isMissing = value.isNumber() && value.number == invalidValue;         // then the line has no values
+    if (! isMissing)
+        convertToSeries (value);
+    line->data = value.isValidSeries() ? getWritable (value.series) : makeSeries();  // a copy, if the series is also used elsewhere
     return { .line = line, .draw = nullptr };
 }
 
-// The lines of a trading system are its signals: when to buy, sell, sell short and cover. Each gets the code by which charts know it, in the place of
-// a thickness. Repeated signals are removed, unless a stored formula asks with the colour 0 to keep them.
+// The lines of a trading system are its signals: when to buy, sell, sell short and cover. Charts see from the thickness of a line which signal it is.
+// Signals are removed if they come again before their opposite, as two to buy without one to sell between them. Signals with the colour 0 all stay.
 void Evaluator::markSignals()
 {
     for (auto& result : results)

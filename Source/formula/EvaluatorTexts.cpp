@@ -16,12 +16,12 @@ size_t toLength (double number)
     return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
 }
 
-// A part of a text. Start and length count as in GBK, where a Chinese character takes two. Halves of characters are left out.
+// A part of a text. Start and length are bytes in GBK, where a Chinese character has two. If only one of these lies in the part, it is left out.
 std::string getPart (const std::string& text, size_t start, size_t length)
 {
-    const size_t beginOfCharacter = getGbkOffset (text, start);
-    const bool startsInsideCharacter = beginOfCharacter < text.size() && getGbkLength (text.substr (0, beginOfCharacter)) < start;
-    const size_t begin = startsInsideCharacter ? getGbkOffset (text, start + 1) : beginOfCharacter;
+    const size_t firstCharacter = getGbkOffset (text, start);        // where the character begins that has the first byte
+    const bool isFirstByteMissing = getGbkLength (text.substr (0, firstCharacter)) < start;
+    const size_t begin = isFirstByteMissing ? getGbkOffset (text, start + 1) : firstCharacter;
     const size_t end = getGbkOffset (text, start + length);
     return text.substr (begin, end - begin);
 }
@@ -122,8 +122,9 @@ Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string& text = arguments[0].text;
     const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
+    const size_t endOfText = getGbkLength (text) + 1;                // an empty PART is found even here
     const size_t found = text.find (arguments[1].text, getGbkOffset (text, firstPosition - 1));
-    if (found == std::string::npos || firstPosition > getGbkLength (text) + 1)       // an empty PART is also found after the end
+    if (firstPosition > endOfText || found == std::string::npos)
         return 0.0;
     return static_cast<double> (getGbkLength (text.substr (0, found)) + 1);
 }
