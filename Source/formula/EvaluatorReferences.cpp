@@ -165,7 +165,7 @@ const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode
             ++other;
         alignedBars.push_back (&otherBars[std::min (other, otherBars.size() - 1)]);
         if (other < otherBars.size() && getOtherPeriodNumber() == periodNumber)
-            ++other;                                     // so if the next bar of this run has the same number, it gets another bar
+            ++other;                                     // each bar is used once, even if two bars of this run have the same number
     }
     return alignedBars;
 }
@@ -248,8 +248,8 @@ void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std
 // Brings the output of a formula over longer or shorter bars to the bars of this run. Each gets the latest value from its day, week, ... or before.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    // Bars within a day have the time of their end. An hour from 9:30 on ends 55 minutes later than the five minutes from 9:30 on: without this
-    // difference, bars that begin together have the same number.
+    // Bars within a day have the time of their end. An hour from 9:30 on ends 55 minutes later than the five minutes from 9:30 on. These 55
+    // minutes are taken off, so that bars that begin together get the same number.
     const int64_t endsLater = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
     const int longerPeriod = std::max (period, outputPeriod);
     auto series = makeSeries();

@@ -16,7 +16,7 @@ size_t toLength (double number)
     return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
 }
 
-// A part of a text. Start and length are bytes in GBK, where a Chinese character has two. If only one of these lies in the part, it is left out.
+// A part of a text. Start and length are bytes in GBK, where a Chinese character has two. If one of them lies outside, the character is left out.
 std::string getPart (const std::string& text, size_t start, size_t length)
 {
     const size_t firstCharacter = getGbkOffset (text, start);        // where the character begins that has the first byte
