@@ -23,7 +23,7 @@ using market::Signals;
 using Picks = std::vector<Signals::Pick>;
 
 constexpr int quietDaysBeforePick = 10;                  // a share that was picked on one of these days isn't picked anew
-constexpr int daysForAllSignals = 5;                     // the signals of a combination lie within so many days
+constexpr int daysForAllSignals = 5;                     // a share may give the signals of a combination on different ones of so many days
 constexpr size_t daysOfAverage = 20;                     // a price above the average of these days is rising
 enum { in3Days, in10Days, in20Days };                    // the places in Signals::Outcome
 
@@ -61,22 +61,28 @@ Days daysAskedFor (const Library& library, const PageRequest& request)
     return days;
 }
 
-// A share that was picked shortly before isn't picked anew. To know that, a search begins some days before the first day that is asked for.
-int64_t firstDayToSearch (const Library& library, const Days& days) { return tradingDayBefore (library, days.first, quietDaysBeforePick); }
+using FindPicks = std::function<Picks (Library&, const Days&)>;
 
-// Leaves out picks before the first day that is asked for, and shares that had been picked shortly before. `picks` are sorted by code and day.
-Picks withoutRepetitions (const Picks& picks, const Days& days)
+// Makes a search that doesn't pick a share again within 10 trading days. It knows the picks before the wanted days, as it begins 10 days earlier.
+// `findPicks` gives its picks by code and day.
+FindPicks withoutRepeats (const FindPicks& findPicks)
 {
-    const auto isRepetition = [] (const Signals::Pick& pick, const Signals::Pick& before)
+    return [=] (Library& library, const Days& wantedDays)
     {
-        const int daysBetween = market::tradingDayNumber (pick.day) - market::tradingDayNumber (before.day);
-        return pick.code == before.code && daysBetween <= quietDaysBeforePick;
+        auto searchedDays = wantedDays;
+        searchedDays.first = tradingDayBefore (library, wantedDays.first, quietDaysBeforePick);
+        const auto picks = findPicks (library, searchedDays);
+        const auto isRepeat = [] (const Signals::Pick& pick, const Signals::Pick& before)
+        {
+            const int daysBetween = market::tradingDayNumber (pick.day) - market::tradingDayNumber (before.day);
+            return pick.code == before.code && daysBetween <= quietDaysBeforePick;
+        };
+        Picks newPicks;
+        for (size_t i = 0; i < picks.size(); ++i)
+            if (picks[i].day >= wantedDays.first && (i == 0 || ! isRepeat (picks[i], picks[i - 1])))
+                newPicks.push_back (picks[i]);
+        return newPicks;
     };
-    Picks newPicks;
-    for (size_t i = 0; i < picks.size(); ++i)
-        if (picks[i].day >= days.first && (i == 0 || ! isRepetition (picks[i], picks[i - 1])))
-            newPicks.push_back (picks[i]);
-    return newPicks;
 }
 
 void sortByCodeAndDay (Picks& picks)
@@ -92,7 +98,7 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
 {
     const auto& buyers = library.exchange.buyers();
     Picks picks;
-    for (const auto& purchase : buyers.purchases (buyer, firstDayToSearch (library, days), days.last, library.exchange.now()))
+    for (const auto& purchase : buyers.purchases (buyer, days.first, days.last, library.exchange.now()))
         if (condition (purchase))
             picks.push_back ({ purchase.code, purchase.day });
     return picks;
@@ -118,18 +124,15 @@ Picks picksOfAllBuyers (const Library& library, const Days& days)
 {
     Picks all;
     for (const auto buyer : { Buyer::executives, Buyer::seats, Buyer::mainForce })
-    {
-        const auto picks = purchasesOf (buyer, library, days, everyPurchase);
-        all.insert (all.end(), picks.begin(), picks.end());
-    }
+        std::ranges::move (purchasesOf (buyer, library, days, everyPurchase), std::back_inserter (all));
     sortByCodeAndDay (all);
-    return withoutRepetitions (all, days);
+    return all;
 }
 
 // Picks the shares of which northbound investors had bought most, as was known at the close of each day.
 Picks northboundPicks (const Library& library, const Days& days)
 {
-    const int firstDay = market::tradingDayNumber (firstDayToSearch (library, days)), lastDay = market::tradingDayNumber (days.last);
+    const int firstDay = market::tradingDayNumber (days.first), lastDay = market::tradingDayNumber (days.last);
     Picks picks;
     for (int day = firstDay; day <= lastDay; ++day)
     {
@@ -138,7 +141,14 @@ Picks northboundPicks (const Library& library, const Days& days)
             picks.push_back ({ code, midnight });
     }
     sortByCodeAndDay (picks);
-    return withoutRepetitions (picks, days);
+    return picks;
+}
+
+// Picks a share on the day on which it has given all these signals within some days. Before that, it must not have done so for 10 trading days.
+Picks signalPicks (const Library& library, const std::vector<std::string>& codes, const std::vector<std::string>& signals, int withinDays,
+                   const Days& days)
+{
+    return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
 }
 
 // Picks the shares that are in a strategy pool now, on the past days on which they gave all these signals. The pools `technical` and `funds` depend
@@ -149,8 +159,7 @@ Picks strategyPicks (Library& library, qzxg::StrategyPool type, std::vector<std:
     static const std::map<StrategyPool, std::vector<const char*>> poolNames {
         { StrategyPool::research, { "MuBiao_YB" } }, { StrategyPool::whiteHorse, { "MuBiao_BM" } },
         { StrategyPool::forecast, { "MuBiao_YQ" } }, { StrategyPool::basic, { "MuBiao_JC" } },
-        { StrategyPool::combined, { "MuBiao_ZH" } },
-        { StrategyPool::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
+        { StrategyPool::combined, { "MuBiao_ZH" } }, { StrategyPool::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
     if (signals.empty())
         signals = { "放量上攻", "趋势共振" };             // those that the pool `choice` requires
     auto codes = allShareCodes (library.exchange);
@@ -161,10 +170,12 @@ Picks strategyPicks (Library& library, qzxg::StrategyPool type, std::vector<std:
             codesInPools.merge (Pool::find (name)->codes (library));
         codes.assign (codesInPools.begin(), codesInPools.end());
     }
-    return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, daysForAllSignals);
+    return signalPicks (library, codes, signals, daysForAllSignals, days);
 }
 
-// The days after three days in a row on which investors bought more of a share on credit than they paid back. The exchange publishes it a day later.
+constexpr int daysOfMarginBuying = 3;                    // in a row, on which investors bought more of a share on credit than they paid back
+
+// The days on which users learned that investors had bought a share on credit for three days in a row. The exchange publishes this a day later.
 std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>& margin)
 {
     std::vector<int64_t> days;
@@ -172,7 +183,7 @@ std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>
     for (const auto& day : margin)
     {
         daysInRow = day.netBuying > 0 ? daysInRow + 1 : 0;
-        if (daysInRow >= 3)
+        if (daysInRow >= daysOfMarginBuying)
             days.push_back (market::midnightOf (market::tradingDayNumber (day.day) + 1));
     }
     return days;
@@ -186,33 +197,31 @@ bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
     return barsUntilThen.size() >= daysOfAverage && close > market::averageClose (barsUntilThen, daysOfAverage);
 }
 
-// Picks shares that investors buy on credit while their price is above its average.
-Picks marginPicks (Library& library, const Days& days)
+// Picks shares that investors have bought on credit for three days in a row, while the price is above its average.
+Picks marginPicks (const Library& library, const Days& days)
 {
-    constexpr int marginDaysBeforePick = 5;              // three, and two more in case the share was suspended
-    const auto firstDay = firstDayToSearch (library, days), end = days.last + market::secondsPerDay;
-    const int daysSinceFirst = market::tradingDayNumber (library.exchange.currentDay()) - market::tradingDayNumber (firstDay);
-    const int marginDays = daysSinceFirst + marginDaysBeforePick;
+    // Figures are read back from today: up to the days of buying before the first pick, and two more in case the share was suspended.
+    const int daysUntilToday = market::tradingDayNumber (library.exchange.currentDay()) - market::tradingDayNumber (days.first);
+    const int daysOfFigures = daysUntilToday + daysOfMarginBuying + 2;
+    const auto end = days.last + market::secondsPerDay;
     Picks picks;
     for (const auto& code : allShareCodes (library.exchange))
     {
-        auto candidates = daysAfterMarginBuying (library.exchange.figures().marginTrading (code, marginDays));
-        std::erase_if (candidates, [&] (int64_t day) { return day < firstDay || day > days.last; });
+        auto candidates = daysAfterMarginBuying (library.exchange.figures().marginTrading (code, daysOfFigures));
+        std::erase_if (candidates, [&] (int64_t day) { return day < days.first || day > days.last; });
         if (candidates.empty())
             continue;
-        const auto countOfBars = static_cast<size_t> (marginDays) + daysOfAverage;
-        const auto bars = library.exchange.dayBars (code, countOfBars, end, market::Adjustment::forward);
+        const auto bars = library.exchange.dayBars (code, static_cast<size_t> (daysOfFigures) + daysOfAverage, end, market::Adjustment::forward);
         for (const auto day : candidates)
             if (isAboveAverage (bars, day))
                 picks.push_back ({ code, day });
     }
-    return withoutRepetitions (picks, days);
+    return picks;
 }
 
 // A share that was picked on a day, and what became of it.
 struct PastPick { std::string code; int64_t day = 0; Signals::Outcome outcome; };
 using PastPicks = std::vector<PastPick>;
-using FindPicks = std::function<Picks (Library&, const Days&)>;
 
 // Finds picks and what became of them. A user who sorts the list or turns its pages asks for the same picks again, so the last lists are kept.
 std::shared_ptr<const PastPicks> pastPicksOf (Library& library, const std::string& nameOfList, const Days& days, const FindPicks& findPicks)
@@ -277,29 +286,41 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
                                       { "endTime", market::timeText (days.isEmpty() ? days.first : days.last) }, { "list", list } });
 }
 
-// Answers a request for a page of past picks. `choice` tells apart the lists that the same call answers.
-void answerPastPicks (const std::string& call, const std::string& choice, const PageRequest& request, JsonCallback callback,
+// Answers a request for a page of past picks. The same call answers several lists: `nameOfList` tells them apart.
+void answerPastPicks (const std::string& call, const std::string& nameOfList, const PageRequest& request, JsonCallback callback,
                       const FindPicks& findPicks)
 {
-    answer (call, { choice, request.start, request.end, std::to_string (static_cast<int> (request.order)),
-                    request.isDescending ? "descending" : "ascending", std::to_string (request.page) },
-            std::move (callback), [=] (Library& library)
+    const Arguments argumentsForLog { nameOfList, request.start, request.end, std::to_string (static_cast<int> (request.order)),
+                                      request.isDescending ? "descending" : "ascending", std::to_string (request.page) };
+    answer (call, argumentsForLog, std::move (callback), [=] (Library& library)
     {
         if (request.page < 1 || request.pageSize < 1)
             return refusal (400, "页码有误");
         const auto days = daysAskedFor (library, request);
-        return pageOfPastPicks (*pastPicksOf (library, call + choice, days, findPicks), days, request);
+        return pageOfPastPicks (*pastPicksOf (library, call + nameOfList, days, findPicks), days, request);
     });
 }
 
-// Makes a function that picks a share when it gives all these signals within some days, for the first time after some quiet days.
+// Makes a search of all shares for those that gave all these signals within some days.
 FindPicks finderOfSignals (const std::vector<std::string>& signals, int withinDays)
 {
-    return [=] (Library& library, const Days& days)
-    {
-        const auto& codes = allShareCodes (library.exchange);
-        return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
-    };
+    return [=] (Library& library, const Days& days) { return signalPicks (library, allShareCodes (library.exchange), signals, withinDays, days); };
+}
+
+// Makes a search for the past picks of a strategy pool. If the pool has what one kind of buyer bought, the text names a condition for his purchases.
+// For all other pools it lists signals, except for `contested`: this pool has everything that any of these buyers bought.
+FindPicks finderOfPool (qzxg::StrategyPool pool, const std::string& conditionOrSignals)
+{
+    using qzxg::StrategyPool;
+    static const std::map<StrategyPool, Buyer> buyers {
+        { StrategyPool::executives, Buyer::executives }, { StrategyPool::seats, Buyer::seats }, { StrategyPool::mainForce, Buyer::mainForce } };
+    if (pool == StrategyPool::contested)
+        return withoutRepeats (picksOfAllBuyers);
+    const auto buyer = buyers.find (pool);
+    if (buyer == buyers.end())
+        return [=] (Library& library, const Days& days) { return strategyPicks (library, pool, runtime::split (conditionOrSignals, ","), days); };
+    const auto condition = conditionOfPool (conditionOrSignals);
+    return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer->second, library, days, condition); });
 }
 
 // Picks the shares that a lesson chooses by its conditions, on the last day only.
@@ -316,15 +337,11 @@ Picks picksOfLesson (const Library& library, const Days& days)
 FindPicks finderOf (const std::string& text)
 {
     using qzxg::StrategyPool;
-    const auto ofPool = [] (StrategyPool pool)
-    {
-        return [=] (Library& library, const Days& days) { return strategyPicks (library, pool, {}, days); };
-    };
+    const auto ofPool = [] (StrategyPool pool) { return finderOfPool (pool, {}); };
     static const std::map<std::string, FindPicks> strategies {
-        { "融资策略", marginPicks }, { "北向优选", northboundPicks }, { "条件选股", picksOfLesson },
+        { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksOfLesson },
         { "研报", ofPool (StrategyPool::research) }, { "白马", ofPool (StrategyPool::whiteHorse) }, { "预期", ofPool (StrategyPool::forecast) },
-        { "基础", ofPool (StrategyPool::basic) }, { "综合", ofPool (StrategyPool::combined) },
-        { "放量上攻,趋势共振", ofPool (StrategyPool::choice) } };
+        { "基础", ofPool (StrategyPool::basic) }, { "综合", ofPool (StrategyPool::combined) }, { "放量上攻,趋势共振", ofPool (StrategyPool::choice) } };
     if (const auto found = strategies.find (text); found != strategies.end())
         return found->second;
 
@@ -410,29 +427,21 @@ void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& st
                      finderOfSignals ({ signal }, 1));
 }
 
-// The past picks of a strategy pool. For pools of shares that one kind of buyer bought, `pool` names a condition. For all others, it lists signals.
-void qzxg::QZdata_get20CeLueXuanGu (StrategyPool type, const std::string& pool, const std::string& start, const std::string& end,
+// The past picks of a strategy pool, and what became of them.
+void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& conditionOrSignals, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto conditionOrSignals = runtime::decoded (pool);
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (type)) + " " + conditionOrSignals,
-                     { start, end, order, descending, page, pageSize }, std::move (callback), [=] (Library& library, const Days& days)
-    {
-        if (type == StrategyPool::contested)
-            return picksOfAllBuyers (library, days);
-        const bool isKindOfBuyer = type <= StrategyPool::mainForce;
-        if (! isKindOfBuyer)
-            return strategyPicks (library, type, runtime::split (conditionOrSignals, ","), days);
-        const auto buyer = static_cast<Buyer> (type);                    // has the same numbers
-        return withoutRepetitions (purchasesOf (buyer, library, days, conditionOfPool (conditionOrSignals)), days);
-    });
+    const auto text = runtime::decoded (conditionOrSignals);
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (pool)) + " " + text,
+                     { start, end, order, descending, page, pageSize }, std::move (callback), finderOfPool (pool, text));
 }
 
 // The past picks of the list that brings together what executives, trading seats and the main force bought.
 void qzxg::QZdata_get20Intersection (const std::string& start, const std::string& end, PastResultOrder order, bool descending,
                                      JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("qzxg::QZdata_get20Intersection", {}, { start, end, order, descending, page, pageSize }, std::move (callback), picksOfAllBuyers);
+    answerPastPicks ("qzxg::QZdata_get20Intersection", {}, { start, end, order, descending, page, pageSize }, std::move (callback),
+                     withoutRepeats (picksOfAllBuyers));
 }
 
 // The past picks of a combination of signals. An unknown combination has none.
@@ -452,12 +461,14 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
 void bxzj::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("bxzj::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback), northboundPicks);
+    answerPastPicks ("bxzj::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback),
+                     withoutRepeats (northboundPicks));
 }
 
 // 融资策略: the past picks by buying on credit, and what became of them.
 void lrcl::getHistoryResult (const std::string& start, const std::string& end, qzxg::PastResultOrder order, bool descending,
                              JsonCallback callback, int page, int pageSize)
 {
-    answerPastPicks ("lrcl::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback), marginPicks);
+    answerPastPicks ("lrcl::getHistoryResult", {}, { start, end, order, descending, page, pageSize }, std::move (callback),
+                     withoutRepeats (marginPicks));
 }
