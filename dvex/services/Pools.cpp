@@ -62,7 +62,7 @@ int64_t Pool::updateTimeInMilliseconds (Library& library)
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
     const bool wasCommandGivenInThisRun = runOfLastCommand.lock().get() == &library;
-    return wasCommandGivenInThisRun ? std::max (updateByCommand, scheduledUpdate) : scheduledUpdate;
+    return wasCommandGivenInThisRun ? std::max (timeOfCommandedUpdate, scheduledUpdate) : scheduledUpdate;
 }
 
 // Updates the pool now, by a command. Subscribers know an update by its time, so its time must be later than that of the last update.
@@ -71,8 +71,8 @@ void Pool::updateNow (Library& library)
     const auto lastUpdate = updateTimeInMilliseconds (library);
     {
         std::lock_guard lock (mutex);
-        updateByCommand = std::max (lastUpdate + 1, 1000 * library.exchange.now());
-        runOfLastCommand = Library::running();
+        timeOfCommandedUpdate = std::max (lastUpdate + 1, 1000 * library.exchange.now());
+        runOfLastCommand = Library::running();           // the command counts until the exchange is started anew
     }
     PoolUpdates::announceAll (library);
 }
@@ -230,8 +230,9 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     if (results.empty() || figures == nullptr || ! (figures->totalShares > 0))
         return {};
     const auto& lastResults = results.back();
-    auto forecasts = exchange.figures().forecasts (code);                // each names the year before, whose results it builds on
-    std::erase_if (forecasts, [&] (const market::YearFigures& forecast) { return forecast.year != lastResults.year; });
+    const auto endOfLastYear = lastResults.year;         // forecasts for the next year have the same date
+    auto forecasts = exchange.figures().forecasts (code);
+    std::erase_if (forecasts, [&] (const market::YearFigures& forecast) { return forecast.year != endOfLastYear; });
     if (forecasts.empty())
         return {};
     const auto& newest = forecasts.back();
@@ -246,7 +247,7 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     };
     const double formerGrowth = forecasts.size() > 1 ? growthOf (forecasts[forecasts.size() - 2]) : dvex::unknown;
     return { .income = newest.income, .profit = newest.profit, .growth = growthOf (newest), .eps = newest.profit / figures->totalShares,
-             .year = market::yearOf (lastResults.year) + 1, .formerGrowth = formerGrowth };
+             .year = market::yearOf (endOfLastYear) + 1, .formerGrowth = formerGrowth };
 }
 
 // The answer to a request for a list: {"code":200,"data":{"list":[...]}}.

@@ -45,8 +45,8 @@ private:
     const Schedule schedule;
     KeptResults<int64_t, std::shared_ptr<const PoolItems>> itemsByUpdate;
     std::mutex mutex;                                    // of the members below
-    int64_t updateByCommand = 0;                         // milliseconds
-    std::weak_ptr<Library> runOfLastCommand;
+    int64_t timeOfCommandedUpdate = 0;                   // milliseconds
+    std::weak_ptr<Library> runOfLastCommand;             // once the exchange is started anew, the command doesn't count any more
 };
 
 // Tells the subscribers of a family when one of its pools was updated.

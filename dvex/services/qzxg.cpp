@@ -15,7 +15,7 @@ namespace service
 {
 namespace
 {
-using market::fixedText;
+using market::Buyer, market::fixedText;
 enum PoolFlag { researchFlag = 1, basicFlag = 2, whiteHorseFlag = 4, forecastFlag = 8 };
 constexpr int researchDays = 30;
 
@@ -125,7 +125,7 @@ Pool choice { "JingXuan", [] (Library& library, int64_t time)
 {
     const auto recentSignals = RecentSignals::at (library, time);
     std::set<std::string> bought;
-    for (const auto kind : { market::Buyer::executives, market::Buyer::seats, market::Buyer::mainForce })
+    for (const auto kind : { Buyer::executives, Buyer::seats, Buyer::mainForce })
         for (const auto& purchase : library.exchange.buyers().pool (kind, time))
             bought.insert (purchase.code);
 
@@ -137,23 +137,24 @@ Pool choice { "JingXuan", [] (Library& library, int64_t time)
     return items;
 } };
 
-struct KindOfBuyer { qzxg::StrategyPool pool; market::Buyer buyer; const char* moneyKey; };
-constexpr KindOfBuyer kindsOfBuyers[] { { qzxg::StrategyPool::executives, market::Buyer::executives, "executiveFunds" },
-                                        { qzxg::StrategyPool::seats, market::Buyer::seats, "seatFouds" },
-                                        { qzxg::StrategyPool::mainForce, market::Buyer::mainForce, "daDanFouds" } };
+struct KindOfBuyer { qzxg::StrategyPool pool; Buyer buyer; const char* moneyKey; };
+constexpr KindOfBuyer kindsOfBuyers[] { { qzxg::StrategyPool::executives, Buyer::executives, "executiveFunds" },
+                                        { qzxg::StrategyPool::seats, Buyer::seats, "seatFouds" },
+                                        { qzxg::StrategyPool::mainForce, Buyer::mainForce, "daDanFouds" } };
 
 // What one kind of buyer had bought at a time. Many requests ask for the same time, so these purchases are kept.
-std::vector<market::Purchase> purchasesAt (Library& library, market::Buyer buyer, int64_t time)
+std::vector<market::Purchase> purchasesAt (Library& library, Buyer buyer, int64_t time)
 {
-    static KeptResults<std::pair<market::Buyer, int64_t>, std::vector<market::Purchase>> lastPurchases;
+    static KeptResults<std::pair<Buyer, int64_t>, std::vector<market::Purchase>> lastPurchases;
     return lastPurchases.get ({ buyer, time }, [&] { return library.exchange.buyers().pool (buyer, time); });
 }
 
 // The conditions for purchases that a user can switch on. What the first two mean differs from one kind of buyer to the next.
 enum Condition { firstCondition, secondCondition, bestChoice };
 
-// Whether a purchase meets one of the conditions that the user switched on. If he wants the best choices, the other conditions don't count.
-bool meetsOneOf (const std::set<int>& conditions, const market::Purchase& purchase)
+// Whether the user wants to see a purchase: it has to meet one of the conditions that he switched on. If he switched on none, he sees all purchases.
+// If he wants the best choices, the other conditions don't count.
+bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions)
 {
     if (conditions.contains (bestChoice))
         return purchase.isBestChoice;
@@ -171,21 +172,18 @@ void keepNewestDay (std::vector<market::Purchase>& purchases)
 
 // What one kind of buyer bought, restricted by the conditions and signals of a request. Older purchases of trading seats are listed only for the
 // second condition, which is about seats that are successful in the medium term.
-std::vector<market::Purchase> requestedPurchases (Library& library, market::Buyer buyer, const qzxg::StrategyPoolRequest& request)
+std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer, const qzxg::StrategyPoolRequest& request)
 {
     const auto time = boughtShares.updateTime (library);
     const auto gaveAllSignals = signalCondition (library, time, request.signal);
-    std::set<int> conditions;
+    std::set<int> conditions;                            // without any, all purchases are wanted
     if (const auto found = request.conditions.find (static_cast<int> (buyer)); found != request.conditions.end())
         conditions.insert (found->second.begin(), found->second.end());
 
     auto purchases = purchasesAt (library, buyer, time);
-    if (buyer == market::Buyer::seats && ! conditions.contains (secondCondition))
+    if (buyer == Buyer::seats && ! conditions.contains (secondCondition))
         keepNewestDay (purchases);
-    std::erase_if (purchases, [&] (const market::Purchase& purchase)
-    {
-        return ! meetsOneOf (conditions, purchase) || ! gaveAllSignals (purchase.code);
-    });
+    std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! gaveAllSignals (purchase.code); });
     return purchases;
 }
 
@@ -258,9 +256,8 @@ void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& 
         signals += ",";
     signals += request.overlays;
 
-    answer ("qzxg::QZdata_getCeLueXuanGu",
-            { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) },
-            std::move (callback), [=] (Library& library)
+    const Arguments argumentsForLog { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) };
+    answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)
     {
         if (const auto strategy = strategies.find (type); strategy != strategies.end())
             return strategy->second->answer (library, signals);
@@ -274,11 +271,9 @@ void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& 
 // Answers with all shares that executives, trading seats or the main force bought, and who bought them. `byFunds` puts the largest sums first.
 void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallback callback, bool byFunds)
 {
-    answer ("qzxg::QZdata_getIntersection",
-            { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" },
-            std::move (callback), [=] (Library& library)
+    const Arguments argumentsForLog { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" };
+    answer ("qzxg::QZdata_getIntersection", argumentsForLog, std::move (callback), [=] (Library& library)
     {
-        using market::Buyer;
         struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
         std::map<std::string, BoughtShare> sharesByCode;
         for (const auto& kind : kindsOfBuyers)
