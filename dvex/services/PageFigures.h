@@ -94,7 +94,7 @@ json::Value keepFeedback (const Library& library, const std::string& text, const
 
 // What lessons and introductions show of the market: days that are over.
 json::Value makeTrackRecord (Library& library, const std::string& source);       // how a month's picks of signals or a strategy did in 20 days
-json::Value makeHistory (Library& library);                                      // of the busiest share that all kinds of investors may buy
+json::Value makeExampleShare (Library& library);                                 // the busiest share that all kinds of investors may buy
 json::Value makeAdvice (Library& library);                                       // the part of one's capital to hold; today's northbound money
 json::Value makeHoldings (Library& library);                                     // of which shares funds hold most
 json::Value makeGroup (Library& library);                                        // shares of one industry, of which one moved apart

@@ -120,8 +120,7 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     service::answer ("dvex::QZdata_getFundFlow", { start, end, std::to_string (static_cast<int> (type)) },
                      std::move (callback), [=] (Library& library)
     {
-        const auto firstDay = market::parseTime (start);
-        const auto lastDay = market::parseTime (end);
+        const auto firstDay = market::parseTime (start), lastDay = market::parseTime (end);
         if (firstDay == 0 || lastDay == 0)
             throw std::runtime_error ("days are given as 20240510");
 

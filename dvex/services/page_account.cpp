@@ -26,10 +26,8 @@ static json::Value functionRecord (const FunctionRight& function, const Account&
 {
     json::Array usernames;
     for (const auto& [sample, password] : samples)
-    {
         if ((function.levels & sample.level) != 0)       // each level is a bit
             usernames.add (sample.username);
-    }
     return json::Object { { "code", function.code }, { "name", function.name }, { "right", rightOf (user, function) }, { "accounts", usernames } };
 }
 
@@ -74,6 +72,7 @@ json::Value makeWeChatUsers (Library& library)
 }
 
 // Notes that the user has looked at his messages. If he has shares of his own, the page counts the announcements on them that he hasn't opened yet.
+// This count is kept with its time, as later announcements are added to it.
 json::Value noteLookAtMessages (Library& library, const std::string& token, std::optional<int> unreadAnnouncements)
 {
     const auto account = library.accounts.byToken (token);

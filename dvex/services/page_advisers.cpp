@@ -51,8 +51,8 @@ void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const
         return;
     const std::span share (firstBar, shareBars.end());
     const std::span index (std::ranges::find (indexBars, firstBar->time, &v1::HisQuote::time), indexBars.end());
-    const bool hasTradedSince = index.size() > 1;
-    if (! hasTradedSince)
+    const bool hasLaterDay = index.size() > 1;           // the index has a bar of each trading day, from that first close on
+    if (! hasLaterDay)
         return;
 
     paper.firstDay = share.front().time;
@@ -126,9 +126,8 @@ AverageResult averageResultOf (const std::vector<Paper>& papers)
 json::Array changesOf (const std::vector<Paper>& papers)
 {
     json::Array changes;
-    for (const auto& paper : papers)
-        if (paper.hasResult())
-            changes.add (paper.change);
+    for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
+        changes.add (paper.change);
     return changes;
 }
 

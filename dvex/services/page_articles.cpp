@@ -71,10 +71,8 @@ market::Articles::Part newestArticles (Library& library, const ArticleChoice& ch
     auto codes = choice.codes.value_or (std::vector<std::string>());                     // no codes: articles on all securities
     const auto& list = findList (choice.kind);
     if (list.onlySectorsOfType)
-    {
         for (const auto* sector : library.exchange.sectorsOfType (*list.onlySectorsOfType))
             codes.push_back (sector->code);
-    }
     return library.articles.latest (list.subjects, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
 }
 
@@ -119,10 +117,8 @@ json::Value makeArticle (Library& library, const std::string& id, const ArticleC
     const ArticleChoice onSameSecurity { "all", std::vector { article->code } };
     json::Array others;
     for (const auto& other : newestArticles (library, onSameSecurity, 0, mostOthers).articles)
-    {
         if (other.id != article->id)
             others.add (articleCard (other));
-    }
     const json::Array passages (library.articles.passages (*article) | std::views::transform (passageRecord));
     return articleCard (*article).add ("passages", passages).add ("more", others);
 }

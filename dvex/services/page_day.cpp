@@ -35,8 +35,8 @@ int64_t dayBefore (const Exchange& exchange, int64_t day)
     return place != days.begin() ? *std::prev (place) : day;
 }
 
-// The shares that count for the whole market, without the few that are staged at each start of the program, to show a suspension for instance.
-std::vector<std::string> unstagedShares (const Exchange& exchange)
+// All shares but the examples: these are suspended or newly listed whenever the program starts, to show users how that looks.
+std::vector<std::string> sharesWithoutExamples (const Exchange& exchange)
 {
     auto codes = allShareCodes (exchange);
     std::erase_if (codes, [&] (const std::string& code) { return exchange.hasStagedDays (code); });
@@ -200,7 +200,7 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
     if (! hasPrices)
         return answer;
 
-    const SharesOfDay shares (exchange, unstagedShares (exchange), day);
+    const SharesOfDay shares (exchange, sharesWithoutExamples (exchange), day);          // examples are staged, and tell nothing of the market
     json::Array indices;
     for (const auto* code : { "SH000001", "SZ399001", "SZ399006", "SH000300" })
         indices.add (indexRecord (shares, code));

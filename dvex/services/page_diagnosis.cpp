@@ -45,10 +45,8 @@ json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& shar
 
     std::vector<double> knownPoints;
     for (const auto& member : industry.members)
-    {
         if (pointsOf (member) != unknownPoints)
             knownPoints.push_back (pointsOf (member));
-    }
     return record.add ("points", points).add ("usual", market::medianOf (knownPoints));
 }
 
@@ -112,6 +110,16 @@ json::Value scoreCard (const Exchange& exchange, const Diagnosis& diagnosis)
 }
 }
 
+// The scores of all shares in an industry, the best first. Shares of which too little is known have none.
+static json::Array scoresOf (const IndustryDiagnosis& industry)
+{
+    json::Array scores;
+    for (const auto& share : industry.members)
+        if (share.score >= 0)
+            scores.add (share.score);
+    return scores;
+}
+
 // 智能诊股: the score of a share, what each part of it is made of, and how the share stands in its industry. Indices have no score.
 json::Value makeAnalysis (Library& library, const std::string& code)
 {
@@ -123,22 +131,18 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     if (info->isIndex())
         return result;
 
-    constexpr size_t mostBest = 40, shownBars = 60, averagedBars = 60;   // the average of the first shown bar needs earlier ones
+    constexpr size_t mostBars = 120;                     // the page shows 60, and the averages of these need 60 earlier ones
     const auto lastDay = lastClosedDay (exchange);
-    const auto bars = exchange.dayBars (info->code, shownBars + averagedBars, lastDay + market::secondsPerDay, market::Adjustment::forward);
+    const auto bars = exchange.dayBars (info->code, mostBars, lastDay + market::secondsPerDay, market::Adjustment::forward);
     const auto industryDiagnosis = library.diagnoses.of (info->code);
     const auto& diagnosis = industryDiagnosis->of (info->code);
+    json::Array parts;
+    for (size_t part = 0; part < numParts; ++part)
+        parts.add (partRecord (*industryDiagnosis, diagnosis, part));
     result.add ("day", market::dateText (lastDay));
     result.add ("daysListed", bars.size());              // of an older share only 120; pages want to know whether it is new
     result.add ("rank", placeOf (*industryDiagnosis, &Diagnosis::score, diagnosis.score));
-
-    json::Array scores, parts;
-    const auto hasScore = [] (const Diagnosis& member) { return member.score >= 0; };
-    for (const auto& member : industryDiagnosis->members | std::views::filter (hasScore))
-        scores.add (member.score);
-    for (size_t part = 0; part < numParts; ++part)
-        parts.add (partRecord (*industryDiagnosis, diagnosis, part));
-    result.add ("scores", scores);
+    result.add ("scores", scoresOf (*industryDiagnosis));
     result.add ("parts", parts);
 
     const auto barRecord = [&] (const v1::HisQuote& bar) { return dayRecord (bar, *info); };
@@ -147,14 +151,16 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     result.add ("years", json::Array (exchange.annualReports (info->code, 5) | std::views::transform (yearRecord)));
     result.add ("warnings", warningsOf (exchange, *info, bars));
 
-    const auto cardOf = [&] (const Diagnosis& member) { return scoreCard (exchange, member); };
-    result.add ("best", json::Array (industryDiagnosis->members | std::views::take (mostBest) | std::views::transform (cardOf)));
+    constexpr size_t mostBest = 40;
+    const auto bestShares = industryDiagnosis->members | std::views::take (mostBest);    // the members are sorted by their score
+    const auto cardOf = [&] (const Diagnosis& share) { return scoreCard (exchange, share); };
+    result.add ("best", json::Array (bestShares | std::views::transform (cardOf)));
     if (const auto* industry = exchange.industryOf (info->code))
     {
         result.add ("industry", stockCard (exchange, industry->code));
         result.add ("ratios", ratioRecord (exchange, info->code, *industry));
     }
-    if (hasScore (diagnosis))
+    if (diagnosis.score >= 0)                            // else too little is known of the share
         result.add ("score", diagnosis.score);
     return result;
 }

@@ -25,11 +25,11 @@ static std::optional<int> readCount (const std::string& text)
     return count;
 }
 
-// The midnight of a day that a page names; 0 if it names none. Figures of a day also need the 60 trading days before it.
+// The midnight of a day that a page names, or 0. The first 60 trading days are refused, as figures of a day also need the 60 days before it.
 static int64_t readDay (const std::string& text)
 {
-    constexpr int daysBefore = 60;
-    const auto day = market::parseTime (text), earliestDay = market::midnightOf (daysBefore);
+    constexpr int numberOfEarliestDay = 60;              // the first day of the calendar has the number 0
+    const auto day = market::parseTime (text), earliestDay = market::midnightOf (numberOfEarliestDay);
     if (! text.empty() && day < earliestDay)
         throw std::runtime_error ("no such day: " + text);
     return day;
@@ -86,7 +86,7 @@ static json::Value makeFigures (Library& library, const std::string& name, const
     if (name == "feedback")   return keepFeedback (library, field ("text"), field ("contact"));
 
     if (name == "record")     return makeTrackRecord (library, field ("signals"));
-    if (name == "history")    return makeHistory (library);
+    if (name == "history")    return makeExampleShare (library);
     if (name == "advice")     return makeAdvice (library);
     if (name == "holdings")   return makeHoldings (library);
     if (name == "group")      return makeGroup (library);

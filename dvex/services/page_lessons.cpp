@@ -74,9 +74,10 @@ static json::Array yearsOf (const market::ShareFigures& figures, const std::stri
         years.add (json::Object { { "year", year }, { "income", results.income }, { "profit", results.profit }, { "expected", isExpected } });
     };
     for (const auto& results : figures.yearlyResults (code))
-        addYear (market::yearOf (results.year), results, false);
+        addYear (market::yearOf (results.year), results, false);         // `year` is a date: the last day of that year
     const auto forecast = figures.forecasts (code).back();
-    addYear (market::yearOf (forecast.year) + 1, forecast, true);        // a forecast names the year before, whose results it builds on
+    const int expectedYear = market::yearOf (forecast.year) + 1;         // a forecast has the date of the results before it
+    addYear (expectedYear, forecast, true);
     return years;
 }
 
@@ -89,8 +90,9 @@ static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& 
         && ! figures.forecasts (quote.code).empty() && isProfitable;
 }
 
-// The example share of the lessons on indicators. Of all shares that have the figures for them, it was traded most on the last closed day.
-json::Value makeHistory (Library& library)
+// Chooses the share that lessons on indicators take as their example: the most traded one of those that have all figures for them. The answer has its
+// bars by day and by hour, the days on which executives, trading seats or the main force bought it, and what the company earned in each year.
+json::Value makeExampleShare (Library& library)
 {
     constexpr int hourPeriod = 4, shownHours = 80, shownDaysOfBuyers = 60;
     const auto& exchange = library.exchange;
@@ -291,7 +293,7 @@ static std::string mostTraded (const Exchange& exchange, int64_t day)
     return std::ranges::max_element (quotes, {}, &v1::Dyna::amount)->code;
 }
 
-// The last closed day of a security, minute by minute. Without a code it is the share that was traded most.
+// The last closed day of a security by the minute; without a code, that of the most traded share. Shares also have a quote, and bars of earlier days.
 json::Value makeMinutes (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -307,9 +309,10 @@ json::Value makeMinutes (Library& library, const std::string& code)
     auto answer = codeAndName (*info).add ("day", market::dateText (day)).add ("previousClose", minutes.head.previousClose).add ("minutes", rows);
     if (info->isIndex())
         return answer;
-    constexpr int daysAfter = 0;
+    constexpr int noDaysAfter = 0;
+    const auto shareWithDayBars = makeBars (library, info->code, day, noDaysAfter);
     const auto quote = exchange.quotesOn (std::array { info->code }, day).front();
-    return answer.add ("share", makeBars (library, info->code, day, daysAfter)).add ("quote", quoteRecord (quote, *info));
+    return answer.add ("share", shareWithDayBars).add ("quote", quoteRecord (quote, *info));
 }
 
 // How much each industry rose or fell on each of the ten latest closed days.

@@ -29,7 +29,7 @@ double changeSince (Bars bars, size_t days)
 }
 
 // Whether the price stands above or below its average of 20 days, and for how many days: "在20日均线上方，第3天。" `bars` are more than 20.
-std::string sideText (Bars bars, const std::string& today)
+std::string sideText (Bars bars, const std::string& nameOfLastDay)
 {
     const auto wasAbove = [&] (size_t daysAgo)
     {
@@ -46,7 +46,7 @@ std::string sideText (Bars bars, const std::string& today)
     if (days == daysWithAverage)                         // nothing is known of the days before
         return side + "已超过" + std::to_string (days) + "天。";
     if (days == 1)
-        return side + "，" + today + "刚" + (isAbove ? "站上。" : "跌破。");
+        return side + "，" + nameOfLastDay + "刚" + (isAbove ? "站上。" : "跌破。");
     return side + "，第" + std::to_string (days) + "天。";
 }
 
@@ -55,10 +55,11 @@ std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& toda
 {
     if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
-    const bool isTraded = quote.last > 0;
-    const double change5Days = isTraded ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
+    const bool isTradedToday = quote.last > 0;           // then the program's lists have a change of 5 days, and the text tells the same number
+    const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
     const double change20Days = changeSince (bars, daysPerMonth);
-    return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideText (bars, isTraded ? today : "");
+    const auto nameOfLastDay = isTradedToday ? today : "";
+    return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideText (bars, nameOfLastDay);
 }
 
 struct Level { const char* name; double price; };
@@ -139,10 +140,7 @@ json::Array cardsOfStrongest (const Exchange& exchange, const std::vector<std::s
         if (! std::isnan (changes[place]))
             places.push_back (place);
     keepLargest (places, count, [&] (size_t place) { return changes[place]; });
-    json::Array cards;
-    for (const auto place : places)
-        cards.add (stockCard (exchange, codes[place]));
-    return cards;
+    return json::Array (places | std::views::transform ([&] (size_t place) { return stockCard (exchange, codes[place]); }));
 }
 
 // How a share's industry does today, and the share's place among its members by the change of the day. A suspended share has no place.
@@ -171,10 +169,7 @@ json::Array conceptsToday (const Exchange& exchange, const std::string& code)
         if (block->kind == market::blockKinds::theme)
             quotes.push_back (exchange.snapshot (block->code).quote);
     std::ranges::stable_sort (quotes, std::greater(), &v1::Dyna::changePercent);
-    json::Array list;
-    for (const auto& quote : quotes)
-        list.add (stockCard (quote));
-    return list;
+    return json::Array (quotes | std::views::transform ([] (const v1::Dyna& quote) { return stockCard (quote); }));
 }
 
 // "2026年前三季度净利润3.20亿，同比增长12.00%。"

@@ -55,10 +55,7 @@ std::vector<const v1::Dyna*> leadersOf (const Sector& sector)
 // What the page shows of the five shares that rose most.
 json::Array leaderCards (const Sector& sector)
 {
-    json::Array cards;
-    for (const auto* share : leadersOf (sector))
-        cards.add (stockCard (*share));
-    return cards;
+    return json::Array (leadersOf (sector) | std::views::transform ([] (const v1::Dyna* share) { return stockCard (*share); }));
 }
 
 // How much a sector changed on the latest day and in five days, in percent. The numbers are those of the program's lists, to the last digit. Before
@@ -115,7 +112,7 @@ SectorsByDay rankByDay (const std::vector<Sector>& sectors)
         for (const auto& bar : sector.bars)
             days[bar.time].push_back ({ sector.block, changeOf (bar) });
     while (days.size() > daysOfSectors)
-        days.erase (std::prev (days.end()));
+        days.erase (std::prev (days.end()));             // the oldest day, as the map begins with the newest
     for (auto& [day, changes] : days)
         std::ranges::stable_sort (changes, std::greater(), &SectorChange::percent);
     return days;
@@ -127,10 +124,9 @@ struct Heat { int daysRising = 0, daysInFront = 0; int64_t risingSince = 0; doub
 Heat heatOf (const Sector& sector, const SectorsByDay& sectorsByDay)
 {
     Heat heat;
-    for (const auto& bar : sector.bars | std::views::reverse)
+    const auto hasRisen = [] (const v1::HisQuote& bar) { return changeOf (bar) > 0; };
+    for (const auto& bar : sector.bars | std::views::reverse | std::views::take_while (hasRisen))
     {
-        if (changeOf (bar) <= 0)
-            break;
         ++heat.daysRising;
         heat.risingSince = bar.time;
         heat.gain = 100 * (sector.bars.back().close / bar.previousClose - 1);
