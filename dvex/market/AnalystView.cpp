@@ -13,17 +13,16 @@ Period yearToDateOf (const Report& report)
     return { report.incomeYearToDate, report.profitYearToDate, report.incomeYearToDateBefore, report.profitYearToDateBefore };
 }
 
-// The results of the last quarter alone. A report covers the year so far, so the results of the report before are subtracted.
-Period lastQuarterOf (const Report& report, const Report& reportBefore)
+// The results of a report's last quarter alone. Reports cover the whole year to date, so what the previous report covered is subtracted.
+Period lastQuarterOf (const Report& report, const Report& previousReport)
 {
-    Period quarter = yearToDateOf (report);
-    if (report.quarter == 1)                             // the report before belongs to another year
-        return quarter;
-    quarter.income -= reportBefore.incomeYearToDate;
-    quarter.profit -= reportBefore.profitYearToDate;
-    quarter.incomeBefore -= reportBefore.incomeYearToDateBefore;
-    quarter.profitBefore -= reportBefore.profitYearToDateBefore;
-    return quarter;
+    const Period yearToDate = yearToDateOf (report), earlier = yearToDateOf (previousReport);
+    if (report.quarter == 1)                             // the previous report covers another year
+        return yearToDate;
+    return { .income = yearToDate.income - earlier.income,
+             .profit = yearToDate.profit - earlier.profit,
+             .incomeYearBefore = yearToDate.incomeYearBefore - earlier.incomeYearBefore,
+             .profitYearBefore = yearToDate.profitYearBefore - earlier.profitYearBefore };
 }
 
 // The results of some years, newest first: year by year if the newest report is that of a whole year, otherwise quarter by quarter.
@@ -33,9 +32,9 @@ static std::vector<Period> periodsOf (const std::vector<Report>& reports)
     std::vector<Period> periods;
     for (size_t i = 0; i + 1 < reports.size(); ++i)
     {
-        const auto &report = reports[i], &reportBefore = reports[i + 1];
+        const auto &report = reports[i], &previousReport = reports[i + 1];
         if (! comparesYears)
-            periods.push_back (lastQuarterOf (report, reportBefore));
+            periods.push_back (lastQuarterOf (report, previousReport));
         else if (report.quarter == 4)
             periods.push_back (yearToDateOf (report));
     }
@@ -68,12 +67,12 @@ std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& la
     std::optional<Expected> newest;
     for (const auto& forecast : exchange.figures().forecasts (code))             // oldest first
     {
-        const int expectedYear = yearOf (forecast.year) + 1;                     // a forecast is dated by the year before
+        const bool buildsOnLastYear = yearOf (forecast.year) == lastYear.year;   // forecasts are dated by the year before the expected one
         const bool isLossAfterLoss = lastYear.profitYearToDate <= 0 && forecast.profit <= 0;
-        if (forecast.published > time || expectedYear != lastYear.year + 1 || isLossAfterLoss)
+        if (forecast.published > time || ! buildsOnLastYear || isLossAfterLoss)
             continue;
         const double formerForecast = newest ? newest->profit : 0;
-        newest = Expected { expectedYear, forecast.profit, formerForecast, lastYear.profitYearToDate };
+        newest = Expected { lastYear.year + 1, forecast.profit, formerForecast, lastYear.profitYearToDate };
     }
     return newest;
 }
@@ -86,8 +85,7 @@ AnalystView::Peers AnalystView::peers() const
     Peers peers;
     if (industry == nullptr)
         return peers;
-    constexpr int allQuarters = 0;
-    const int quarterCompared = latest().quarter == 4 ? allQuarters : latest().quarter;
+    const int quarterCompared = isYear() ? 0 : latest().quarter;         // 0: the whole year
     std::vector<double> growths;
     for (const auto& [profit, profitYearBefore] : exchange.figures().profits (industry->code, latest().year, quarterCompared, time))
     {

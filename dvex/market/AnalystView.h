@@ -12,17 +12,17 @@ namespace market
 // A quarter, or a year. The changes are percent; that of a loss is above 0 when the loss became smaller, and NaN between a profit and a loss.
 struct Period
 {
-    double income = 0, profit = 0, incomeBefore = 0, profitBefore = 0;           // before: a year earlier
+    double income = 0, profit = 0, incomeYearBefore = 0, profitYearBefore = 0;
 
-    bool   changedSign() const { return (profit > 0) != (profitBefore > 0); }    // from a profit to a loss, or back
-    double growth() const { return changedSign() ? dvex::unknown : 100 * (profit - profitBefore) / std::abs (profitBefore); }
-    double incomeGrowth() const { return 100 * (income / incomeBefore - 1); }
+    bool   changedSign() const { return (profit > 0) != (profitYearBefore > 0); }                // from a profit to a loss, or back
+    double growth() const { return changedSign() ? dvex::unknown : 100 * (profit - profitYearBefore) / std::abs (profitYearBefore); }
+    double incomeGrowth() const { return 100 * (income / incomeYearBefore - 1); }
     double margin() const { return 100 * profit / income; }
-    double marginBefore() const { return 100 * profitBefore / incomeBefore; }
+    double marginYearBefore() const { return 100 * profitYearBefore / incomeYearBefore; }
 };
 
 Period yearToDateOf (const Report& report);
-Period lastQuarterOf (const Report& report, const Report& reportBefore);
+Period lastQuarterOf (const Report& report, const Report& previousReport);
 
 enum class Rating { reduce, neutral, add, buy };
 const char* nameOf (Rating rating);                      // "减持"

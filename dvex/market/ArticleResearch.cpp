@@ -74,10 +74,10 @@ std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净
 std::string profitMove (const Period& period, const std::string& nameOfYearBefore)
 {
     if (period.changedSign())
-        return nameOfYearBefore + "为" + resultText (period.profitBefore);
+        return nameOfYearBefore + "为" + resultText (period.profitYearBefore);
     if (period.profit > 0)
         return growthText (period.growth());
-    const bool isLossSmaller = period.profit > period.profitBefore;
+    const bool isLossSmaller = period.profit > period.profitYearBefore;
     return (isLossSmaller ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
@@ -273,7 +273,7 @@ private:
     void tellMargin()
     {
         const auto& latestPeriod = view.periods[0];
-        const double margin = latestPeriod.margin(), marginBefore = latestPeriod.marginBefore();
+        const double margin = latestPeriod.margin(), marginBefore = latestPeriod.marginYearBefore();
         tell ("margin", percentText (margin));
         tell ("marginBefore", percentText (marginBefore));
         tell ("shortMargin", fixedText (margin, 1) + "%");
@@ -296,7 +296,7 @@ private:
         // If neither the gross margin nor the income explains how the profit has changed, the reason lies in other expenses.
         const auto& year = view.yearToDate;
         const double change = std::abs (margin - marginBefore);
-        const double changeOfNetMargin = std::abs (year.margin() - year.marginBefore());
+        const double changeOfNetMargin = std::abs (year.margin() - year.marginYearBefore());
         const bool isGrossMarginSteady = change < 2 && change < changeOfNetMargin / 3;
         const bool isIncomeSteady = std::abs (year.incomeGrowth()) < 20;
         facts.mark ("otherExpenses", isGrossMarginSteady && isIncomeSteady);
@@ -354,7 +354,7 @@ private:
         const std::span quarters (view.periods);         // newest first
         const auto highest = [] (auto someQuarters) { return std::ranges::max (someQuarters, {}, &Period::profit).profit; };
         const auto lowest = [] (auto someQuarters) { return std::ranges::min (someQuarters, {}, &Period::profit).profit; };
-        const double profit = quarters[0].profit, profitYearAgo = quarters[0].profitBefore;
+        const double profit = quarters[0].profit, profitYearAgo = quarters[0].profitYearBefore;
         const auto earlierQuarters = quarters.subspan (1);
         const auto yearUpToYearAgo = quarters.subspan (4, 4);
         const bool wasHighestYearAgo = profitYearAgo >= highest (yearUpToYearAgo);
@@ -380,9 +380,9 @@ private:
     void tellTurn()
     {
         const auto& year = view.yearToDate;
-        tell ("soFarProfitBefore", moneyText (year.profitBefore));
+        tell ("soFarProfitBefore", moneyText (year.profitYearBefore));
         tell ("margin", percentOf (year.margin()));
-        tell ("marginBefore", percentOf (year.marginBefore()));
+        tell ("marginBefore", percentOf (year.marginYearBefore()));
         tellGrossMargin();
 
         const auto isSinceTurn = [&] (const Period& period) { return (period.profit > 0) == view.isProfitable(); };
@@ -397,7 +397,7 @@ private:
     {
         const auto& latestPeriod = view.periods[0];
         const auto& report = view.latest();
-        const double change = latestPeriod.profit - latestPeriod.profitBefore;
+        const double change = latestPeriod.profit - latestPeriod.profitYearBefore;
         const bool losesMore = change < 0;
         facts.mark ("losesMore", losesMore);
         facts.mark ("losesMoreSoFar", view.yearToDate.growth() < 0);

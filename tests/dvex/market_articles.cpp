@@ -203,12 +203,12 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "增收不增利", [&] (const View& view) { return growth (view) < 0 && view.periods[0].incomeGrowth() > 0; } },
         { "领先同业|快于多数同业|降幅小于同业|增速(却|也)更高", [&] (const View& view) { return ahead (view) > 0; } },
         { "慢于同业|弱于同业|落后同业|增速(却|也)更低", [&] (const View& view) { return ahead (view) < 0; } },
-        { "亏损(仍在)?扩大", [] (const View& view) { return ! view.isProfitable() && view.periods[0].profit < view.periods[0].profitBefore; } },
-        { "亏损(正在|已|却在)?收窄", [] (const View& view) { return ! view.isProfitable() && view.periods[0].profit > view.periods[0].profitBefore; } },
+        { "亏损(仍在)?扩大", [] (const View& view) { return ! view.isProfitable() && view.periods[0].profit < view.periods[0].profitYearBefore; } },
+        { "亏损(正在|已|却在)?收窄", [] (const View& view) { return ! view.isProfitable() && view.periods[0].profit > view.periods[0].profitYearBefore; } },
         { "扭亏", [] (const View& view) { return view.isProfitable() && view.yearToDate.changedSign(); } },
         { "转亏", [] (const View& view) { return ! view.isProfitable() && view.yearToDate.changedSign(); } },
-        { "净利率(却)?升至", [] (const View& view) { return view.periods[0].margin() > view.periods[0].marginBefore(); } },
-        { "净利率(却)?降至", [] (const View& view) { return view.periods[0].margin() < view.periods[0].marginBefore(); } },
+        { "净利率(却)?升至", [] (const View& view) { return view.periods[0].margin() > view.periods[0].marginYearBefore(); } },
+        { "净利率(却)?降至", [] (const View& view) { return view.periods[0].margin() < view.periods[0].marginYearBefore(); } },
         { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
         { "倍，高于同业|估值(比同业高|仍?高于同业)", [] (const View& view) { return view.hasGap() && view.gap() > 0; } },
     };
@@ -353,7 +353,7 @@ TEST_F (MarketArticles, PapersTellOfATurnBySums)
             {
                 EXPECT_NEAR (std::stod (found[1]), std::stod (found[2]), 2) << text;
             }
-            for (const double sum : { view.quarter.profit, view.quarter.profitBefore })
+            for (const double sum : { view.quarter.profit, view.quarter.profitYearBefore })
             {
                 const auto result = (sum > 0 ? "净利润" : "净亏损") + moneyText (std::abs (sum));
                 EXPECT_NE (text.find (result), std::string::npos) << text;
