@@ -94,7 +94,7 @@ template <typename Day> Run newestRun (const std::vector<Day>& history, double D
     return run;
 }
 
-// The first three themes that a share belongs to: "甲、乙、丙". Themes of most shares say nothing of a company, and are left out.
+// The first three themes that a share belongs to: "甲、乙、丙". Themes with hundreds of members say little of a company, and are left out.
 std::string themesOf (const Exchange& exchange, const std::string& code)
 {
     constexpr int mostNamed = 3;
@@ -155,8 +155,8 @@ void Reporter::tellSeats()
     facts.mark ("seatsPublished");
     tell ("reason", share.reason);
     tell ("seatsNet", (netOfAll > 0 ? "净买入" : "净卖出") + moneyText (netOfAll));
-    facts.mark ("institutions", std::abs (netOfInstitutions) >= 1e7);            // smaller sums aren't worth a sentence
-    tell ("institutions", std::string ("机构") + (netOfInstitutions > 0 ? "净买入" : "净卖出") + moneyText (netOfInstitutions));
+    tell ("institutionsNet", (netOfInstitutions > 0 ? "机构净买入" : "机构净卖出") + moneyText (netOfInstitutions));
+    facts.mark ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7);      // smaller sums aren't worth a sentence
 }
 
 // Looks up the yearly results that the company has published, and tells those of the newest year.
@@ -209,20 +209,22 @@ void Reporter::tellProfitGrowth (const YearFigures& newest, const YearFigures& y
     facts.mark ("marginDown", margin < formerMargin - 0.2);
 }
 
-// Finds what a piece of news tells of a company: a new report, what the company has decided or run into, or who buys its share.
+// Finds what a piece of news tells of a company: what the company has decided or run into, or, in one piece of four, who buys its share.
 void Reporter::tellStory()
 {
     facts.mark ("companyNews");
     tellResults();
-    const bool mustAppear = hasFixedNewsDays (security.code);            // articles on other shares are left out if there is nothing to tell
+    const bool isAboutInvestors = isStoryAboutInvestors (numberOfStory (security, today, kind));
+    if (! hasFixedNewsDays (security.code))
+        return isAboutInvestors ? tellInvestors() : tellAffair();
+
+    // On a fixed day, there is always something to tell: a new report, or who buys the share, or else what the company has decided.
     const bool isReportNew = yearlyResults.size() >= 2 && yearlyResults.back().published > today - 7 * secondsPerDay;
-    if (mustAppear && isReportNew)                       // the reports of other companies have articles of their own
+    if (isReportNew)
         return facts.mark ("results");
-    if (! isStoryAboutInvestors (numberOfStory (security, today, kind)))
-        return tellAffair();
-    tellInvestors();
-    const bool hasNothingToTell = ! facts.has ("northbound") && ! facts.has ("margin");
-    if (hasNothingToTell && mustAppear)
+    if (isAboutInvestors)
+        tellInvestors();
+    if (! facts.has ("northbound") && ! facts.has ("margin"))            // no investors were told of
         tellAffair();
 }
 
@@ -271,8 +273,7 @@ double Reporter::mostRaisedByNewShares() const
 // Tells who has bought or sold the share for days on end: northbound investors, or else investors who trade on margin.
 void Reporter::tellInvestors()
 {
-    const int presentDay = presentAt (article.time).day;
-    const auto lastPublishedDay = midnightOf (presentDay - 1);           // the figures of a day are published on the next morning
+    const auto lastPublishedDay = midnightOf (presentAt (article.time).day - 1);         // the figures of a day are published on the next morning
     tellNorthbound (lastPublishedDay);
     if (! facts.has ("northbound"))
         tellMarginBuyers (lastPublishedDay);

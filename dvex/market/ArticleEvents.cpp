@@ -302,7 +302,8 @@ void Reporter::tellPreview()
 void Reporter::tellRangeOfProfit (double profit, double profitBefore)
 {
     const double size = std::abs (profit);
-    const double step = std::pow (10, std::floor (std::log10 (std::max (size, 1e6))) - 1);       // 10 million for a sum of 120 million
+    const double zerosOfFirstDigit = std::floor (std::log10 (std::max (size, 1e6)));             // 8 for a sum of 123 million
+    const double step = std::pow (10, zerosOfFirstDigit - 1);                                    // 10 million: two digits stay
     const double low = std::floor (size * (0.96 - 0.05 * randomFraction (Choice::previewLow)) / step) * step;
     const double high = std::ceil (size * (1.04 + 0.05 * randomFraction (Choice::previewHigh)) / step) * step;
     tell ("low", moneyText (low));
@@ -310,10 +311,10 @@ void Reporter::tellRangeOfProfit (double profit, double profitBefore)
     tell ("profitBefore", (profitBefore > 0 ? "净利润" : "净亏损") + moneyText (profitBefore));
     if (profit <= 0 || profitBefore <= 0)                // between a profit and a loss, percentages say nothing
         return;
-    const double growthOfLow = 100 * (low / profitBefore - 1), growthOfHigh = 100 * (high / profitBefore - 1);
-    const bool grows = profit > profitBefore;            // otherwise, the texts name a fall, without a sign
-    tell ("least", fixedText (grows ? growthOfLow : -growthOfHigh, 0) + "%");
-    tell ("most", fixedText (grows ? growthOfHigh : -growthOfLow, 0) + "%");
+    const auto percentTo = [&] (double sum) { return std::abs (100 * (sum / profitBefore - 1)); };       // the texts say whether it rises
+    const auto [least, most] = std::minmax ({ percentTo (low), percentTo (high) });
+    tell ("least", fixedText (least, 0) + "%");
+    tell ("most", fixedText (most, 0) + "%");
 }
 
 // Tells what shareholders get for ten shares, in money and in new shares, and on which day they must own the shares for it.
@@ -337,27 +338,27 @@ void Reporter::tellDividend()
     Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
                     .rows = { textRow ({ dateText (recordDay), dateText (exDay), cashText + newSharesText }) } };
     if (cash > 0)
-    {
-        tellCashAndYield (cash);
-        table.columns.insert (table.columns.end(), { facts.textOf ("closeDate") + "收盘价", "股息率" });
-        table.rows[0].cells.insert (table.rows[0].cells.end(), { { facts.textOf ("close") }, { facts.textOf ("yield") } });
-    }
+        tellCashAndYield (cash, table);
     facts.show ("dividend", std::move (table));
 }
 
-// Tells how much money the company pays for ten shares and for all of them, and how many percent of the last price that is.
-void Reporter::tellCashAndYield (double cashForEachShare)
+// Tells how much money the company pays for ten shares and for all of them. The last price and the yield also go into the table.
+void Reporter::tellCashAndYield (double cashForEachShare, Exhibit& table)
 {
     const double allShares = quoteOn (today).totalShares;
     tell ("paid", "派发现金红利" + fixedText (10 * cashForEachShare, 2) + "元（含税）");
     tell ("allShares", sharesText (allShares));
     tell ("paidInAll", moneyText (cashForEachShare * allShares));
-    if (const auto lastBar = lastBarBefore (endOfDay (today)))
-    {
-        tell ("close", fixedText (lastBar->close, security.decimals));
-        tell ("closeDate", dayText (lastBar->time));
-        tell ("yield", percentText (100 * cashForEachShare / lastBar->close));
-    }
+    const auto lastBar = lastBarBefore (endOfDay (today));
+    if (! lastBar)
+        return;
+    const auto close = fixedText (lastBar->close, security.decimals), closeDate = dayText (lastBar->time);
+    const auto yield = percentText (100 * cashForEachShare / lastBar->close);
+    tell ("close", close);
+    tell ("closeDate", closeDate);
+    tell ("yield", yield);
+    table.columns.insert (table.columns.end(), { closeDate + "收盘价", "股息率" });
+    table.rows[0].cells.insert (table.rows[0].cells.end(), { { close }, { yield } });
 }
 
 struct SuspensionReason { Mark mark; int mostDays; };     // mostDays: trading days that the exchange allows for it
@@ -372,7 +373,7 @@ static SuspensionReason reasonOfSuspension (int days)
     return { .mark = "awaitsApproval", .mostDays = 25 };
 }
 
-// Tells that the share can't be traded for some days, or that it can be traded again, and which plan of the company is the reason.
+// Tells that the share can't be traded for some days, or that it can be traded again, and which made-up plan of the company is the reason.
 void Reporter::tellSuspension()
 {
     const bool isOver = kind == ArticleKind::resumption;
@@ -384,7 +385,7 @@ void Reporter::tellSuspension()
     facts.mark (reason.mark);
     facts.mark ("halts", ! isOver);
     facts.mark ("resumes", isOver);
-    facts.mark ("planFailed", randomBits (hashText (security.code), static_cast<uint64_t> (firstDay)) % 3 == 0);
+    facts.mark ("planFailed", randomBits (hashText (security.code), static_cast<uint64_t> (firstDay)) % 3 == 0);         // by chance, one in three
     tell ("daysSuspended", std::to_string (days));
     tell ("mostDaysSuspended", std::to_string (reason.mostDays));
     tell ("firstDate", fullDayText (midnightOf (firstDay)));
@@ -444,7 +445,7 @@ void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
     for (const auto& bar : bars)
     {
         const double change = 100 * (bar.close / bar.previousClose - 1);
-        const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);
+        const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);    // swings are measured by this index
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, security.decimals) };
         table.rows.push_back ({ .cells = { date, close, changeCell (change), changeCell (changeOfIndex), changeCell (change - changeOfIndex) } });
         addToList (days, dayText (bar.time));
@@ -484,7 +485,7 @@ void Reporter::tellExecutives()
         tell ("planned", sharesText (plannedShares (trades[0])));        // a sale was announced some weeks before
 }
 
-// Tells that an executive is going to sell shares of his own company some weeks later.
+// Tells that an executive is going to sell shares of his own company some weeks later. The simulated exchange already knows what he will sell.
 void Reporter::tellPlannedSale()
 {
     const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);

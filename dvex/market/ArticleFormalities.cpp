@@ -67,17 +67,15 @@ void Reporter::tellSaleByShareholder()
 // Tells of the meeting of shareholders that is called today and held three weeks later: the yearly one, or an extraordinary one.
 void Reporter::tellMeeting()
 {
-    const int dayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
-    const auto date = midnightOf (dayOfMeeting);
+    const int tradingDayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
+    const auto date = midnightOf (tradingDayOfMeeting), recordDate = midnightOf (tradingDayOfMeeting - 5);       // who owns shares then may vote
     const int year = yearOf (date), month = monthOfYear (date);
     const bool isLastYearReported = ! yearlyResults.empty() && lastReportedYear() == year - 1;
     const bool isYearlyMeeting = month <= 6 && isLastYearReported;       // the yearly meeting decides on the report of the last year
-    constexpr const char* numbersByQuarter[] { "第一次", "第一次", "第二次", "第三次" };            // extraordinary meetings are counted each year
-    const auto extraordinaryMeeting = std::to_string (year) + "年" + numbersByQuarter[(month - 1) / 3] + "临时股东大会";
-    const int recordDay = dayOfMeeting - 5;              // who has shares on its evening may vote
-    tell ("meeting", isYearlyMeeting ? std::to_string (year - 1) + "年年度股东大会" : extraordinaryMeeting);
+    const std::string number = month <= 6 ? "一" : month <= 9 ? "二" : "三";              // extraordinary meetings are counted each year
+    tell ("meeting", isYearlyMeeting ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年第" + number + "次临时股东大会");
     tell ("meetingDate", fullDayText (date));
-    tell ("recordDate", fullDayText (midnightOf (recordDay)));
+    tell ("recordDate", fullDayText (recordDate));
     tellProposals();
 }
 
@@ -219,8 +217,9 @@ void Reporter::tellBuyback (int months)
         const auto daysOfMonth = std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
         if (daysOfMonth.empty())
             continue;
-        const double allSharesThen = allShares * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradable;
-        const double bought = sharesBoughtIn (month, allSharesThen);
+        const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
+        const double allSharesThen = allShares * tradableThen / tradable;        // new shares make both numbers grow alike
+        const double bought = sharesBoughtIn (month, allSharesThen);             // made up, as a part of all shares
         shares += bought;
         money += costOf (bought, daysOfMonth);
     }

@@ -37,7 +37,7 @@ template <typename Item> static void keepBothEnds (std::vector<Item>& sorted)
         sorted.erase (sorted.begin() + longestList, sorted.end() - longestList);
 }
 
-// "29只成分股全部下跌", "25只成分股中10只上涨、15只下跌". Unchanged shares are told only beside a single other number, as in "9只上涨、2只持平".
+// "29只成分股全部下跌", "25只成分股中10只上涨、15只下跌", "11只成分股中9只上涨、2只持平". Where some rise and others fall, unchanged shares aren't told.
 static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
 {
     const auto allMembers = std::to_string (count) + "只成分股";
@@ -50,7 +50,8 @@ static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrd
         addToList (numbers, std::to_string (rising) + "只上涨");
     if (falling > 0)
         addToList (numbers, std::to_string (falling) + "只下跌");
-    if (rising == 0 || falling == 0)
+    const bool moveBothWays = rising > 0 && falling > 0;
+    if (! moveBothWays)
         addToList (numbers, std::to_string (count - rising - falling) + "只持平");
     return allMembers + "中" + numbers;
 }
@@ -63,16 +64,16 @@ static double averageChange (const std::vector<Quote>& shares)
     return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
 }
 
-// Tells how a sector closed. Most sectors move like the market, and get no article.
+// Tells how a sector closed. All headlines name a sector that is ahead of the market or behind it, so other sectors have no article.
 void Reporter::tellClosedSector()
 {
     tellTrade();
-    compareWithIndex (mainIndex);
-    const bool movesLikeMarket = ! facts.has ("aheadOfMarket") && ! facts.has ("behindMarket");
-    if (movesLikeMarket)
-        return;
-    tellTrend();
-    tellMembers();
+    compareWithIndex (mainIndex);                        // marks the sector as ahead or behind
+    if (facts.has ("aheadOfMarket") || facts.has ("behindMarket"))
+    {
+        tellTrend();
+        tellMembers();
+    }
 }
 
 // Tells how the shares of a sector or an index stand.
@@ -197,22 +198,22 @@ void Reporter::tellPlaceOfSector()
     tell ("flowRank", std::to_string (withMoreMoney + 1));
 }
 
-// Tells how an index opened or closed. Two indices have pieces on the whole market instead: one during trade, and one in the evening.
+// Tells how an index opened or closed. Two indices have articles on the whole market instead: one each during trade, and in the evening.
 void Reporter::tellMarket()
 {
     if (! isOnWholeMarket())
         return tellIndex();
     if (kind == ArticleKind::marketOpen)
         return tellMarketDuringTrade();
-    const bool isFirstEveningPiece = security.code == morningPieceIndex;
-    return isFirstEveningPiece ? tellMainForce() : tellInstitutions();
+    const bool isFirstOfTwo = security.code == morningPieceIndex;        // its articles come before those of the other index, also in the evening
+    return isFirstOfTwo ? tellMainForce() : tellInstitutions();
 }
 
-// Finds what a piece on an index or on the whole market tells below its headline.
+// Finds what an article on an index or on the whole market tells below its headline.
 void Reporter::tellMarketInDetail()
 {
-    const bool isEveningPieceOnMarket = facts.has ("marketFlows") || facts.has ("marketSeats");
-    if (isEveningPieceOnMarket)                          // everything was already found for its headline
+    const bool isAboutBuyers = facts.has ("marketFlows") || facts.has ("marketSeats");
+    if (isAboutBuyers)                                   // everything was already found for the headline
         return;
     if (facts.has ("marketDuringTrade"))
     {
@@ -221,9 +222,9 @@ void Reporter::tellMarketInDetail()
     }
     else
         tellMembers();
-    constexpr size_t fewestOfWholeMarket = 1000;
-    facts.mark ("wholeMarket", members.size() > fewestOfWholeMarket);
-    if (facts.has ("wholeMarket"))
+    const bool coversAllIndustries = members.size() > 1000;              // members: the shares of the index, or of the whole market
+    facts.mark ("coversAllIndustries", coversAllIndustries);
+    if (coversAllIndustries)
         tellIndustries();
 }
 
@@ -256,20 +257,18 @@ void Reporter::tellIndex()
     tellMainIndices (std::span (indices).first (mainIndices));
 }
 
-// Tells how the three indices that everybody names have moved, and which of them has moved farthest.
+// Tells how the three indices that everybody names have opened or closed, and which of them is farthest from its last close.
 void Reporter::tellMainIndices (std::span<const Quote> indices)
 {
-    std::string others;
+    std::string others;                                  // those that the article isn't about
     for (const auto& index : indices)
         if (index.code != security.code)
-            others += (others.empty() ? "" : "，") + index.name + moveOrGapText (index.change);
+            others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
     tell ("others", others);
     facts.mark ("aboutMainIndex", security.code == mainIndex);
-    const bool isOver = session.isOver();                // otherwise, these are opening prices
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
-    const double farMove = isOver ? 1 : 0.4;             // percent
-    tell ("farthest", farthest.name + (isOver ? shortMove (farthest.change) : gapText (farthest.change)));
-    facts.mark ("movedFar", std::abs (farthest.change) >= farMove);
+    tell ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change)));
+    facts.mark ("movedFar", std::abs (farthest.change) >= (isAboutOpening() ? 0.4 : 1));            // percent
     facts.mark ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
     facts.mark ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
 }
@@ -404,12 +403,13 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     return trades;
 }
 
-// Tells what institutions bought and sold of the shares whose largest buyers and sellers the exchange published today, but for example shares.
+// Tells what institutions bought and sold of the shares whose largest buyers and sellers the exchange published today. Left out are
+// shares whose last days the exchange makes up anew at each start, as an article must always read the same.
 void Reporter::tellInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);
-    std::erase_if (shares, [&] (const ShareWithSeats& share) { return isOtherExample (share.code); });
-    auto trades = tradesOfInstitutions (shares);
+    std::erase_if (shares, [&] (const ShareWithSeats& share) { return hasChangingPast (share.code); });
+    auto trades = tradesOfInstitutions (shares);         // from the largest purchase to the largest sale
     if (trades.size() < 2)
         return;
     const auto nameOf = [&] (const InstitutionTrade& trade) { return exchange.find (trade.share.code)->name; };

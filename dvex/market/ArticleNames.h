@@ -16,7 +16,7 @@ inline constexpr std::string_view markNames[] {
     // ArticleCompany.cpp
     "order", "purchase", "price", "plant", "fine", "drug", "stores", "supply", "sale", "halt", "licence", "placement", "land", "lostOrder",
     "abroad", "jointVenture", "lawsuit", "fleet", "bond", "capital", "badLoans", "credit", "offices", "financeFine", "seatsPublished",
-    "institutions", "incomeUp", "incomeDown", "loses", "turned", "losesLess", "losesMore", "profitUp", "profitDown", "marginUp", "marginDown",
+    "institutionsTraded", "incomeUp", "incomeDown", "loses", "turned", "losesLess", "losesMore", "profitUp", "profitDown", "marginUp", "marginDown",
     "companyNews", "results", "asUsual", "northbound", "buying", "selling", "margin", "earns", "beatsIndustry", "lagsIndustry",
     // ArticleEvents.cpp
     "audited", "preview", "dividend", "changeOfControl", "purchaseOfAssets", "awaitsApproval", "halts", "resumes", "planFailed", "swing", "rises",
@@ -25,9 +25,9 @@ inline constexpr std::string_view markNames[] {
     "directorResigns", "meeting", "pledge", "subsidy", "guarantee", "accountingRules", "boardMeeting", "cashInvestment", "registration",
     "saleByShareholder", "patent", "inBlocks", "guaranteed", "buyback",
     // ArticleMarkets.cpp
-    "severalLimitUps", "mostRise", "mostFall", "allMoveAlike", "rallies", "slides", "severalRise", "severalFall", "wholeMarket", "aboutMainIndex",
-    "movedFar", "allUp", "allDown", "industriesRise", "industriesFall", "marketDuringTrade", "noon", "anyLimitUps", "severalOfOneIndustry",
-    "marketFlows", "marketSeats",
+    "severalLimitUps", "mostRise", "mostFall", "allMoveAlike", "rallies", "slides", "severalRise", "severalFall", "coversAllIndustries",
+    "aboutMainIndex", "movedFar", "allUp", "allDown", "industriesRise", "industriesFall", "marketDuringTrade", "noon", "anyLimitUps",
+    "severalOfOneIndustry", "marketFlows", "marketSeats",
     // ArticleResearch.cpp: research papers, which know none of the marks above. about_: what a paper is about
     "riskWarning", "newReport", "finance", "loses", "turned", "upgraded", "downgraded", "annual", "firstQuarter", "profitsAndLosses", "incomeUp",
     "incomeDown", "profitUp", "profitDown", "growsLittle", "beatsIncome", "lagsIncome", "weakLastQuarter", "marginUp", "marginDown", "grossMarginUp",
@@ -50,7 +50,7 @@ inline constexpr std::string_view wordNames[] {
     "moveOfDayBefore", "move5", "move20", "streak", "streakMove", "daysAtLimit", "moveAtLimit", "timesAverage", "amountMove", "amountPercent",
     "flow5", "index", "indexMove", "excess",
     // ArticleCompany.cpp
-    "reason", "seatsNet", "institutions", "year", "shortReport", "reportedPeriod", "income", "incomeMove", "profit", "profitMove",
+    "reason", "seatsNet", "institutionsNet", "year", "shortReport", "reportedPeriod", "income", "incomeMove", "profit", "profitMove",
     "profitPercent", "margin", "formerMargin", "place", "percentage", "shops", "interestRate", "deal", "dealPart", "days", "until", "held",
     "heldBefore", "balance", "balanceMove", "region", "concepts", "industry", "pe", "pb", "medianPe", "turnover", "peers", "risingPeers", "rank",
     "industryMove",

@@ -19,7 +19,7 @@ std::string industryText (const std::string& industry)
 
 void addToList (std::string& list, const std::string& item) { list += (list.empty() ? "" : "、") + item; }
 std::string shortMove (double percent) { return roundsToZero (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
-std::string gapText (double percent) { return roundsToZero (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
+std::string openingText (double percent) { return roundsToZero (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
 
 // A row of a table that only has plain texts.
 Exhibit::Row textRow (const std::vector<std::string>& texts)
@@ -42,7 +42,7 @@ Exhibit::Cell flowCell (double yuan)
     return { signedMoney (yuan), yuan };
 }
 
-// Tells what all articles may need. While a sector is traded, its price isn't known: an article then speaks of the last close before midnight.
+// Tells what all articles may need. While a sector is traded, its own price isn't known: `session` is then as of midnight, and has the last close.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsSeed)
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, kind == ArticleKind::sectorDuringTrade ? today : article.time)
@@ -90,8 +90,7 @@ void Reporter::findBody()
         return;
     if (article.subject == Subject::markets)
         return tellMarketInDetail();
-    const bool isPriceTold = trend.has_value();
-    if (! isPriceTold)
+    if (! trend)                                         // the headline needed no price
     {
         tellTrade();
         tellTrend();
@@ -109,7 +108,7 @@ void Reporter::tellTrade()
     tell ("clock", clockText (article.time));
     tell (security.isIndex() ? Word ("points") : Word ("price"), fixedText (session.price, security.decimals));
     tell ("percent", percentText (session.change));
-    tell ("move", moveOrGapText (session.change));
+    tell ("move", moveOrOpeningText (session.change));
     tell ("shortMove", shortMove (session.change));
     tell ("amount", session.amount > 0 ? moneyText (session.amount) : "");
 
@@ -183,28 +182,28 @@ void Reporter::compareAmounts()
     facts.mark ("moreTrade", timesAverage >= 1.4);
     facts.mark ("muchMoreTrade", timesAverage >= 2.5);
     facts.mark ("lessTrade", timesAverage <= 0.75);
-    const double increase = session.amount - trend->amountBefore;
-    tell ("amountMove", (increase > 0 ? "增加" : "减少") + moneyText (increase));
-    tell ("amountPercent", (increase > 0 ? "放大" : "缩减") + fixedText (100 * std::abs (increase) / trend->amountBefore, 0) + "%");
-    facts.mark ("amountChanged", std::abs (increase) >= 0.1 * trend->amountBefore);
+    const double change = session.amount - trend->amountBefore, size = std::abs (change);
+    tell ("amountMove", (change > 0 ? "增加" : "减少") + moneyText (size));
+    tell ("amountPercent", (change > 0 ? "放大" : "缩减") + fixedText (100 * size / trend->amountBefore, 0) + "%");
+    facts.mark ("amountChanged", size >= 0.1 * trend->amountBefore);
     if (trend->mainForceNet5Days != 0)
         tell ("flow5", flowText (trend->mainForceNet5Days));
 }
 
-// Compares the price with an index, at the opening or after the close. During trade, the present value of an index isn't known.
+// Compares the price with an index, if both are known for the same time. While shares are traded, only the opening of an index is known.
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
-    const bool isSameTimeOfDay = indexSession.state == session.state;
-    if (! indexSession.hasTrade || ! isSameTimeOfDay)
+    const bool areOfSameTime = indexSession.state == session.state;
+    if (! indexSession.hasTrade || ! areOfSameTime)
         return;
     const double indexMove = indexSession.change, excess = session.change - indexMove;
     tell ("index", index->name);
-    tell ("indexMove", moveOrGapText (indexMove));
+    tell ("indexMove", moveOrOpeningText (indexMove));
     tell ("excess", fixedText (std::abs (excess), 2));
     facts.mark ("againstMarket", indexMove * session.change < 0 && std::abs (indexMove) >= 0.5);
-    if (! security.isIndex())                            // only sectors and indices can be ahead of the market or behind it
+    if (! security.isIndex())                            // a share: only sectors and indices are called ahead of the market or behind it
         return;
     facts.mark ("aheadOfMarket", session.change >= 0.5 && excess >= 1.2);
     facts.mark ("behindMarket", session.change <= -0.5 && excess <= -1.2);
@@ -230,25 +229,27 @@ Quote Reporter::quoteOf (const std::string& code, const SharePrices& prices) con
              .isAtLowerLimit = hasLowerLimit && price < prices.limitDown + tolerance };
 }
 
-// The prices of these shares at the time that the article speaks of, strongest first. Examples and shares without trade are left out.
+// The prices of these shares at the time that the article speaks of, strongest first. Left out are shares without trade, and those whose
+// last days the exchange makes up anew at each start, as an article must always read the same.
 std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     const auto found = exchange.pricesAt (codes, timeOfPrices());
     for (size_t i = 0; i < codes.size(); ++i)
-        if (found[i].price > 0 && ! isOtherExample (codes[i]))
+        if (found[i].price > 0 && ! hasChangingPast (codes[i]))
             quotes.push_back (quoteOf (codes[i], found[i]));
     std::ranges::stable_sort (quotes, std::greater(), &Quote::change);
     return quotes;
 }
 
-// The prices of these shares or sectors, and how much was traded, strongest first. For thousands of shares, pricesOf() is much faster.
+// The prices of these shares or sectors, and how much was traded, strongest first. For thousands of shares, pricesOf() is much faster. Left out are
+// those without trade, and shares whose last days the exchange makes up anew at each start, as an article must always read the same.
 std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     for (const auto& found : exchange.quotesAt (codes, timeOfPrices()))
     {
-        if (found.last <= 0 || isOtherExample (found.code))
+        if (found.last <= 0 || hasChangingPast (found.code))
             continue;
         auto& quote = quotes.emplace_back (quoteOf (found.code, { found.last, found.open, found.previousClose, found.limitUp, found.limitDown }));
         quote.amount = found.amount;

@@ -15,7 +15,7 @@ namespace market
 {
 // As articles write it. NumberText.h has the rest.
 std::string shortMove (double percent);                  // "涨1.20%"
-std::string gapText (double percent);                    // "高开1.20%"
+std::string openingText (double percent);                // "高开1.20%": opened 1.20% above the last close
 std::string fullDayText (int64_t time);                  // "2026年5月10日"
 std::string clockText (int64_t time);                    // "10:30"
 std::string industryText (const std::string& industry);  // "银行业", "中药行业"
@@ -72,10 +72,10 @@ private:
     bool isOnWholeMarket() const { return security.code == morningPieceIndex || security.code == noonPieceIndex; }
     bool isAboutOpening() const { return session.state == TradeAt::State::atOpening && ! isOnWholeMarket(); }
     bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
-    std::string moveOrGapText (double percent) const { return isAboutOpening() ? gapText (percent) : moveText (percent); }
+    std::string moveOrOpeningText (double percent) const { return isAboutOpening() ? openingText (percent) : moveText (percent); }
     unsigned businesses() const;
-    // The last days of an example share depend on when the exchange was started, so articles on others don't speak of it.
-    bool isOtherExample (const std::string& code) const { return code != security.code && exchange.hasStagedDays (code); }
+    // The exchange stages the last days of some shares anew at each start. As articles always read the same, only those on such a share speak of it.
+    bool hasChangingPast (const std::string& code) const { return code != security.code && exchange.hasStagedDays (code); }
     int64_t timeOfPrices() const { return isAboutOpening() || isAboutClose() ? session.day + clock_times::afterHoursEnd : article.time; }
     Quote quoteOf (const std::string& code, const SharePrices& prices) const;
     std::vector<Quote> pricesOf (const std::vector<std::string>& codes) const;
@@ -106,7 +106,7 @@ private:
     void tellPreview();
     void tellRangeOfProfit (double profit, double profitBefore);
     void tellDividend();
-    void tellCashAndYield (double cashForEachShare);
+    void tellCashAndYield (double cashForEachShare, Exhibit& table);
     void tellSuspension();
     void tellSwing();
     void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
