@@ -349,7 +349,7 @@ void ChartIndicators::endPreview()
     if (wasOverCandles && formerFormula != nullptr)
         pricePane.setFormula (formerFormula);
     else if (wasOverCandles)
-        pricePane.removeFormula (ended.formula->formulaType);
+        pricePane.removeFormula (ended.formula->formulaType);                    // over the candles, there is one formula of each type
     else if (formerFormula != nullptr)
         ended.paneBelow->setFormula (formerFormula);
     else

@@ -90,7 +90,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    isEarlierStartPostponed = false;
+    isStartWaitingForEarlierBar = false;
     if (state == State::idle)
         return;
     state = State::idle;
@@ -168,7 +168,7 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     if (move == RangeMove::startLater)
-        isEarlierStartPostponed = false;                 // the user no longer wants it
+        isStartWaitingForEarlierBar = false;             // the user no longer wants a start at the bar that is still being loaded
     const bool makesShorter = move == RangeMove::startLater || move == RangeMove::endEarlier;
     const bool isSingleBar = startTime == endTime;
     const bool isStillMarked = state == State::statistics;                       // not if the chart shows another security now
@@ -188,8 +188,8 @@ void AreaOperator::moveToNeighbour (int64_t& startOrEndTime, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEndTime) + direction;
-    isEarlierStartPostponed = neighbour < 0 && data.hasEarlierBars();
-    if (isEarlierStartPostponed)
+    isStartWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
+    if (isStartWaitingForEarlierBar)
         return data.loadBackTo (startOrEndTime - 1);
 
     const auto timeOfNeighbour = data.getBarTime (neighbour);
@@ -233,7 +233,7 @@ void AreaOperator::barsChanged()
     if (state == State::idle || ! areMarkedBarsThere)
         return;
 
-    if (isEarlierStartPostponed)
+    if (isStartWaitingForEarlierBar)
         return moveStartOrEnd (RangeMove::startEarlier);
     fillStatistics();
     repaint();

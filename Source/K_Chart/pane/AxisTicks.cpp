@@ -6,10 +6,9 @@
 namespace
 {
 constexpr int maximumTicks = 100;
-constexpr double tickDistance = 32, labelDistance = 16;  // pixels, at least
-constexpr double distanceFromZero = 1.5 * labelDistance; // of the label next to the one at 0
+constexpr double labelHeight = 16;                       // pixels
+constexpr double distanceFromZero = 1.5 * labelHeight;   // of the label next to the one at 0
 constexpr double smallestStep = 0.01;
-constexpr double valueOfUnitLabel = 0;                   // where an axis of large numbers names their unit
 
 double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }     // 100 for 4321
 double roundDown (double value, double place) { return place * std::floor (value / place); }
@@ -38,15 +37,15 @@ void addTick (TickValues& ticks, const ValueScale& scale, double value)
 }
 
 // Chooses the step from 0 to the next label. If the usual step leads beyond both ends of the axis, 0 would be the only label. A shorter step then
-// leads to a round value before the further end: to 100 if that end is at 150, or to 150 if a label at 100 would stand too close to the 0.
+// leads to a round value before the further end: to 100 if that end is at 156, or to 150 if a label at 100 would stand too close to the 0.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double furtherEnd = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= furtherEnd)
         return usualStep;
-    const double placeOfSecondDigit = getPlaceOfSecondDigit (furtherEnd);
-    const double withOneDigit = roundDown (furtherEnd, 10 * placeOfSecondDigit);
-    const double withTwoDigits = roundDown (furtherEnd, std::max (placeOfSecondDigit, smallestStep));
+    const double placeOfSecondDigit = getPlaceOfSecondDigit (furtherEnd);                                    // 10 for 156
+    const double withOneDigit = roundDown (furtherEnd, 10 * placeOfSecondDigit);                             // 100 for 156
+    const double withTwoDigits = roundDown (furtherEnd, std::max (placeOfSecondDigit, smallestStep));        // 150 for 156
     for (const double step : { withOneDigit, withTwoDigits })
     {
         const double pixels = scale.height * step / (scale.maximum - scale.minimum);
@@ -83,16 +82,15 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Chooses the difference between two neighbouring values on an axis, in round hundredths: it takes the height of two labels, or on a low axis a
-// little more than half of the range. If the labels would still stand too close together, it is doubled.
+// Chooses the difference between two neighbouring values on an axis, in round hundredths. On screen, they stand at least two label heights apart.
 double chooseStep (double range, double height)
 {
     const auto roundHundredths = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
-    const double labelsThatFit = std::floor (height / labelDistance);
-    const double heightOfTwoLabels = roundHundredths (100 * range * 2 / labelsThatFit);
-    const double moreThanHalfOfRange = roundHundredths (100 * (range + 1) / 2);
-    double step = std::min (heightOfTwoLabels, moreThanHalfOfRange) / 100;
-    while (range / step > height / tickDistance)
+    const double labelsThatFit = std::floor (height / labelHeight), stepsThatFit = height / (2 * labelHeight);
+    const double twoLabelHeights = roundHundredths (100 * range * 2 / labelsThatFit);
+    const double aboutHalfOfRange = roundHundredths (100 * (range + 1) / 2);     // the smaller one on a low axis, where few labels fit
+    double step = std::min (twoLabelHeights, aboutHalfOfRange) / 100;
+    while (range / step > stepsThatFit)
         step *= 2;
     return step;
 }
@@ -100,21 +98,21 @@ double chooseStep (double range, double height)
 // Chooses the values that an axis names, at even distances.
 TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area)
 {
-    if (! scale.isValid() || area.getHeight() < labelDistance)
+    if (! scale.isValid() || area.getHeight() < labelHeight)
         return {};
     const double step = chooseStep (scale.maximum - scale.minimum, area.getHeight());
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// An axis of large numbers names their unit in place of its 0. If 0 isn't inside, the unit stands at the bottom, and values close to it get no label.
-void makeRoomForUnit (TickValues& ticks, const ValueScale& scale)
+// On an axis of large numbers, the label of the 0 names their unit. If 0 isn't inside, the bottom stands for it, and values close to it get no label.
+void ensureZeroForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnit ({ scale.minimum, scale.maximum }) > 1;
     if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= distanceFromZero; });
-    ticks.insert (ticks.begin(), { .y = bottom, .value = valueOfUnitLabel });
+    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -124,22 +122,23 @@ int chooseDecimals (const TickValues& values, const AxisSettings& settings)
     return settings.wholeNumbers && ! wouldRepeatWholeNumbers ? 0 : settings.decimals;
 }
 
-// Makes labels that name the values themselves. Large values are divided by a unit: with the unit "X100", the label "50000" stands for 5 million.
+// Makes labels that name the values themselves. Large values are divided by a unit, which stands in place of the 0: with "X100" there, the label
+// "50000" stands for 5 million.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    makeRoomForUnit (values, scale);
+    ensureZeroForUnit (values, scale);
     const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });
     const bool hasUnit = unit > 1;
     const int decimals = hasUnit ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& [y, value] : values)
     {
-        const bool hasRoom = ticks.empty() || std::abs (ticks.back().y - y) > labelDistance;
+        const bool hasRoom = ticks.empty() || std::abs (ticks.back().y - y) > labelHeight;
         if (! hasRoom)
             continue;
         const double number = value / (unit * settings.lotSize);
         const auto text = formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
-        const bool namesUnit = hasUnit && value == valueOfUnitLabel;
+        const bool namesUnit = hasUnit && value == 0;
         ticks.push_back ({ .y = y, .text = namesUnit ? describeUnit (unit) : text, .colourId = skin::kline::axisText });
     }
     return ticks;
@@ -211,16 +210,16 @@ juce::Range<double> roundOutwards (juce::Range<double> range)
     return { lowest, highest };
 }
 
-// Makes the labels of a value axis. They stand at even distances, also on a logarithmic axis. Changes in percent need a base.
+// Makes the labels of a value axis. Changes in percent need a base.
 std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings)
 {
     auto linearScale = scale;
-    linearScale.logarithmic = false;
+    linearScale.logarithmic = false;                     // labels stand at even distances on screen, also on a logarithmic axis
     const auto values = computeTickValues (linearScale, area);
     const bool lacksBase = settings.type == percentScale && settings.percentBase <= 0;
     if (values.empty() || lacksBase)
         return {};
     if (settings.type == percentScale)
         return makePercentTicks (values, settings.percentBase);
-    return settings.type == logarithmicScale ? makeLogarithmicTicks (values, scale) : makePlainTicks (linearScale, values, settings);
+    return settings.type == logarithmicScale ? makeLogarithmicTicks (values, scale) : makePlainTicks (scale, values, settings);
 }

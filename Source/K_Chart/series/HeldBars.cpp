@@ -31,11 +31,11 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
     if (isNoneReplaced)
         return ! isSnapshot;
 
-    // A dividend changes the adjusted prices of all earlier bars. The latest bar can't show that, as its prices change anyway.
-    const bool isOnlyLatestReplaced = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    // The prices of a finished bar only change after a dividend, which adjusts those of all earlier bars, too. The latest bar isn't finished yet.
+    const bool isFinished = newest.size() > 1 && std::next (firstReplaced) != bars.end();     // another bar follows, here and in `newest`
     const bool isSameBar = firstReplaced->time == newest.front().time;
     const bool hasPriceMoved = isSameBar && std::abs (firstReplaced->open - newest.front().open) > 0.00001;
-    return isOnlyLatestReplaced || ! hasPriceMoved;
+    return ! (isFinished && hasPriceMoved);
 }
 
 // Puts new bars behind those held. A bar that is held already, such as that of the present day, is replaced.
