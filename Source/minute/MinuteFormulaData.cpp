@@ -63,7 +63,7 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& mi
     return bars;
 }
 
-// The range of all lines and texts on show. Over the price line, its middle is the previous close. Only trend sticks stand on 0.
+// The range of all lines and texts on show. Columns begin at 0. Over the price line, the middle is the previous close, or 0 for the trend's sticks.
 void MinFormulaData::updateRange()
 {
     range = {};
@@ -73,8 +73,8 @@ void MinFormulaData::updateRange()
                 if (const double value = output.getDrawnValue (minute); value != missingValue)
                     range.include (value);
 
-    const bool hasBarsFromZero = name == volumeIndicator || name == amountIndicator;
-    if (hasBarsFromZero && range.isSet())
+    const bool hasColumns = name == volumeIndicator || name == amountIndicator;
+    if (hasColumns && range.isSet())
         range.include (0);
     if (place == IndicatorPlace::overPriceLine)
         range = range.symmetricAround (name == trendIndicator ? 0.0 : data.getPreviousClose());

@@ -269,11 +269,11 @@ void MinuteView::setDays (int days)
     pricePane.setOverlayDays (days);
 }
 
-// Calculates and lays out everything anew: there are new minutes, other days or another security, or the rights are others.
+// Calculates and lays out everything anew: there are new minutes, other days or another security, or the user may use other indicators.
 void MinuteView::refreshChart()
 {
     pricePane.setupFormulaLines();
-    applyBreakthrough();
+    showOrHideBreakthroughIndicator();
     timeAxis.refreshDates();
     pricePane.dataChanged();
     for (auto& pane : subPanes)
@@ -352,7 +352,7 @@ bool MinuteView::turnOnBreakthrough()
 }
 
 // 分时冲关 is on while the user wants it, his account may use it, and it is made for this kind of security.
-void MinuteView::applyBreakthrough()
+void MinuteView::showOrHideBreakthroughIndicator()
 {
     const bool mayBeUsed = wantsBreakthrough && getIndicatorRight (breakthroughIndicator) == FunctionRight::usable;
     const bool suitsSecurity = getKindWithoutBreakthrough (data.getInfo()).isEmpty();

@@ -83,7 +83,7 @@ private:
     void refreshMyStockButton();
     void refreshRights();
     bool turnOnBreakthrough();
-    void applyBreakthrough();
+    void showOrHideBreakthroughIndicator();
     void refreshLegends();
     void refreshIndicatorTabs();
 

@@ -254,7 +254,7 @@ int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
 //======================================================================================================================
-// Finds the range of the values on show: for the indicator's own axis or, over the candles, for the axis of the price pane.
+// Finds the range of the indicator's values on show. Over the candles, the price axis is widened to it. Elsewhere, the indicator has its own axis.
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
@@ -264,11 +264,12 @@ void CFormula_Data::findValueRange()
     const bool areLinesOnShow = getIndicatorNotice (*this).isEmpty();            // else a notice stands in their place
     const auto found = areLinesOnShow ? findRangeOfOutputs (outputs, first, last) : std::nullopt;
     if (! found.has_value())
-        return stopWideningPriceAxis();
+        return stopWideningPriceAxis();                  // if the indicator lies over the candles
 
-    const double roomAboveColumns = findMostTradedAfterClose();                  // these trades are drawn on top of the columns of volume
-    valueRange = found->withEnd (found->getEnd() + roomAboveColumns);
-    if (pricePaneRange != nullptr)
+    const double mostAfterClose = findMostTradedAfterClose();                    // drawn on top of columns of volume; 0 for other indicators
+    valueRange = found->withEnd (found->getEnd() + mostAfterClose);
+    const bool isOverCandles = pricePaneRange != nullptr;
+    if (isOverCandles)
         pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = valueRange.getEnd(), .minimum = valueRange.getStart() });
     else if (valueRange.getLength() < 0.00001)           // a level line stands in the middle of its pane
         valueRange = valueRange.expanded (std::max (std::abs (valueRange.getStart()) * 0.01, 0.01));
@@ -337,7 +338,8 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     return entry;
 }
 
-// The values of the indicator's lines for its title: at the bar under the cross-hair, else at the last bar on show.
+// The values of the indicator's lines for its title: at the bar under the cross-hair, else at the last bar on show. If there are none, the title says
+// "--", unless the formula draws only icons and the like, which have no values.
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
@@ -354,9 +356,8 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
         if (hasLegend)
             legend.push_back (getLegendEntry (i, bar));
     }
-    const bool hasFormulaFailed = outputs.empty();
-    const bool hasLines = std::ranges::any_of (outputs, [] (const FormulaResult& output) { return output.line != nullptr; });
-    if (legend.empty() && (hasFormulaFailed || hasLines))            // a missing value: the title says "--"
-        legend.push_back ({ {}, invalidValue, getSkinColour (skin::kline::line1) });
+    const bool hasOnlyDrawings = ! outputs.empty() && std::ranges::all_of (outputs, [] (const auto& output) { return output.line == nullptr; });
+    if (legend.empty() && ! hasOnlyDrawings)
+        legend.push_back ({ .value = invalidValue, .colour = getSkinColour (skin::kline::line1) });          // shown as "--"
     return legend;
 }

@@ -60,8 +60,8 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     });
 }
 
-// The two points that DRAWLINE joins: the first two bars on show that meet one of its conditions, even if both are starts. A bar that meets the end
-// condition stands at its end price, but ends count only after a start. That start may lie before the bars on show.
+// The two points that DRAWLINE joins: the first two bars on show that meet the start or the end condition. The end condition only counts after
+// the first start of all, which may lie before the bars on show.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& startCondition = drawing.series[0], &startPrices = drawing.series[1];

@@ -239,8 +239,8 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
 {
     using FiguresOf::FiguresOf;
 
-    // The pane shows badges for the kinds of buyers of each day. The formula has no name for these kinds, so the pane reads them from its
-    // DRAWICON (condition, price, icon), in place of the icon. False: no day has them.
+    // Tells the pane which kinds of buyers each day had. The pane draws a badge for each kind, and no icons, so the kinds are passed as the icon
+    // numbers of the formula's DRAWICON (condition, price, icon). False: no day has them.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto kindsOfBuyers = published.align (bars);
