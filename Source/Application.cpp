@@ -160,7 +160,7 @@ const juce::String TarnwickApplication::getApplicationVersion() { return Program
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
-    platform::followTextSize (MainWindow::smallestWidth, MainWindow::smallestHeight);        // which the user has chosen for the desktop
+    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);     // now: endOtherCopy may open the first window
     if (platform::isAnotherInstanceRunning())
     {
         loadSkin();

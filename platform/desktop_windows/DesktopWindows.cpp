@@ -71,7 +71,7 @@ struct DesktopWindows::Interceptor
 
     ~Interceptor() { instance = nullptr; }
 
-    // Whether X shows a window as the toolkit asks, which is perhaps minimised or even open already.
+    // Whether X may show a window, as the toolkit asks. If so, this prepares the window, which may be closed, minimised or open already.
     bool mayShow (Window window)
     {
         auto* peer = findPeer (window);
@@ -90,8 +90,8 @@ struct DesktopWindows::Interceptor
             activate (window);                           // showing it isn't enough for some window managers
         else if (getMapState (window) == IsUnmapped)     // it is closed
             prepareToOpen (window, *peer);
-        else if (! minimisedWindows.areComingBack())     // otherwise it is only raised, and belongs to the same window as before
-            dialogOwners.windowShownAgain (*peer);
+        else if (! minimisedWindows.areComingBack())     // it is open already. While minimised windows come back, they keep their owners
+            dialogOwners.chooseOwnerAgain (*peer);
         return true;
     }
 
@@ -169,7 +169,7 @@ struct DesktopWindows::Interceptor
     void eventArrived (const XEvent& event)
     {
         const auto window = event.xany.window;
-        justShownWindow = 0;                             // mayComeForward only allows requests that come before any event
+        justShownWindow = 0;                             // with the next event, it no longer counts as just shown (mayComeForward)
         const bool isButton = event.type == ButtonPress || event.type == ButtonRelease;
         if (isButton && ! DoubleClicks::isWheel (event.xbutton))
             MenuMouse::buttonChanged (window);
@@ -240,7 +240,7 @@ struct DesktopWindows::Interceptor
         if (! peer->getComponent().isVisible())
             return close (window, XUnmapWindow);         // the program closed it while it was opening, and X ignored that
         windowPlaces.opened (window);
-        forgetLastPress (window);                        // it only counts while the window opens
+        letTakeKeyboard (window);                        // only while it opened, it had to leave the keyboard to another program
         if (peer->getComponent().isCurrentlyModal())
             putAbovePopUps (window);
         updateMinimised (window);
@@ -254,7 +254,7 @@ struct DesktopWindows::Interceptor
             windowPlaces.screensChanged();
         else if (is ("_NET_ACTIVE_WINDOW"))              // the window with the keyboard
         {
-            windowKeys.makeDesktopNoticeCallOut (dialogOwners.getLastUsedWindow());
+            windowKeys.ensureCallOutGetsKeys (dialogOwners.getLastUsedWindow()); // which has opened the call-out, if there is one
             juce::MessageManager::callAsync (&closeMenusOverOtherProgram);
         }
         else if (is ("_NET_CLIENT_LIST_STACKING"))       // the order of the windows
@@ -295,7 +295,7 @@ struct DesktopWindows::Interceptor
         XPutBackEvent (getDisplay(), &event);
     }
 
-    // A window has been minimised or brought back, and the toolkit knows it.
+    // A window has been minimised or brought back, and the toolkit knows it. While all come back, the former front window is raised after each.
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
@@ -305,13 +305,13 @@ struct DesktopWindows::Interceptor
         const bool areAllMinimised = MinimisedWindows::isMainWindowMinimised();
         const bool wasMinimisedAlone = peer.isMinimised() && ! areAllMinimised && getOwner (getWindow (peer)) == 0;
         dialogOwners.updateOwners();
-        if (areAllMinimised)
-            minimisedWindows.rememberFrontWindow (dialogOwners);                 // to raise it when all come back
-        else if (wasMinimisedAlone)
+        if (wasMinimisedAlone)
             minimisedWindows.stopRaisingFormerFrontWindow();                     // the user doesn't want to see this window in front again
+        if (areAllMinimised)
+            minimisedWindows.rememberFrontWindow (dialogOwners);
         else
             minimisedWindows.raiseFormerFrontWindow();
-        if (window != nullptr && window->getPeer() == &peer)
+        if (window != nullptr && window->getPeer() == &peer)                     // it hasn't closed meanwhile
             WindowKeys::giveKeysToComponent (peer);
     }
 
@@ -387,7 +387,7 @@ struct DesktopWindows::Interceptor
     Replaced<juce::X11Symbols::XMoveResizeWindow> moveWindow { table.xMoveResizeWindow,
         [] (::Display* display, Window window, int x, int y, unsigned width, unsigned height)
     {
-        if (instance->windowPlaces.mayMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
+        if (instance->windowPlaces.prepareMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
             XMoveResizeWindow (display, window, x, y, width, height);
         if (instance->minimisedWindows.contains (window))
             makeToolkitLookAgain (window);               // the toolkit believes now that it covers that place

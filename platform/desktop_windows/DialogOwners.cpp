@@ -63,11 +63,11 @@ bool DialogOwners::canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dia
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
 
-    const bool isLogin = &window.getComponent() == loginWindow;
+    const bool isLogin = &window.getComponent() == loginWindow;                  // which always lies in front of the program's other windows
+    const bool wouldHideDialog = isLogin && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
     const bool waitsForUser = isLogin || waitsForAnswer (window);
-    if (waitsForUser && getWindow (window) == getLastUsedWindow())
-        return true;                                     // the user has opened the dialog from this window, and closes the dialog first
-    return isLogin && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());    // it would hide the dialog
+    const bool hasOpenedDialog = waitsForUser && getWindow (window) == getLastUsedWindow();  // the user closes the dialog first
+    return wouldHideDialog || hasOpenedDialog;
 }
 
 // The toolkit lists the foremost window last, except that each new window comes after those that always stay on top.
@@ -107,19 +107,18 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
     windowUsed (window);
 }
 
-// The program shows a window that is open already. A dialog may be shown for another window this time, and then belongs to that window.
-void DialogOwners::windowShownAgain (juce::ComponentPeer& peer)
+// The program shows a window that is open already. If the user has asked for a dialog again in another window, it belongs to that window from now on.
+void DialogOwners::chooseOwnerAgain (juce::ComponentPeer& shownWindow)
 {
-    const auto dialog = getWindow (peer), windowInUse = getLastUsedWindow();
-    if (windowInUse == dialog || ! isDialog (peer) || waitsForAnswer (peer))
+    const auto dialog = getWindow (shownWindow), windowInUse = getLastUsedWindow();
+    const bool isShownByEachClick = waitsForAnswer (shownWindow) || ! takesKeys (shownWindow);           // by the toolkit, for no other window
+    if (windowInUse == dialog || ! isDialog (shownWindow) || isShownByEachClick)
         return;
-    if (! takesKeys (peer))
-        return;                                          // each click in such a dialog makes the toolkit show it again, for no other window
 
     const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == dialog;
-    if (ownsWindowInUse)                                 // two windows can't own each other
-        setOwner (windowInUse, getOwner (dialog));
-    chooseOwner (peer);
+    if (ownsWindowInUse)
+        setOwner (windowInUse, getOwner (dialog));       // the dialog is about to belong to that window, and two windows can't own each other
+    chooseOwner (shownWindow);
 }
 
 // Some window managers don't look at the order again when an open window gets another owner.
@@ -153,10 +152,10 @@ void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
     const auto window = getWindow (dialog);
     moveAboveNewOwner (window, owner);
 
-    // Some window managers only bring back what was minimised by itself. So a dialog that was minimised with its owner is minimised again by itself.
+    // If a dialog was minimised with its owner, some window managers don't bring it back alone, unless the program has minimised it, too.
     if (isMinimised (window))
         XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
-    activate (window);
+    activate (window);                                   // brings it back
 }
 
 // Called after windows have changed their order, gone or come back. The login and the dialogs that have lost their owner get another one.

@@ -21,8 +21,8 @@ public:
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
     void ignoreSecondClick() { ignoresSecondClick = ! isWheel (latestClick); }   // if it makes a double click with the latest one
 
-    // The user has clicked a web page, which gets its clicks itself. If the second click of a double click comes to a window of the toolkit, that has
-    // just appeared under the mouse, and the user didn't mean it. So this notes the click on the page, and the second one is ignored.
+    // The user has clicked a web page. The click may open a window under the mouse, and if it was the first half of a double click, the second half
+    // would press something in that window. So this notes when and where the page was clicked, and shouldIgnore leaves out the second half.
     void pageClicked (Time time)
     {
         latestClick = { .time = time, .button = Button1 };

@@ -9,13 +9,13 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is, in place of XQueryPointer. A menu keeps its submenu open while the mouse moves towards that. But the menu
-    // asks so often that the mouse has only moved by a pixel or two, too little to see where to. So a tiny step is only told when the mouse rests.
+    // Tells the toolkit where the mouse is, in place of XQueryPointer. A menu keeps its submenu open while the mouse moves towards that, but asks
+    // so often that a step of a pixel or two doesn't show where the mouse goes. So it hears of tiny steps later, or once they add up to a larger one.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
         constexpr float tinyStep = 4;                    // pixels, before the desktop's scale
-        constexpr juce::uint32 restingTime = 200;        // milliseconds
+        constexpr juce::uint32 longestDelay = 200;       // milliseconds
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
         const auto now = juce::Time::getMillisecondCounter();
@@ -23,8 +23,8 @@ public:
         const bool isSubmenuOpen = menu != nullptr && ! menu->isCurrentlyModal();            // the submenu is modal instead
         const bool isTinyStep = place != toldPlace
                                 && place.getDistanceFrom (toldPlace) < tinyStep * juce::Desktop::getInstance().getGlobalScaleFactor();
-        const bool hasRested = now >= timeAtToldPlace + restingTime;
-        if (! isSubmenuOpen || ! isTinyStep || hasRested)
+        const bool isToldLater = isSubmenuOpen && isTinyStep && now < timeAtToldPlace + longestDelay;
+        if (! isToldLater)
         {
             toldPlace = place;
             timeAtToldPlace = now;

@@ -34,7 +34,7 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// The desktop tells its size and its free part in pixels, or in a larger unit where KDE scales a Wayland session. How many pixels has this unit?
+// How many pixels make one unit of the free part that the desktop tells: 1, except where KDE scales a Wayland session and counts in larger units.
 static double getPixelsPerUnit (juce::Rectangle<double> freePart)
 {
     const auto root = DefaultRootWindow (getDisplay());
@@ -42,12 +42,22 @@ static double getPixelsPerUnit (juce::Rectangle<double> freePart)
     if (desktopSize.size() < 2 || desktopSize[0] == 0)
         return 1;
 
-    // Plasma 5 takes the larger unit for the size alone. The free part, in pixels, then seems to be larger than the desktop.
+    // An older KDE, Plasma 5, tells the free part in pixels, and only the desktop's size in larger units. The free part then seems to be larger.
     const bool isFreePartInPixels = freePart.getRight() > desktopSize[0] || freePart.getBottom() > desktopSize[1];
     XWindowAttributes allScreens;                        // in pixels
     if (isFreePartInPixels || XGetWindowAttributes (getDisplay(), root, &allScreens) == 0)
         return 1;
     return std::max (1.0, allScreens.width / static_cast<double> (desktopSize[0]));          // a desktop may also be larger than the screens
+}
+
+// The part of all screens together that the desktop's panels leave free, in pixels. Empty: the desktop doesn't tell it.
+static juce::Rectangle<int> getFreePixels()
+{
+    const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);        // x, y, width and height
+    if (area.size() < 4)
+        return {};
+    const auto freePart = juce::Rectangle<unsigned long> (area[0], area[1], area[2], area[3]).toDouble();
+    return (freePart * getPixelsPerUnit (freePart)).toNearestInt();
 }
 
 // The part of the main screen that the desktop's panels leave free.
@@ -56,15 +66,8 @@ juce::Rectangle<int> getWorkArea()
     const auto* screen = getMainScreen();
     if (screen == nullptr)
         return {};
-
-    // The free part of all screens together: x, y, width and height, in units of the desktop.
-    const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
-    if (area.size() < 4)
-        return screen->totalArea;
-    const auto freePart = juce::Rectangle<unsigned long> (area[0], area[1], area[2], area[3]).toDouble();
-    const auto freePixels = (freePart * getPixelsPerUnit (freePart)).toNearestInt();
-    const auto freePartOfScreen = screen->totalArea.getIntersection (fromPixels (freePixels));           // in the program's own, scaled units
-    return freePartOfScreen.isEmpty() ? screen->totalArea : freePartOfScreen;
+    const auto freePart = screen->totalArea.getIntersection (fromPixels (getFreePixels()));
+    return freePart.isEmpty() ? screen->totalArea : freePart;
 }
 
 // The toolkit opens windows on the primary screen. If the main window is on another one, this moves a new window there, to the same place.
@@ -91,7 +94,7 @@ static double readTextDpi()
 }
 
 // Scales the program's windows as the desktop scales texts, but never so much that the smallest main window wouldn't fit each screen.
-void followTextSize (int smallestWidth, int smallestHeight)
+void setScaleOfWindows (int smallestWidth, int smallestHeight)
 {
     auto& desktop = juce::Desktop::getInstance();
 

@@ -12,7 +12,7 @@ juce::Component* getMainWindow();                        // until setMainWindow,
 const juce::Displays::Display* getMainScreen();          // where the main window is; null: there is no screen at all
 juce::Rectangle<int> fromPixels (juce::Rectangle<int> area);                     // as the desktop counts, to the program's own units
 juce::Rectangle<int> getWorkArea();                      // of the main screen, without the panels of the desktop
-void followTextSize (int smallestWidth, int smallestHeight);     // of the desktop; before the first window, which has to fit each screen
+void setScaleOfWindows (int smallestWidth, int smallestHeight);  // as the desktop scales texts; before the first window opens
 void moveToMainScreen (juce::Component& window);         // the toolkit centres windows on the primary one
 
 }

@@ -61,7 +61,7 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
 }
 
 // On Wayland, the desktop may overlook that a call-out has taken the keyboard, and pass no keys on. So the call-out loses it and takes it again.
-void WindowKeys::makeDesktopNoticeCallOut (Window opener)
+void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     if (std::getenv ("WAYLAND_DISPLAY") == nullptr || opener == 0)
         return;
@@ -98,10 +98,7 @@ static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsedWin
 
     auto* lastUsedPeer = findPeer (lastUsedWindow);
     const bool wasUserInDialog = lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (*dialog));
-    if (wasUserInDialog)
-        lastUsedPeer->grabFocus();
-    else
-        dialog->grabFocus();
+    (wasUserInDialog ? lastUsedPeer : dialog)->grabFocus();
     return true;
 }
 
@@ -109,7 +106,7 @@ static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsedWin
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (wouldPageGetKeys (window))
-        giveFocus (window, RevertToParent, CurrentTime); // to the part of the window that is for keys alone
+        takeKeysFromPage (window);
     juce::MessageManager::callAsync ([window, lastUsedWindow]                    // by then, the toolkit knows that the window has the keyboard
     {
         if (auto* peer = findPeer (window); peer != nullptr && ! passToWaitingDialog (*peer, lastUsedWindow))
@@ -128,19 +125,19 @@ static Time getServerTime()
     return change.xproperty.time;
 }
 
-// A web page has appeared in this window, and would get the window's keys. So the part of the window that is for keys alone gets the keyboard.
+// A web page has appeared in this window. If it would get the keys that the user types for the window, they are taken from it.
 void WindowKeys::pageShown (Window window)
 {
     if (! wouldPageGetKeys (window))
         return;
-    giveFocus (window, RevertToParent, CurrentTime);
+    takeKeysFromPage (window);
     if (! wouldPageGetKeys (window))
         return;
 
-    // The server has ignored that: KWin has given the window the keyboard later than at lastFocusTime, which giveFocus has sent.
+    // The server has ignored the request as outdated: it names lastFocusTime, and the window manager has given the window the keyboard after that.
     lastFocusTime = getServerTime();
-    if (wouldPageGetKeys (window))
-        giveFocus (window, RevertToParent, CurrentTime);
+    if (wouldPageGetKeys (window))                       // the user hasn't gone to another window meanwhile
+        takeKeysFromPage (window);
 }
 
 // Tells the toolkit which of Shift, Ctrl and Alt are down: one that was released in another window, after Alt+Tab for instance, would stay down.
@@ -202,16 +199,16 @@ bool WindowKeys::shouldIgnore (const XEvent& event)
     const bool isKey = (event.type == keyPress || event.type == keyRelease) && event.xkey.keycode != 0;          // 0: text of the input method
     if (! isKey)
         return false;
-    const bool isHeldDown = isRepeat (event.xkey);
+    const bool isHeldDown = isRepeat (event.xkey);       // compares each press with the release before it, and so has to see both
     if (event.type == keyRelease)
         return false;
 
     auto press = event.xkey;
     const auto symbol = XLookupKeysym (&press, 0);
-    if (isCommand (symbol))
-        return isHeldDown || ! beginCommand();
-    if (symbol == XK_Escape && isHeldDown)
+    if (isHeldDown && (symbol == XK_Escape || isCommand (symbol)))
         return true;
+    if (isCommand (symbol))
+        return ! beginCommand();                         // false: an earlier key is still about to press the same button
     if (symbol == XK_Escape || typesCharacter (press))
         isCommandPending = false;                        // the next Return is for what has changed by this key
     return false;

@@ -12,7 +12,7 @@ class WindowKeys
 public:
     void giveFocus (Window window, int revert, Time time);
     void giveFocusBack (Window callOut, Window opener);  // before the call-out closes, to the window that it was opened from
-    void makeDesktopNoticeCallOut (Window opener);       // that was opened from this window
+    void ensureCallOutGetsKeys (Window opener);          // if one was opened from this window
     void keyboardArrived (Window window, Window lastUsedWindow);                 // the window manager tells that this window has the keyboard
     void pageShown (Window window);                      // which may have asked for the keyboard in vain
     static void tellFormerWindow (Window newWindow);     // that it has lost the keyboard to the new one
@@ -24,6 +24,7 @@ public:
     static void keyBecameText() { isCommandPending = false; }    // the latest key presses no button
 
 private:
+    void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }   // its part for keys gets them
     bool isRepeat (const XKeyEvent& key);
     static bool beginCommand();
 

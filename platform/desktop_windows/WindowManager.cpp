@@ -203,10 +203,11 @@ void preventFocusStealing (Window openingWindow, Time lastPress)
     if (isOtherProgramInUse && lastPress != CurrentTime)
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
-        forgetLastPress (openingWindow);                 // it may be too old, since presses in web pages aren't counted
+        letTakeKeyboard (openingWindow);                 // lastPress may be too old: presses in web pages aren't counted
 }
 
-void forgetLastPress (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastPressProperty)); }
+// The window manager keeps the keyboard from a window only if it knows when the user last pressed something. This takes that time away.
+void letTakeKeyboard (Window window) { XDeleteProperty (getDisplay(), window, getAtom (lastPressProperty)); }
 
 void bringForward (Window window)
 {

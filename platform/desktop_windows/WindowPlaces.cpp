@@ -18,8 +18,8 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     });
 }
 
-// Whether X moves a window as the toolkit asks. It doesn't if the window is maximised, since the window manager places it then.
-bool WindowPlaces::mayMove (Window window, juce::Rectangle<int> bounds)
+// The toolkit moves a window. This has it maximised if it is to fill the screen. False: X needn't move it, since the window manager does.
+bool WindowPlaces::prepareMove (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
@@ -27,10 +27,10 @@ bool WindowPlaces::mayMove (Window window, juce::Rectangle<int> bounds)
 
     auto& place = places[window];
     const bool hasJustBeenMaximised = std::exchange (place.ignoresNextMove, false);
-    if (hasJustBeenMaximised || isTellingToolkit)
+    if (hasJustBeenMaximised || isToolkitCatchingUp)
         return false;                                    // the toolkit only repeats where the window is
 
-    // A window that fills the screen without being maximised passes for a film or a game: it would cover the desktop's panels and all dialogs.
+    // A window as large as the screen has to be maximised: the window manager would take it for a film or a game, and put it above all else.
     const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();
     const bool willBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
     setMaximised (window, willBeMaximised);
@@ -112,7 +112,7 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds)
 {
     const auto& place = places[getWindow (peer)];
-    const bool mayHaveOldSize = isTellingToolkit || place.ignoresNextMove || peer.isFullScreen();
+    const bool mayHaveOldSize = isToolkitCatchingUp || place.ignoresNextMove || peer.isFullScreen();
     return mayHaveOldSize ? place.shouldBeMaximised : fillsScreen (presentBounds);
 }
 
@@ -154,7 +154,7 @@ void WindowPlaces::tellToolkit (Window window, bool isMaximised)
     auto* peer = findPeer (window);
     if (peer == nullptr || peer->isFullScreen() == isMaximised)
         return;
-    const juce::ScopedValueSetter telling (isTellingToolkit, true);
+    const juce::ScopedValueSetter catchingUp (isToolkitCatchingUp, true);
     peer->setBounds (peer->getBounds(), isMaximised);
     peer->getComponent().resized();
 }
@@ -202,8 +202,7 @@ void WindowPlaces::timerCallback()
     if (! haveWindowsSettled)
     {
         haveWindowsSettled = true;
-        returnWindowsHome();
-        return;
+        return returnWindowsHome();
     }
     stopTimer();
     forEachUnmaximised ([] (const auto& window, Place& place) { place.positionAfterChange = window.getPosition(); });

@@ -14,7 +14,7 @@ class WindowPlaces final : private juce::Timer
 {
 public:
     void addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints);
-    bool mayMove (Window window, juce::Rectangle<int> bounds);                   // false: the window manager sees to it
+    bool prepareMove (Window window, juce::Rectangle<int> bounds);               // false: the window manager sees to it
     void toolkitMaximises (Window window, bool maximised);
     void willOpen (Window window);
     void opened (Window window);
@@ -47,7 +47,7 @@ private:
     void timerCallback() override;
 
     std::map<Window, Place> places;
-    bool isTellingToolkit = false;                       // what the window manager has done
+    bool isToolkitCatchingUp = false;                    // with what the window manager has done
     bool haveWindowsSettled = false;                     // since the last change of the screens
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
