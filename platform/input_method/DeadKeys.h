@@ -35,14 +35,14 @@ public:
         const bool belongsToSign = context != nullptr && XFilterEvent (&event, window) != 0;
         if (! belongsToSign)
             return {};
-        const bool wasAfterDeadKey = std::exchange (isAfterDeadKey, isDead);
+        const bool followsDeadKey = std::exchange (isAfterDeadKey, isDead);
         const bool isSignComplete = XQLength (getDisplay()) != waitingEvents;    // Xlib has put the sign before the events that wait
         if (isSignComplete)
             return { .isTaken = true, .sign = readSign() };
 
-        // After ', a t makes no sign, and counts by itself. Backspace is taken, and takes back the ' alone.
-        const bool countsByItself = wasAfterDeadKey && ! isDead && symbol != XK_BackSpace;
-        return { .isTaken = ! countsByItself };
+        // After the dead key ', a t makes no sign, and is typed as usual. Backspace takes back the ' and nothing else.
+        const bool makesNoSign = followsDeadKey && ! isDead;
+        return { .isTaken = ! makesNoSign || symbol == XK_BackSpace };
     }
 
 private:

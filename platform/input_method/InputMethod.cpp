@@ -120,14 +120,14 @@ struct InputMethod::Bridge : private juce::Timer
         if (isFromUser)
         {
             lastUseTime = juce::Time::getMillisecondCounter();
-            setTimerInterval (usualInterval);
+            setTimerInterval (usualInterval);            // timerCallback is called less often while the user is away
         }
 
         watchMethodWindow (*event);
         if (method != nullptr)
             offerToMethod (*event);
-        const bool isStillKey = event->type == keyPress && ! isTextOfMethod (*event);        // the input method hasn't taken it
-        if (isStillKey)
+        const bool isPressedKey = event->type == keyPress && ! isTextOfMethod (*event);      // it is emptied if the input method has taken it
+        if (isPressedKey)
             offerToDeadKeys (*event);
         return result;
     }
@@ -167,8 +167,8 @@ struct InputMethod::Bridge : private juce::Timer
             event = {};
     }
 
-    // Xlib passes each key on to the input method, but not one that the method has given back. If a text field closes before it has got such a key,
-    // Xlib takes the first key of the next field for that one. So the first key is offered twice if Xlib doesn't pass it on.
+    // Whether the input method takes an event. Once it has given a key back, Xlib keeps the next key from it, which usually is the same one. But
+    // after a change of the text field, that may be the first key of the new field. So the first key of a field is offered again if it isn't taken.
     bool isTakenByMethod (XEvent& event)
     {
         const bool isKey = event.type == keyPress || event.type == keyRelease;
@@ -210,9 +210,8 @@ struct InputMethod::Bridge : private juce::Timer
     template <typename Function>
     void callWithTimeLimit (Function function)
     {
-        const bool isAnswered = answerLimit.call (function);
-        if (isAnswered)
-            return;
+        if (answerLimit.call (function))
+            return;                                      // the method has answered
         forgetMethod();
         juce::Timer::callAfterDelay (pauseAfterSilence, []
         {
