@@ -283,8 +283,9 @@ void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
     if (! isDoubleClick && ! hasJustOpenedByMove)
         return;
 
+    const int justClosedMenuId = openMenuId;             // until menuClosed is called, a moment later
     for (const auto& [menu, button] : menuButtons)
-        if (menu.id == openMenuId && event.eventComponent == button.get())       // menuClosed, which resets openMenuId, is called later
+        if (menu.id == justClosedMenuId && event.eventComponent == button.get())
             return openMenu (menu, *button);
 }
 

@@ -322,7 +322,7 @@ void CNavigationData::addToItsGroup (const stMenuItem& entry)
 }
 
 // Adds an entry to a group. If there is no room, the new entry takes the place of the last visible entry, which is hidden and moves to the end.
-// Gifts are never hidden: if the group shows nothing else, the new entry itself is hidden.
+// Functions that the user was given as a present don't make room: if the group shows only such ones, the new entry itself is hidden.
 void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
 {
     auto& entries = group.children;
@@ -332,8 +332,8 @@ void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
         return;
 
     entries.pop_back();
-    const auto mayBeHidden = [] (const stMenuItem& other) { return other.visible && ! other.gifted; };
-    const auto lastToHide = std::find_if (entries.rbegin(), entries.rend(), mayBeHidden);
+    const auto canMakeRoom = [] (const stMenuItem& other) { return other.visible && ! other.gifted; };
+    const auto lastToHide = std::find_if (entries.rbegin(), entries.rend(), canMakeRoom);
     auto hiddenEntry = lastToHide != entries.rend() ? std::exchange (*lastToHide, entry) : entry;
     hiddenEntry.visible = false;
     entries.push_back (hiddenEntry);

@@ -141,10 +141,7 @@ private:
             return;
         auto entry = from.entries[static_cast<size_t> (row)];
         if (entry.gifted)
-        {
-            showBubble ("赠送功能不可以设定隐藏哦，请调整增减项目设置。"_s);
-            return;
-        }
+            return showBubble ("赠送功能不可以设定隐藏哦，请调整增减项目设置。"_s);
 
         entry.visible = ! entry.visible;
         from.entries.erase (from.entries.begin() + row);

@@ -142,8 +142,8 @@ void PageHost::openPageByFile (const juce::String& file)
     openPage ({ .file = page.pageFile, .params = page.params });
 }
 
-// The user goes back to a page that he has visited, maybe several times. Returns the state in which he finds the page: as he left it last, or, if it
-// showed something else then, as he left it after this visit.
+// The user goes back to one of his visits to a page. Usually he finds the page as he left it last. But if it has shown another share or article since
+// this visit, he finds it as he left it after this visit.
 static juce::var chooseStateToRestore (const PageRecord& visit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);

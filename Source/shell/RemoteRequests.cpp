@@ -123,9 +123,8 @@ void RemoteRequests::askAboutNextRequest()
     else
         askAboutDemonstration();
 
-    const bool hasProgramEnded = self == nullptr;
-    if (hasProgramEnded)
-        return;
+    if (self == nullptr)
+        return;                                          // the program has ended
     isUserAsked = false;
     askUserSoon();
 }
@@ -141,9 +140,8 @@ std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& 
 
     const juce::WeakReference self (this);
     const bool hasAgreed = askUser();
-    const bool hasProgramEnded = self == nullptr;
-    if (hasProgramEnded)
-        return {};
+    if (self == nullptr)
+        return {};                                       // the program has ended
 
     // While the user read the question, customer service may have sent the request again, with another room. His answer counts for that one, too.
     const bool wasAskedAgain = waitingRequest && waitingRequest->phone == request.phone;
@@ -170,11 +168,11 @@ void RemoteRequests::askAboutControl()
         return waitingControl.reset();
 
     const auto phone = waitingControl->phone.toStdString();                      // tells customer service whose answer this is
-    const auto room = askForConsent (waitingControl, askUserForControl);
-    if (! room)
+    const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl);             // where customer service waits for him on the server
+    if (! roomIfAgreed)
         dvex::QZdata_postControl (phone, refused, {}, {}, {});
-    else if (! sessions.isAssistanceRunning())
-        sessions.startAssistance (*room, [phone] (const juce::String& address, const juce::String& session)
+    else if (! sessions.isAssistanceRunning())           // it may have begun while he read the question
+        sessions.startAssistance (*roomIfAgreed, [phone] (const juce::String& address, const juce::String& session)
         {
             dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
         });

@@ -11,9 +11,9 @@ inline bool isThirdClick (const juce::MouseEvent& event)
     static juce::Time lastDoubleClick;
     const auto timeSinceDoubleClick = event.mouseDownTime - lastDoubleClick;
     const bool isRightAfterDoubleClick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    // The toolkit also counts more than two clicks when another double click follows a little later. Only the time tells the two cases apart.
+    // If the user makes two double clicks with a short pause between them, the toolkit may count three clicks for the second one, too.
     const bool isThird = event.getNumberOfClicks() > 2 && isRightAfterDoubleClick;
-    lastDoubleClick = isThird ? juce::Time() : event.mouseDownTime;      // forgotten after a third click: a fourth completes another double click
+    lastDoubleClick = isThird ? juce::Time() : event.mouseDownTime;      // none after a third click: a fourth one makes a double click with it
     return isThird;
 }
 

@@ -397,13 +397,21 @@ private:
         return sum / GlyphShapes::columnsPerPixel;
     }
 
+    // Paints the present colour over a pixel. The level tells how much of the pixel is covered, from 0 to 255 for all of it.
+    void writePixel (int x, int y, juce::uint64 spreadColour, juce::uint32 level) const
+    {
+        if (pixels.pixelFormat == juce::Image::RGB)                      // pixels without transparency have another size
+            reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), level);
+        else if (level > 0)
+            mixIn (spreadColour, level + 1, *pixelAt (x, y));            // which takes 256 for all of the pixel
+    }
+
     // Writes a character into the pixels of a rectangle. The character may begin within a pixel, so each pixel is divided into columns. Some columns
-    // of the first pixel stay free then.
+    // of the first pixel stay free then, and as many of the character's last columns may lie in one more pixel.
     void writeShape (const GlyphShapes::Shape& shape, juce::Point<int> place, int freeColumns, juce::Rectangle<int> clipRectangle) const
     {
         const auto area = shape.pixels + place;
-        const auto reached = area.withWidth (area.getWidth() + 1);       // the last columns may lie in the next pixel
-        const auto drawn = reached.getIntersection (clipRectangle);
+        const auto drawn = area.withWidth (area.getWidth() + 1).getIntersection (clipRectangle);
         const int columnsOfRow = area.getWidth() * GlyphShapes::columnsPerPixel;
         const auto strengthOfEdges = getStrengthOfEdges();
         const auto colour = spreadChannels (getColour());
@@ -412,12 +420,8 @@ private:
             const auto* levelsOfRow = shape.levels.data() + (y - area.getY()) * columnsOfRow;
             for (int x = drawn.getX(); x < drawn.getRight(); ++x)
             {
-                const int firstColumn = (x - area.getX()) * GlyphShapes::columnsPerPixel - freeColumns;
-                const auto level = getLevelOfPixel (levelsOfRow, columnsOfRow, firstColumn, strengthOfEdges);
-                if (pixels.pixelFormat == juce::Image::RGB)              // pixels without transparency have another size
-                    reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), level);
-                else if (level > 0)
-                    mixIn (colour, level + 1, *pixelAt (x, y));          // 256 is all of the pixel
+                const int firstColumnInPixel = (x - area.getX()) * GlyphShapes::columnsPerPixel - freeColumns;
+                writePixel (x, y, colour, getLevelOfPixel (levelsOfRow, columnsOfRow, firstColumnInPixel, strengthOfEdges));
             }
         }
     }
@@ -437,10 +441,10 @@ public:
     void paint (juce::Graphics& g) override
     {
         auto* windowRenderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        const bool paintsWithoutPicture = windowRenderer != nullptr && ! needsPicture (g.getClipBounds());
-        upToDateAreas.subtract (changedAreas);           // the changes aren't in the kept picture yet
+        const bool isPictureUsed = windowRenderer == nullptr || needsPicture (g.getClipBounds());
+        upToDateAreas.subtract (changedAreas);           // the picture lacks these changes, also when it is used again later
         changedAreas.clear();
-        if (paintsWithoutPicture)
+        if (! isPictureUsed)
             return owner.paintEntireComponent (g, true);
 
         g.setColour (juce::Colours::black.withAlpha (owner.getAlpha())); // a picture takes only the opacity of this colour
@@ -470,23 +474,26 @@ private:
         return isTransparent || ! isMostlyNew;
     }
 
-    // Paints what is out of date in the kept picture. A new picture is begun if the component has another size now, or other pixels in the window.
+    // Paints what is out of date in the kept picture. If its pixels no longer match those of the window, all of it is painted anew.
     void updatePicture (const juce::AffineTransform& toWindow)
     {
         const auto whole = owner.getLocalBounds();
         const bool hasSameSize = keptPicture.getBounds() == whole.transformedBy (toKeptPicture);
         if (! hasSameSize || ! canCopyPixelsToWindow (toWindow))
-        {
-            const juce::Point<float> place (toWindow.getTranslationX(), toWindow.getTranslationY());
-            const juce::Point<float> firstPixel (std::floor (place.x), std::floor (place.y));
-            toKeptPicture = toWindow.translated (-firstPixel);
-            const auto size = whole.transformedBy (toKeptPicture);
-            keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
-            upToDateAreas.clear();
-        }
+            beginPicture (toWindow);
         if (! upToDateAreas.containsRectangle (whole))
             paintOutdatedAreas();
         upToDateAreas = whole;
+    }
+
+    // Begins an empty picture in the scale of the window. If the component begins within a pixel of the window, it does so in the picture, too.
+    void beginPicture (const juce::AffineTransform& toWindow)
+    {
+        const juce::Point<float> pixelInWindow (std::floor (toWindow.getTranslationX()), std::floor (toWindow.getTranslationY()));
+        toKeptPicture = toWindow.translated (-pixelInWindow);
+        const auto size = owner.getLocalBounds().transformedBy (toKeptPicture);
+        keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
+        upToDateAreas.clear();
     }
 
     // Where the upper left corner of the kept picture lies in the window, in pixels.
@@ -514,9 +521,8 @@ private:
             g.excludeClipRegion (area);
         if (! owner.isOpaque())                          // the former content would shine through the new one
         {
-            constexpr bool replacesPixels = true;
             renderer.setFill (juce::Colours::transparentBlack);
-            renderer.fillRect (owner.getLocalBounds(), replacesPixels);
+            renderer.fillRect (owner.getLocalBounds(), true);        // true: replaces the pixels, and mixes nothing
             renderer.setFill (juce::Colours::black);
         }
         owner.paintEntireComponent (g, true);

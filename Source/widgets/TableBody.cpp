@@ -184,8 +184,7 @@ void TableBody::mouseExit (const juce::MouseEvent&)
 // Lets the table scroll. The next click is for the row that has come under the mouse, even if it follows the last click quickly.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    const bool isRowHeld = event.mods.isAnyMouseButtonDown();
-    if (! isRowHeld)
+    if (! event.mods.isAnyMouseButtonDown())             // otherwise a row is held, and may be dragged
         codeAtFirstClick.clear();
     juce::Component::mouseWheelMove (event, wheel);
 }
@@ -234,8 +233,8 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
 
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
     {
-        draggedRow = findPressedRowNow (getRowAt (event.getMouseDownY()));
-        numRowsAtDragStart = table.getNumRows();
+        draggedRow = findPressedRowNow (getRowAt (event.getMouseDownY()));       // the list may have got another order since the press
+        numRowsAtDragStart = table.getNumRows();         // mouseUp drops the row only if the list still has as many
     }
     if (draggedRow < 0)
         return;

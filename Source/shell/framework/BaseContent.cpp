@@ -12,8 +12,8 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// "#switch#" in an address becomes 1 if the user has chosen the page himself, and 0 if it has opened by itself.
-juce::String fillInSwitch (const juce::String& address, const juce::var& openingOptions)
+// Tells a web server by the address whether the user has chosen the page himself: "#switch#" becomes 1 then, and 0 if the page has opened by itself.
+juce::String fillInWhoChosePage (const juce::String& address, const juce::var& openingOptions)
 {
     const bool hasUserChosenPage = openingOptions["switch"];
     return openingOptions.hasProperty ("switch") ? address.replace ("#switch#", hasUserChosenPage ? "1" : "0") : address;
@@ -25,9 +25,9 @@ void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (j
 {
     auto address = settings.getProperty ("url").toString();
     if (changeAddress)
-        changeAddress (address);
+        changeAddress (address);                         // whoever opens the page completes its address himself
     else
-        address = fillInSwitch (address, openingOptions);
+        address = fillInWhoChosePage (address, openingOptions);
 
     // Whoever opens a page for an address passes it in place of a security's code, and the title of the page in place of the name of a list.
     if (address.isEmpty())
@@ -88,7 +88,7 @@ void followLinkedPanels (BaseComponent& panel, const juce::var& links)
 float readShare (const juce::var& layout, const char* key) { return static_cast<float> (std::clamp (readDouble (layout, key), 0.0, 1.0)); }
 
 // Whether the panel that gets the user's keys, such as a chart, shows a security that he has chosen in this list.
-bool isListOfPanelWithKeyboard (const BaseComponent& list)
+bool hasShownStockBeenChosenIn (const BaseComponent& list)
 {
     const auto* part = BaseContent::getPartWithKeyboard();
     const auto* panelWithKeyboard = part != nullptr ? part->getPanel() : nullptr;
@@ -343,8 +343,8 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
     if (panel != nullptr)
         return panel->keyPressed (key);
 
-    auto* list = findPanel (isListOfPanelWithKeyboard);
-    if (list != nullptr && list->keyPressed (key))
+    auto* listOfShownStock = findPanel (hasShownStockBeenChosenIn);
+    if (listOfShownStock != nullptr && listOfShownStock->keyPressed (key))
         return true;
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr && part->isVisible() && part->dispatchToActive (key))
@@ -419,8 +419,8 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
 juce::String BaseContent::getNameOfPanelToReturnTo() const
 {
     auto* panelWithKeyboard = findPanel ([] (auto& candidate) { return candidate.findParentBaseContent() == keyboardContainer; });
-    auto* listOfThatPanel = findPanel (isListOfPanelWithKeyboard);
-    for (auto* candidate : { panelWithKeyboard, listOfThatPanel })
+    auto* listOfShownStock = findPanel (hasShownStockBeenChosenIn);
+    for (auto* candidate : { panelWithKeyboard, listOfShownStock })
         if (candidate != nullptr && candidate->findInnermostMainPanel().getPageState().isObject())
             return candidate->getComponentName();
     return {};
