@@ -133,7 +133,7 @@ int AnalystView::growthPoints() const
 // Points for a rating: one if the share is 20% cheaper than others of its industry, measured by earnings. A dear share loses one or two.
 int AnalystView::pricePoints() const
 {
-    const double percentDearer = hasGap() ? gap() : 0;
+    const double percentDearer = isPeComparable() ? percentAboveMedianPe() : 0;
     return (percentDearer <= -20) - (percentDearer >= 30) - (percentDearer >= 80);
 }
 

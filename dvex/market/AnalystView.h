@@ -61,8 +61,8 @@ public:
 
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
-    double gap() const { return 100 * (valuation().pe / medianPe() - 1); }       // between the two, percent
-    bool   hasGap() const { return valuation().pe > 0 && medianPe() > 0 && ! mixesProfitAndLoss(); }
+    double percentAboveMedianPe() const { return 100 * (valuation().pe / medianPe() - 1); }      // below 0: the share is cheaper
+    bool   isPeComparable() const { return valuation().pe > 0 && medianPe() > 0 && ! mixesProfitAndLoss(); }
     // Profits and losses in the last four quarters: their sum says little.
     bool   mixesProfitAndLoss() const { return (yearToDate.profit > 0) != (wholeYear.profit > 0); }
 

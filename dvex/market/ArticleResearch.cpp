@@ -112,13 +112,13 @@ public:
         writeHeadline();
     }
 
-    // Finds what a research paper tells below its headline. If there is no new report, the prospects were found for the headline.
+    // Finds what a research paper tells below its headline. Without a new report, the headline needed the prospects, so they are known already.
     void findBody()
     {
         if (has ("newReport"))
             tellProspects();
-        const bool hasBalance = view.hasReport() && view.industry != nullptr && ! has ("finance");
-        if (hasBalance)
+        const bool areDebtsOfInterest = view.hasReport() && view.industry != nullptr && ! has ("finance");   // debts are the business of a bank
+        if (areDebtsOfInterest)
         {
             tellDebts();
             tellUnpaidAndUnsold();
@@ -470,10 +470,10 @@ private:
         const double pe = view.valuation().pe;
         tell ("pe", fixedText (pe, 2));
         tell ("shortPe", fixedText (pe, 0));
-        if (view.hasGap())
+        if (view.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
-        offerTopic ("about_usualPe", possibleTopics.empty());
+        offerTopic ("about_usualPe", possibleTopics.empty());    // if there is nothing else to write about
     }
 
     // What a research paper tells of how far the share has risen or fallen since the last paper on the company.
@@ -492,7 +492,7 @@ private:
     // Finds by how many percent the share's ratio of price to earnings lies above or below the median of its industry.
     void comparePeWithIndustry()
     {
-        const double percentDearer = view.gap();
+        const double percentDearer = view.percentAboveMedianPe();
         tell ("peGap", shortPercent (percentDearer));
         tell ("exactPeGap", percentText (percentDearer));
         facts.mark ("cheaper", percentDearer <= -noticeablePercent);
@@ -678,10 +678,10 @@ private:
         constexpr unsigned firstWording = 0;
         auto factsWithTopic = facts;
         factsWithTopic.mark (topic);
-        for (const auto& grouped : groupedTopics)
+        for (const auto& grouped : groupedTopics)        // some wordings fit a whole group of topics
             factsWithTopic.mark (grouped.group, grouped.topic == topic);
         const auto headline = say (headlinesOfResearch(), factsWithTopic, seed, firstWording);
-        const bool hasFirstHalf = ! headline.empty() && ! headline[0].starts_with ("，");
+        const bool hasFirstHalf = ! headline.empty() && ! headline[0].starts_with ("，");     // else it begins with the comma between the halves
         if (! hasFirstHalf)
             return false;
         facts = std::move (factsWithTopic);
@@ -742,12 +742,12 @@ private:
         const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
         const bool isGrowthKnown = ! std::isnan (view.ratedGrowth());    // there is none after a loss
         tell ("basis", year + (isGrowthKnown ? "利润" + growthText (view.ratedGrowth()) : "扭亏为盈"));
-        if (! view.hasGap())
+        if (! view.isPeComparable())
             tell ("priceText", "市盈率无可比较");
-        else if (std::abs (view.gap()) < 10)
+        else if (std::abs (view.percentAboveMedianPe()) < 10)
             tell ("priceText", "市盈率与行业中位数相当");
         else
-            tell ("priceText", (view.gap() < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (view.gap()));
+            tell ("priceText", (view.percentAboveMedianPe() < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (view.percentAboveMedianPe()));
     }
 
     // Compares the rating with that of the last paper on the company.

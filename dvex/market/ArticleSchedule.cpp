@@ -41,12 +41,11 @@ uint64_t dayOfPiece (const Stretch& stretch, uint64_t stretchNumber, uint64_t ke
     return stretchNumber * stretch.days + randomBits (key, seed + stretch.seed, stretchNumber) % possibleDays;
 }
 
-// Whether a piece on a share appears on a day. `key` is the hash of the share's code.
+// Whether a piece on a share appears on a day. Each stretch of days has one day on which it can. `key` is the hash of the share's code.
 bool appearsOn (const PlannedDay& day, const Stretch& stretch, uint64_t key, uint64_t seed)
 {
-    const auto today = countedDay (day, stretch, key);
-    const auto stretchNumber = today / stretch.days;
-    if (today != dayOfPiece (stretch, stretchNumber, key, seed) || day.isMiddleOfHoliday)
+    const auto dayNumber = countedDay (day, stretch, key), stretchNumber = dayNumber / stretch.days;
+    if (dayNumber != dayOfPiece (stretch, stretchNumber, key, seed) || day.isMiddleOfHoliday)
         return false;
     const auto bits = randomBits (key, seed + stretch.seed, stretchNumber);
     const bool hasPiece = randomFraction (randomBits (bits)) < stretch.chance;
@@ -100,10 +99,10 @@ uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind 
     if (! hasFixedNewsDays (share.code))
         return numberOfStretch (share, stories, day);
     const int usualPieces = day.tradingDay / daysPerNews;
-    const int additionalPieces = day.tradingDay / daysOfRound;           // each appears just before the usual piece of its day
+    const int additionalPieces = day.tradingDay / daysOfRound;   // on some days, one appears before the usual piece
     const auto number = static_cast<uint64_t> (usualPieces + additionalPieces);
-    const bool isAdditionalPiece = kind == ArticleKind::companyExtra;
-    return isAdditionalPiece ? number - 1 : number;
+    const bool isBeforeUsualPiece = kind == ArticleKind::companyExtra;
+    return isBeforeUsualPiece ? number - 1 : number;
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
@@ -116,18 +115,18 @@ uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t day)
     return numberOfStretch (share, notices, PlannedDay (day));
 }
 
-// The last day before `midnight` with a piece on a share; 0: there was none in this stretch of days and in some stretches before it.
+// The last day before `midnight` with a piece on a share, or 0. Looks at this stretch of days and some before it: each has one possible day.
 static int64_t lastDayWithPiece (int64_t midnight, const Stretch& stretch, const v1::ObjInfo& share, uint64_t seed, uint64_t earlierStretches)
 {
     const auto key = hashText (share.code);
-    const auto today = countedDay (PlannedDay (midnight), stretch, key);
-    const auto presentStretch = today / stretch.days;
+    const auto dayNumber = countedDay (PlannedDay (midnight), stretch, key);
+    const auto presentStretch = dayNumber / stretch.days;
     for (uint64_t stretchesAgo = 0; stretchesAgo <= earlierStretches; ++stretchesAgo)
     {
         const auto possibleDay = dayOfPiece (stretch, presentStretch - stretchesAgo, key, seed);
-        if (possibleDay >= today)
+        if (possibleDay >= dayNumber)
             continue;
-        const auto daysAgo = static_cast<int64_t> (today - possibleDay);
+        const auto daysAgo = static_cast<int64_t> (dayNumber - possibleDay);
         const PlannedDay day (midnight - daysAgo * secondsPerDay);
         if (appearsOn (day, stretch, key, seed))
             return day.midnight;
@@ -171,7 +170,7 @@ public:
             const int minutesOfWriting = 12 + static_cast<int> ((bitsOfAnnouncement() >> 16) % 32);
             addAt (minuteOfAnnouncement() + minutesOfWriting, ArticleKind::company);
         }
-        else if (hasStory())
+        else if (hasStory())                             // who buys its share, which no company announces
             addBetween (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
         if (day.hasTrade && bits % 8 == 0)
             addDuringTrade (ArticleKind::alert);
@@ -182,9 +181,9 @@ public:
     {
         if (isStoryAnnounced())
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
-        // A company tells of its buyback at the beginning of a month. To keep other formalities away from that, they come in the second half.
-        const bool isFarFromBuyback = (day.dateOfMonth >= 16 && day.dateOfMonth <= 27) || ! buysBack (key);
-        const bool hasOtherFormality = isFarFromBuyback && appearsOn (day, notices, key, seed);
+        // A company that buys back its shares tells so early in the month. It announces other formalities in the second half.
+        const bool mayAnnounceOthers = ! buysBack (key) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
+        const bool hasOtherFormality = mayAnnounceOthers && appearsOn (day, notices, key, seed);
         if (buybackMonthsToldOn (about, day) > 0 || hasOtherFormality)
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
     }
@@ -276,8 +275,7 @@ private:
 };
 } // namespace
 
-// Plans what is written about a security on a day, but for articles on events that happen to its company, such as a report. Of B shares, only
-// such events are told.
+// Plans a day's articles on a security. planEvents() plans those on events of its company, such as a new report; B shares have no others.
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
 {
     if (about.type == securityTypes::bShare)

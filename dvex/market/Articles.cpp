@@ -177,7 +177,7 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
     for (const auto* about : securitiesWith (subject))
         planArticles (*about, day, subject, seed, plan);
     if (subject == Subject::announcement)
-        std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));
+        std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));  // kept, as it takes long to find them
     if (subject != Subject::news)
         return plan;
 
@@ -206,7 +206,7 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
         if (isNew && exchange.wasListed (planned.about->code, midnight))
             newEntries.push_back (makeEntry (planned));
     }
-    if (! alwaysHasHeadline (subject))
+    if (! alwaysHasHeadline (subject))                   // whether they have anything to tell only shows when they are written
     {
         parallelFor (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
         std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNothingToTell(); });
@@ -331,7 +331,7 @@ public:
     {
         std::vector<Entry*> doubtful;
         std::ranges::copy_if (next, std::back_inserter (doubtful), [] (const Entry* entry) { return ! alwaysHasHeadline (entry->article.subject); });
-        articles.writeAll (doubtful);
+        articles.writeAll (doubtful);                    // shows which of them have nothing to tell
 
         std::vector<Entry*> entriesOfPart;
         for (auto* entry : next)

@@ -117,7 +117,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
     {
         const auto& share = shareOf (number);
         const auto facts = shares.facts (share, day);
-        const double partOfBlock = share.usualValue() / usualValue;
+        const double partOfBlock = share.usualValue() / usualValue;  // turns a part of the share's price into one of the block's value
         dividends += facts.dividends * partOfBlock;
         for (size_t i = 0; i < past.size(); ++i)
         {
@@ -224,7 +224,7 @@ static void addPrices (MinuteSums& sums, const BlockMember& member, const PathVi
         for (size_t slot = 0; slot < slotsPerMinute; ++slot)
             sums.values[i][slot] += member.weight * prices[slot];
         sums.priceRatios[i] += ratioOf (latestPrice, member);
-        for (size_t slot = 0; slot < sums.slotRatios.size(); ++slot)
+        for (size_t slot = 0; slot < sums.slotRatios.size(); ++slot) // none, unless the minute still runs
             sums.slotRatios[slot] += ratioOf (prices[slot], member);
     }
 }
@@ -261,11 +261,11 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
         addDayFromFile (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
     else
     {
-        const int firstMinute = member.isAmountRounded() ? 0 : sums.firstMinute;         // an amount is rounded together with those before it
+        const int firstMinute = member.isAmountRounded() ? 0 : sums.firstMinute; // rounds sums since the opening
         const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
         const auto& minutes = minutesOf (share, day, firstMinute, lastMinute);
         addPrices (sums, member, minutes);
-        if (! sums.isRunning())
+        if (! sums.isRunning())                          // the trade of a running minute isn't known yet
             addVolumes (sums, member, minutes);
     }
 }
@@ -346,7 +346,7 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
     return inWholeYuan (flows, scale, amount);
 }
 
-// Adds what was bought and sold of one member from the opening up to the end of some minutes, beginning with `firstMinute`.
+// Adds the money flows of one member to one sum for each minute from `firstMinute` on. Each counts from the opening to the end of its minute.
 void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
@@ -380,7 +380,7 @@ BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place, 
 {
     const auto valuesSoFar = std::span (sums.values[place]).first (slots);
     BlockMinute minute;
-    minute.volume = sums.volume[place];
+    minute.volume = sums.volume[place];                  // 0 while the minute runs
     minute.amount = sums.amount[place];
     minute.last = minute.high = minute.low = pointsOf (valuesSoFar.back());
     const bool hasSinglePrice = sums.firstMinute == 0 && place == 0;     // the day's first minute is the opening auction
@@ -403,7 +403,7 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress progress) 
         state.runningMinute = progress.minute;
     }
     const auto slots = static_cast<size_t> (progress.slots);
-    return state.makeMinute (state.running, 0, slots, state.running.slotRatios[slots - 1]);
+    return state.makeMinute (state.running, 0, slots, state.running.slotRatios[slots - 1]);      // the sums have this minute only
 }
 
 // The minutes of an index or a sector on the present day, as far as it has come. Those that are over are kept for the next call.
@@ -435,8 +435,8 @@ struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo =
 static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member, int price)
 {
     BlockValues prices { price, price, price, price, price };
-    const bool hasMovedToday = member.opened && ! facts.isFromFile;
-    if (hasMovedToday)
+    const bool arePricesKnown = member.opened && ! facts.isFromFile; // a day from a file counts with its latest price only
+    if (arePricesKnown)
         prices = { price, member.open, member.minuteAgo, member.threeMinutesAgo, member.fiveMinutesAgo };
     const auto weight = weightOf (facts);
     sum.now += weight * prices.now;
@@ -560,7 +560,7 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
-        const auto member = shares.snapshot (share, day, progress, parts, &facts);
+        const auto member = shares.snapshot (share, day, progress, parts, &facts);   // finds `facts`, too
         const int previousClose = facts.bar.previousClose;
         if (previousClose == 0)                          // the share isn't listed yet
             continue;
@@ -580,7 +580,7 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
             sum.leader = number;                         // the member that has risen most
         }
     }
-    sum.circulatingValue = static_cast<double> (values.now) / weightSteps;
+    sum.circulatingValue = static_cast<double> (values.now) / weightSteps;   // in yuan
     return values;
 }
 
@@ -643,7 +643,7 @@ std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Pr
         snapshot->lastTime = slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
     if (! minutesForRange.empty())
         findRange (*snapshot, minutesForRange);
-    constexpr int limitPercentOfIndices = 10;
+    constexpr int limitPercentOfIndices = 10;            // if a file has the day, it replaces what the members add up to
     if (const auto* file = fixedBarsOf (block))
         takeDayFromFile (*snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
 

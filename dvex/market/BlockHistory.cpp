@@ -96,13 +96,13 @@ static std::vector<DayBar> memberDays (const DailyModel& model, const Share& sha
     const bool hasEachDay = ! isFromFile && std::ssize (bars) == last - first + 1;
     if (hasEachDay)
         return bars;
-    if (bars.empty())                                    // the share is listed later: until then, it has the price of its first day
+    if (bars.empty())                                    // the share was listed after `last`: before, it has the price of its first day
         bars = model.days (share, first, model.listedDay (share), content);
     return fillGaps (bars, first, last);
 }
 
-// Adds what one member of an index or a sector was worth, paid and traded on each day. `weight` is its usual part of the value of all members.
-// With it, dividends, which are parts of the member's price, become parts of that value.
+// Adds what one member of an index or a sector was worth, paid and traded on each day. Dividends are parts of the member's price:
+// with `weight`, its usual part of the value of all members, they become parts of that value.
 void BlockDays::addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int presentDay, Content content) const
 {
     const auto capitalBefore = model.capitalChange (share, first - 1);   // compared with the beginning of 2024, for which `share` has its numbers
@@ -324,7 +324,7 @@ std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present
         {
             const auto& share = shareOf (numbers[i]);
             const auto bar = memberDays (model, share, day, day, presentDay).front();
-            const auto capital = model.capitalChange (share, day);       // since 2024 began
+            const auto capital = model.capitalChange (share, day);   // new shares since 2024 began, and dividends as parts of the price
             const double circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
             const double partOfAll = share.usualValue() / usualValueOfAll;
             members[i] = { .path = shares.path (share, bar), .valuePerPriceStep = weightOf (circulatingShares, bar.scale),
@@ -454,19 +454,19 @@ static std::span<BlockDay> daysToComplete (std::vector<BlockDay>& days, DaySpan 
 void BlockDays::completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int presentDay) const
 {
     const auto& members = directory.memberShares (block);
-    const int startOfNewDays = presentDay - exactDays (members.size());
-    const int startOfOlderDays = std::min (presentDay - daysOfAllMembers, startOfNewDays);
-    const int startOfOldestDays = presentDay - daysWithTrueRange;
+    const int firstWithAllTrades = presentDay - exactDays (members.size());
+    const int firstWithAllMembers = std::min (presentDay - daysOfAllMembers, firstWithAllTrades);
+    const int firstWithLargestMembers = presentDay - daysWithTrueRange;
 
-    const auto oldestDays = daysToComplete (days, shown, startOfOldestDays, startOfOlderDays);
-    if (! oldestDays.empty())
-        findRangesByMinute (oldestDays, largestMembers (block), presentDay);
+    const auto daysWithLargestMembers = daysToComplete (days, shown, firstWithLargestMembers, firstWithAllMembers);
+    if (! daysWithLargestMembers.empty())
+        findRangesByMinute (daysWithLargestMembers, largestMembers (block), presentDay);
 
-    const auto olderDays = daysToComplete (days, shown, startOfOlderDays, startOfNewDays);
-    if (! olderDays.empty())
-        findRangesByMinute (olderDays, members, presentDay);
+    const auto daysWithAllMembers = daysToComplete (days, shown, firstWithAllMembers, firstWithAllTrades);
+    if (! daysWithAllMembers.empty())
+        findRangesByMinute (daysWithAllMembers, members, presentDay);
 
-    for (auto& day : daysToComplete (days, shown, startOfNewDays, presentDay))
+    for (auto& day : daysToComplete (days, shown, firstWithAllTrades, presentDay))
         if (! day.hasTrueRange)
             findExactRange (day, block, presentDay);
 }
@@ -534,7 +534,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
 
     // To find highest and lowest points takes long. One thread does so at a time, while others can still ask for days without them.
     std::lock_guard lock (state.rangesMutex);
-    const auto manualTrades = shares.manualTradeCount(); // they change prices, and with them the history
+    const auto manualTrades = shares.manualTradeCount(); // tells keepRanges() whether prices have changed meanwhile
     auto days = historyFrom (state, block, first, presentDay);
     completeRanges (days, block, shown, presentDay);
     state.keepRanges (days, presentDay, manualTrades);

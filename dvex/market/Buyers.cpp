@@ -40,12 +40,12 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
     const int planNumber = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (planNumber));
     const bool isDayOfExample = day == model.programStartDay - 1 || day == model.programStartDay;
-    if (isExampleForUsers (share) && isDayOfExample)     // its chairman buys on two days in a row
+    if (isExampleForUsers (share) && isDayOfExample)     // its chairman buys on both days, with a plan for each
         return { .bits = bits, .executives = 1, .firstPost = 0, .firstDay = day, .lastDay = day, .areBuying = true };
 
     const int firstDay = planNumber * ExecutivePlan::dayCount + static_cast<int> (bits >> 16 & 0xff) % 6;
     ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    const auto kindOfPlan = bits % 200;                  // 0 to 2: purchases; 3 to 11: a sale; all others: nobody trades
+    const auto kindOfPlan = bits % 200;                  // 0 to 2: purchases (2: one executive on one day); 3 to 11: a sale; all others: none
     plan.executives = kindOfPlan < 12 ? 1 : 0;
     plan.areBuying = kindOfPlan < 3;
     if (kindOfPlan == 0)                                 // one executive buys on two to four days
@@ -299,14 +299,14 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
     return list;
 }
 
-// The days on which the exchange published the largest trading seats of a share, the oldest first.
+// A share on each day on which the exchange published its largest trading seats, the branches of brokers that traded most of it. The oldest is first.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const
 {
     const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
     std::vector<ShareWithSeats> list;
     if (const auto* share = findShareInYuan (directory, code))
     {
-        prepareIndexChanges (first, last);               // seats are published when a share moved far away from its index
+        prepareIndexChanges (first, last);
         addDaysWithSeats (*share, first, last, list);
     }
     return list;
@@ -338,6 +338,7 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
             if (bar.day >= first)
                 list.push_back ({ share.info->code, midnightOf (bar.day), days, deviation });
             deviations.clear();                          // each day belongs to one swing only
+            break;
         }
     }
 }
@@ -446,7 +447,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     const bool arePublished = reasonToPublishSeats (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
     if (! arePublished)
         return {};
-    const bool isExampleOfBoth = doAllKindsBuy (model, share, bar.day);
+    const bool isExampleOfBoth = doAllKindsBuy (model, share, bar.day);  // this share shows users what meets each condition
     bool hasShortTermSuccess = isExampleOfBoth, hasMediumTermSuccess = isExampleOfBoth;
     double money = 0;
     for (const auto& seat : largestSeats (model.seedOf (share), bar, model.flowsOf (share, bar)))
@@ -546,7 +547,7 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
                 continue;
         }
 
-        const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;
+        const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;    // purchases of one share follow each other
         if (isSameShareAsBefore)
             pool.back() += purchase;
         else

@@ -292,7 +292,7 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& quest
     }
     else
     {
-        const bool areAdjusted = request.adjustment != Adjustment::none; // then the money that was paid doesn't fit the prices
+        const bool areAdjusted = request.adjustment != Adjustment::none; // then money divided by volume doesn't fit the prices
         const auto average = areAdjusted || question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades;
         bars = joinDays (dayBars (question, first, { first, last }), request.period, average);
     }
@@ -333,7 +333,7 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     if (share != nullptr && request.adjustment != Adjustment::none)      // then prices from before and after a dividend can be compared
     {
         for (const auto& exRights : model.exRights (*share, oldestDay + 1, present.day))
-            for (const auto& bar : model.days (*share, exRights.day, exRights.day))
+            for (const auto& bar : model.days (*share, exRights.day, exRights.day))  // one bar, or none
                 question.exRightsFactors.emplace_back (bar.day, bar.exRightsFactor);
     }
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);

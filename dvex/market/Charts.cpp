@@ -114,7 +114,7 @@ void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPa
         const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
         quote.averagePrice = averageInSteps / scale.stepsPerYuan;
 
-        flows.addMinute (wholeMinute, firstPrice, shares.randomBitsOfFlows (share, bar.day, m));
+        flows.addMinute (wholeMinute, firstPrice, shares.randomBitsOfFlows (share, bar.day, m)); // made up for whole minutes
         const auto flowsSoFar = isRunning ? flowsUntilNow (flows, minute.amount, wholeMinute.amount) : flows.soFar();
         if (! share.isBShare())
             setFlows (quote, inWholeYuan (flowsSoFar, scale, amountSoFar));
@@ -309,9 +309,9 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
 // The days of a security whose minutes are kept, the newest first.
 std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& present) const
 {
-    constexpr DaySpan noDays;                            // need true highest and lowest prices, which take long to find
+    constexpr DaySpan withoutTrueRange;                  // true highest and lowest prices take long to find, and aren't needed
     std::vector<int> list;
-    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day, noDays))
+    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day, withoutTrueRange))
         if (day.bar.traded)
             list.push_back (day.bar.day);
     std::ranges::reverse (list);

@@ -151,7 +151,7 @@ double Company::equityGrowthSince2024 (const Share& share, double returnOnEquity
     const int yearOfTime = static_cast<int> (time);
     for (int year = std::min (yearOfTime, 2024); year <= std::max (yearOfTime, 2024); ++year)
     {
-        const double partOfYear = std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1);         // below 0 before 2024
+        const double partOfYear = std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1);         // negative before 2024
         if (model.losesMoneyIn (share, year))            // the loss takes the place of this year's growth
             growth -= (yearlyGrowth + yearlyLoss) * partOfYear;
     }

@@ -321,7 +321,7 @@ void DailyModel::fillSegment (const Share& share, int number, int from, int to, 
     segment.rush = rushOf (share, number);
     segment.earlierRush = number > 0 ? rushOf (share, number - 1) : Rush();
     segment.suspension = suspensionOf (share, number);
-    segment.earlierSuspension = suspensionOf (share, number - 1);
+    segment.earlierSuspension = suspensionOf (share, number - 1);    // which may last into this segment
     segment.exRights = exRights (share, firstDay, lastDay);
     segment.deviationAtStart = deviationAtStart (share, number);
     segment.deviationAtEnd = deviationAtStart (share, number + 1);
@@ -344,7 +344,7 @@ void DailyModel::fillSegment (const Share& share, int number, int from, int to, 
     }
 }
 
-// When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32. Its luck, a random number, tells the day.
+// When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32. One random number decides whether, and when.
 DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) const
 {
     if (share.scenario == Scenario::suspended)
@@ -367,7 +367,7 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
     return day;
 }
 
-// The close of a day. `closeWithoutLimits` is where the share would close if the day had no price limits.
+// The close of a day. Without price limits, it would be `closeWithoutLimits`. A share with a scenario shows users a rare event on its last days.
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const
 {
     if (fallsBackFromLimitOn (bar.day, share))           // and closes 6 percent up, if its limit is 10 percent
@@ -508,7 +508,7 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int las
     if (first > last)
         return bars;
     bars.reserve (static_cast<size_t> (last - first + 1));
-    const int start = std::max (listedDay (share), first - settlingDays);
+    const int start = std::max (listedDay (share), first - settlingDays);    // the first day that is made up
     const auto givenDaysOfShare = givenDaysOf (share, start);
     const double turnover = usualTurnover (share);
     Segment segment;

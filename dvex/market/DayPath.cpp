@@ -219,13 +219,13 @@ static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
     const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && bits % 4 != 0;
     sketch.leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;
     const auto isLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
-    int sketchedMinutes = lastMinute;
+    int neededMinutes = lastMinute;
     if (staysOnceThere)                                  // only the way to the limit is needed
-        sketchedMinutes = static_cast<int> (std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), isLimit) - sketch.prices.begin());
+        neededMinutes = static_cast<int> (std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), isLimit) - sketch.prices.begin());
     constexpr int fewestMinutes = 8;
-    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, sketchedMinutes);
+    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, neededMinutes);
     const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);
-    sketch.prices = squeezed (sketch.prices, sketchedMinutes, sketch.leavesLimit, minutesAway, limit);
+    sketch.prices = squeezed (sketch.prices, neededMinutes, sketch.leavesLimit, minutesAway, limit); // the way goes into the minutes away
     sketch.returnsToLimit = sketch.leavesLimit + minutesAway;
 }
 
@@ -233,7 +233,7 @@ static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
 static void leadToClose (const DayBar& bar, const FirstHour* firstHour, DaySketch& sketch)
 {
     Extremes ofWalk { 1e-9, -1e-9 };                     // so that even a walk that stands still has a height
-    for (const double distance : sketch.prices)
+    for (const double distance : sketch.prices)          // only below, they become prices
         ofWalk.include (distance);
     const double scale = 0.95 * (bar.high - bar.low) / (ofWalk.highest - ofWalk.lowest);
     const double top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);

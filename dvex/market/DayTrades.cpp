@@ -62,7 +62,7 @@ static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t
     return slots;
 }
 
-// The price of the next trade, if about `trades` trades lead to `target`. Half of them lead no further. Both kinds of luck go from 0 to 7.
+// The price of the next trade, if about `trades` trades lead to `target`. By `luck`, from 0 to 7, half go on, and half stay or go back.
 static int nextPrice (int price, int target, int trades, int luck, int luckOfRounding)
 {
     const int direction = target > price ? 1 : -1;
@@ -123,10 +123,10 @@ static void makePrices (const Minute& minute, int firstPrice, uint64_t random, s
         }
         prices[at (toTrade)] = target;
     };
-    const auto numberBelow = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };
+    const auto randomBelow = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };
     const int lastTrade = static_cast<int> (prices.size()) - 1;
-    const int firstTurn = 1 + numberBelow (lastTrade - 2, random >> 44); // leaves room for the second turn
-    const int secondTurn = firstTurn + 1 + numberBelow (lastTrade - 1 - firstTurn, random >> 52);
+    const int firstTurn = 1 + randomBelow (lastTrade - 2, random >> 44); // leaves room for the second turn
+    const int secondTurn = firstTurn + 1 + randomBelow (lastTrade - 1 - firstTurn, random >> 52);
     const bool isRising = minute.last >= firstPrice;
     prices[0] = firstPrice;
     leadTo (isRising ? minute.low : minute.high, 0, firstTurn);
@@ -190,11 +190,11 @@ static int64_t missingMoney (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// Lets some lots of a slot go at another price: a higher one if money is missing, a lower one if `missing` is below 0. Returns what is still missing.
+// The lots of a slot must cost `missing` more, or less if it is below 0. So some go at a higher or lower price. Returns the rest.
 static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missing)
 {
     slot.lotsAtOtherPrice = slot.lotsAtThirdPrice = 0;
-    const int64_t gainPerLot = otherPrice - slot.price;
+    const int64_t gainPerLot = otherPrice - slot.price;  // below 0, if `missing` is
     if (missing == 0 || mostLots <= 0 || gainPerLot == 0)
         return missing;
     slot.otherPrice = otherPrice;
@@ -202,12 +202,12 @@ static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostL
     missing -= gainPerLot * slot.lotsAtOtherPrice;
     if (missing == 0 || slot.lotsAtOtherPrice == mostLots)
         return missing;
-    slot.lotsAtThirdPrice = 1;                           // the rest is less than a lot gains at the other price, so one at a price between brings it
+    slot.lotsAtThirdPrice = 1;                           // one lot at a price between brings the rest
     slot.thirdPrice = slot.price + static_cast<int> (missing);
     return 0;
 }
 
-// Moves lots to a later slot, which is dearer if money is missing, and cheaper if `missing` is below 0. Returns what is still missing.
+// The lots of a minute must cost `missing` more, or less if it is below 0. So some move to a later slot, a dearer or cheaper one. Returns the rest.
 static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t missing)
 {
     // The lots at another price than the slot's last one may move. If there are none, all may but one, which keeps the last price.
@@ -232,7 +232,7 @@ static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int
     return missing;
 }
 
-// Moves lots to the first slot that ends at `price`: the minute's highest if money is missing, its lowest if `missing` is below 0. Returns the rest.
+// The lots of a minute must cost `missing` more, or less if it is below 0. So some move to the slot that ends at its highest or lowest `price`.
 static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
@@ -244,7 +244,7 @@ static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
     return missing;
 }
 
-// If money is missing, lets lots go at the highest price that the minute has seen so far; at the lowest if `missing` is below 0. Returns the rest.
+// The lots of a minute must cost `missing` more, or less if it is below 0. So some go at the highest or lowest price so far. Returns the rest.
 static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missing)
 {
     SlotPrices extremes;                                 // the highest or lowest price up to each slot
@@ -284,7 +284,7 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
         return;
 
     // If even that wasn't enough, any lot may go at the minute's highest or lowest price. This replaces the other prices that were found so far.
-    missing = missingMoney (m, out);
+    missing = missingMoney (m, out);                     // at the last prices of the slots alone
     for (size_t i = slotsPerMinute; i-- > 0;)
         missing = tradeAtOtherPrice (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
 }
@@ -324,7 +324,7 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
     ++minutes;
     latestFlows.fill (0);
     latestBoughtLots = 0;
-    const auto amountToCome = std::accumulate (flowsToCome.begin(), flowsToCome.end(), int64_t { 0 });
+    const auto amountToCome = std::accumulate (flowsToCome.begin(), flowsToCome.end(), int64_t { 0 });   // the rest of the day's
     const auto amount = std::min (minute.amount, amountToCome);
     if (amount > 0)
     {

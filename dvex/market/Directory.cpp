@@ -515,7 +515,7 @@ static std::vector<int> largestOfMarket (const Index& index, const std::vector<c
     return numbers;
 }
 
-// Adds all indices. They leave out shares whose last days are staged for each program start: the past of an index must not depend on that.
+// Adds all indices, without shares whose last days are staged to show users rare events: these days depend on when the program was started.
 void Directory::addIndices()
 {
     std::vector<const Share*> largestFirst;

@@ -73,7 +73,7 @@ struct Exchange::Inside
     // The quotes at a time; the present ones if it is still to come today. `withRanges`: also the highest, lowest and average points of indices.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        const auto moment = momentAt (time);
+        const auto moment = momentAt (time);             // the present one at the latest
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
         const bool isStillToCome = moment->time < time;
@@ -368,7 +368,7 @@ std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes,
         const int price = inside->isDayOver (share, moment) ? bar.close : inside->shares.findPrice (share, bar, latestMinute);
         const auto& scale = bar.scale;
         return { .price = scale.price (price), .open = scale.price (bar.open), .previousClose = scale.price (bar.previousClose),
-                 .limitUp = upperLimitOf (bar), .limitDown = scale.price (bar.lowerLimit) };
+                 .limitUp = upperLimitOf (bar), .limitDown = lowerLimitOf (bar) };
     });
 }
 

@@ -217,25 +217,25 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
 }
 
 // Makes up how many shares are ordered at a price, compared with the usual number. In 60 slots of three seconds, it moves from one random number to
-// the next. It does so in steps of some slots, and each step goes a little astray.
+// the next. It changes only once in some slots, and each time a little more or less at random.
 double Quotes::ordersAt (const Share& share, const Present& present, int price) const
 {
     constexpr int slotsToNextNumber = 60;
     const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
     const int shiftOfPrice = static_cast<int> (key >> 20 & 0xff) % slotsToNextNumber;
-    const int slotsPerStep = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
+    const int slotsPerChange = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
     const int slot = minutes * slotsPerMinute + present.progress.slots + shiftOfPrice;
-    const int latestStep = slot - slot % slotsPerStep;   // the slot in which it was taken
+    const int latestChange = slot - slot % slotsPerChange;   // in this slot
     const auto randomNumber = [&] (int number)
     {
         const double luck = randomFraction (key, static_cast<uint64_t> (number));
         return 0.25 + 2.2 * luck * luck;
     };
-    const int number = latestStep / slotsToNextNumber;
-    const double wayToNext = static_cast<double> (latestStep % slotsToNextNumber) / slotsToNextNumber;
+    const int number = latestChange / slotsToNextNumber;
+    const double wayToNext = static_cast<double> (latestChange % slotsToNextNumber) / slotsToNextNumber;
     const double ordered = randomNumber (number) * (1 - wayToNext) + randomNumber (number + 1) * wayToNext;
-    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (latestStep)));
+    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (latestChange)));
 }
 
 // Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.
@@ -244,7 +244,7 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
     constexpr int up = 1, down = -1;
     const auto& bar = facts.bar;
     const auto next = [&] (int price, int direction) { return nextLevel (price, direction, bar, today.nextPrice); };
-    const double usualLots = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);
+    const double usualUnits = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);   // lots, but single shares if the bar is from a file
     // Fills one side of the orders, from the best price on. Returns how many shares are ordered there. A queue waits at the best price only.
     const auto fillSide = [&] (int best, int direction, bool hasQueue, double (&prices)[5], int64_t (&volumes)[5])
     {
@@ -252,9 +252,9 @@ void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareS
         int price = best;
         for (int i = 0; i < 5 && price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; ++i)
         {
-            const double lots = usualLots * (hasQueue && i == 0 ? 60 : 1) * ordersAt (share, present, price);
+            const double units = usualUnits * (hasQueue && i == 0 ? 60 : 1) * ordersAt (share, present, price);
             prices[i] = bar.scale.price (price);
-            volumes[i] = bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (lots)));
+            volumes[i] = bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (units)));
             sum += static_cast<double> (volumes[i]);
             price = next (price, direction);
         }
@@ -282,7 +282,7 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.low = scale.price (today.low);
     q.volume = scale.shares (today.lots);
     q.amount = scale.yuan (today.amount);
-    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots);
+    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots); // of the price
     q.averagePrice = averageInSteps / scale.stepsPerYuan;
     q.tradeCount = tradeCountOf (facts.bar, today.lots, today.slotsWithTrade);
     q.lastVolume = scale.shares (today.lastLots);
@@ -296,7 +296,7 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.afterHoursAmount = after.amount;
 }
 
-// Fills in what is known of a share. Money flows (one of `parts`) and orders are only computed for callers that need them.
+// Fills in what is known of a share. Money flows, if they are among the `parts`, and orders are only found for callers that need them.
 void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const
 {
     auto& quote = result.quote;
@@ -306,7 +306,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     quote.previousClose = bar.scale.price (bar.previousClose);
     result.orders.previousClose = quote.previousClose;
     quote.limitUp = upperLimitOf (bar);
-    quote.limitDown = bar.scale.price (bar.lowerLimit);
+    quote.limitDown = lowerLimitOf (bar);
     quote.circulatingShares = facts.circulatingShares;
     quote.totalShares = facts.totalShares;
     const double latestPrice = today.opened ? bar.scale.price (today.last) : quote.previousClose;
@@ -470,7 +470,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
             const auto tradesBefore = tradeCountOf (bar, lotsSoFar, slotsWithTrade);
             lotsSoFar += trade.lots;
             ++slotsWithTrade;
-            const auto tradeCount = tradeCountOf (bar, lotsSoFar, slotsWithTrade) - tradesBefore;
+            const auto tradeCount = tradeCountOf (bar, lotsSoFar, slotsWithTrade) - tradesBefore;    // it counts since the opening
             const auto time = slotTime (midnight, minute, slot);
             if (time > after)
                 list.push_back ({ info.code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), tradeCount, isAuction (minute) });

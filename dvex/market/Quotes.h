@@ -19,7 +19,8 @@ struct Present
     bool isTimeToClear() const { return time < midnight + clock_times::auctionStart; }   // a new day, whose auction hasn't begun
 };
 
-// The upper price limit of a day, in yuan; 0: there is none.
+// The price limits of a day, in yuan; 0: there is none.
+inline double lowerLimitOf (const DayBar& bar) { return bar.scale.price (bar.lowerLimit); }
 inline double upperLimitOf (const DayBar& bar) { return bar.upperLimit == DayBar::noLimit ? 0 : bar.scale.price (bar.upperLimit); }
 
 struct AfterHours { int64_t volume = 0; double amount = 0; };

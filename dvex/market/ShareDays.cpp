@@ -25,7 +25,7 @@ struct ShareDays::State
     // present minute are kept, as memory is short, and when these are used up, the day is made up anew.
     std::shared_ptr<const DayPath> wholePath;
     std::array<Minute, 32> keptMinutes;
-    int        firstKept = 0, endOfKept = 0;
+    int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
     // What the minutes that are over add up to.
     struct { int minutes = 0, latestMinuteWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
@@ -92,7 +92,7 @@ struct ShareDays::State
         }
         if (latestSlotWithTrade > 0)
             snapshot.lastTime = slotTime (midnightOf (facts.bar.day), now.minute, latestSlotWithTrade);
-        const auto nextTrade = std::ranges::find_if (slots.begin() + now.slots, slots.end(), &SlotTrade::hasTrade);   // made-up orders lead there
+        const auto nextTrade = std::ranges::find_if (slots.begin() + now.slots, slots.end(), &SlotTrade::hasTrade);   // simulated orders lead there
         snapshot.nextPrice = nextTrade != slots.end() ? nextTrade->price : snapshot.last;
     }
 
@@ -109,7 +109,7 @@ struct ShareDays::State
         if (runningMinute == tradingMinutesPerDay)       // the day is over
             return;
 
-        // The running minute was added as a whole. Only a part in proportion to the trade until now counts.
+        // The running minute was added as a whole. Only a part counts, like that of its trade until now. `finished` is the trade before it.
         const auto& wholeMinute = path[runningMinute];
         const auto flowsUntilNow = scaledFlows (flows.ofLatestMinute(), snapshot.amount - finished.amount, wholeMinute.amount);
         for (size_t i = 0; i < flowsUntilNow.size(); ++i)
@@ -196,23 +196,23 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
     return DayPath::findPrice (bar, pathKey (share, bar.day), marketWalk (bar.day), kindOfPath (share), minute);
 }
 
-// The minutes of the present day from `first` to `last`, and the one before. If they aren't kept, the day is made up anew, and `holder` keeps it.
-PathView ShareDays::minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& holder) const
+// The minutes of the present day from `first` to `last`, and the one before. If they aren't kept, the day is made up anew, as `newPath`.
+PathView ShareDays::minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& newPath) const
 {
     if (state.wholePath != nullptr)
         return state.wholePath->view();
-    const bool areKept = std::max (0, first - 1) >= state.firstKept && last < state.endOfKept;
+    const bool areKept = std::max (0, first - 1) >= state.firstKeptMinute && last < state.endOfKeptMinutes;
     if (areKept)
-        return { .minutes = state.keptMinutes.data(), .firstMinute = state.firstKept, .key = state.pathKey };
+        return { .minutes = state.keptMinutes.data(), .firstMinute = state.firstKeptMinute, .key = state.pathKey };
 
-    holder = makeUpPath (share, state.facts.bar);
+    newPath = makeUpPath (share, state.facts.bar);
     constexpr int minutesBack = 6;                       // the price of five minutes ago is often asked for
-    const bool isFirstTime = state.endOfKept == 0;       // each share then keeps another number of minutes, so that not all need new ones at once
+    const bool isFirstTime = state.endOfKeptMinutes == 0;   // each share then keeps another number of minutes, so that not all need new ones at once
     const int minutesAhead = isFirstTime ? 2 + share.number % 24 : 25;
-    state.firstKept = std::max (0, last - minutesBack);
-    state.endOfKept = std::min (tradingMinutesPerDay, last + minutesAhead);
-    const auto view = holder->view();
-    std::copy (view.minutes + state.firstKept, view.minutes + state.endOfKept, state.keptMinutes.begin());
+    state.firstKeptMinute = std::max (0, last - minutesBack);
+    state.endOfKeptMinutes = std::min (tradingMinutesPerDay, last + minutesAhead);
+    const auto view = newPath->view();
+    std::copy (view.minutes + state.firstKeptMinute, view.minutes + state.endOfKeptMinutes, state.keptMinutes.begin());
     return view;
 }
 
@@ -222,12 +222,12 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     beginDay (state, share, day);
-    std::optional<DayPath> holder;
-    const auto minutes = minutesOf (state, share, first, last, holder);
+    std::optional<DayPath> newPath;                      // has the minutes if they weren't kept
+    const auto minutes = minutesOf (state, share, first, last, newPath);
     const int firstCopied = std::max (0, first - 1);
     out.copies.assign (&minutes[firstCopied], &minutes[last] + 1);
     out.view = { out.copies.data(), firstCopied, minutes.key, minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.wholePath;
+    out.ownerOfManualTrades = state.wholePath;           // keeps the manual trades of the view
 }
 
 // What all circulating shares were worth at the end of an earlier day, and which dividends had been paid by then. As `capital` is that of the present
@@ -331,7 +331,7 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
     facts.bar = days.back();
     const auto events = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);
     for (size_t i = 0; i < facts.past.size(); ++i)
-        facts.past[i] = worthOn (day - DayFacts::daysAgo[i], share, days, events, capital);
+        facts.past[i] = worthOn (day - DayFacts::daysAgo[i], share, days, events, capital);  // and dividends by then
     facts.close3Days = closeBefore (days, 3);
     facts.close5Days = closeBefore (days, 5);
     facts.lotsPerMinute = usualLotsPerMinute (days);
@@ -349,10 +349,10 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
     const auto& bar = state.facts.bar;
     state.pathKey = pathKey (share, bar.day);
     state.bitsOfFlows = randomBitsOfFlows (share, bar.day);
-    state.flowsAtOpening = flowsByMinute (share, bar);
+    state.flowsAtOpening = flowsByMinute (share, bar);   // no minute is added yet
     const auto given = model.findGivenDay (share, bar.day);              // by a file, or by somebody who traded by hand
     state.wholePath = given != nullptr ? given->path : nullptr;
-    state.firstKept = state.endOfKept = 0;
+    state.firstKeptMinute = state.endOfKeptMinutes = 0;
     state.forgetSums();
 }
 
@@ -392,8 +392,8 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
         firstNeeded = std::min (firstNeeded, state.flows.minutesAdded());
     if (withTradeCount)
         firstNeeded = std::min (firstNeeded, state.finishedSlots.minutes);
-    std::optional<DayPath> holder;
-    const auto path = minutesOf (state, share, firstNeeded, std::min (now.minute, tradingMinutesPerDay - 1), holder);
+    std::optional<DayPath> newPath;
+    const auto path = minutesOf (state, share, firstNeeded, std::min (now.minute, tradingMinutesPerDay - 1), newPath);
     state.addFinishedMinutes (path, now.minute);
     if (withTradeCount)
         state.countFinishedSlots (path, now.minute);
@@ -431,12 +431,12 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
 void ShareDays::findLatestTrade (State& state, const Share& share) const
 {
     const int minute = state.finished.latestMinuteWithTrade;
-    if (state.latestTrade.minute == minute)
+    if (state.latestTrade.minute == minute)              // also if there was none
         return;
     auto slots = state.slots;                            // the trades of `minuteOfSlots`: one for each slot of three seconds
-    std::optional<DayPath> holder;
+    std::optional<DayPath> newPath;                      // has the minutes if they weren't kept
     if (state.minuteOfSlots != minute)
-        minutesOf (state, share, minute, minute, holder).fillTrades (minute, slots);
+        minutesOf (state, share, minute, minute, newPath).fillTrades (minute, slots);
     const auto latest = std::ranges::find_if (slots.rbegin(), slots.rend(), &SlotTrade::hasTrade);
     const auto slotNumber = static_cast<int> (slots.rend() - latest);
     state.latestTrade = { minute, latest->lots, slotTime (midnightOf (state.facts.bar.day), minute, slotNumber) };
@@ -460,7 +460,7 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
     const auto pathBefore = path (share, barBefore);
     const int newPrice = static_cast<int> (priceInSteps), priceBefore = (*pathBefore)[now.minute].last;
     GivenDay changedDay { .bar = barBefore };
-    changedDay.path = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, changedDay.bar));
+    changedDay.path = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, changedDay.bar)); // changes the bar, too
 
     // The trade is one order: super-large, large, medium or small. All other orders of the day keep their proportions.
     const int64_t amount = newPrice * lots;

@@ -79,7 +79,7 @@ private:
     DayPath makeUpPath (const Share& share, const DayBar& bar) const;
     uint64_t pathKey (const Share& share, int day) const;
     uint64_t randomBitsOfFlows (const Share& share, int day) const;
-    PathView minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& holder) const;
+    PathView minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& newPath) const;
     void   beginDay (State& state, const Share& share, int day) const;
     DayFacts findFacts (const Share& share, int day) const;
     void   addDaysBefore (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;

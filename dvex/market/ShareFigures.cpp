@@ -81,7 +81,7 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
         if (! isToday)
             list.push_back ({ midnightOf (bar.day), ratio });
         else if (! list.empty())
-            list.back().value = ratio;
+            list.back().value = ratio;                   // at the last day's close, with this morning's news
     }
     return list;
 }
@@ -236,7 +236,7 @@ std::vector<DayFigure> ShareFigures::medianPriceEarnings (const std::string& ind
     return medianByDay (industry, firstDayOf (count, last), last, [&] (const Share& share) { return priceEarningsBefore (time, share, count); });
 }
 
-// What foreign investors held of a share through Stock Connect on each day, which is published the next morning. All days count today's shares.
+// What foreign investors held of a share through Stock Connect on each day, published the next morning. It is made up from today's number of shares.
 std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -292,7 +292,7 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return {};
-    const int last = clock.present().day - 1, dayBeforeFirst = firstDayOf (days, last - 1);
+    const int last = clock.present().day - 1, dayBeforeFirst = firstDayOf (days, last - 1);  // for the first change
     std::vector<DayMargin> list;
     double balance = 0;                                  // 0: there was no day with trade yet
     for (const auto& bar : model.days (*share, dayBeforeFirst, last))
@@ -330,7 +330,7 @@ static std::vector<DayBar> daysOfMargin (const DailyModel& model, const Share& s
     return bars;
 }
 
-// How much was bought of a share with borrowed money, and how many borrowed shares were sold, on the last day.
+// Makes up how much was bought of a share with borrowed money, and how many borrowed shares were sold, on the last day.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -356,7 +356,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     return figures;
 }
 
-// Adds what the borrowed shares that investors have sold are worth, and how many of them were sold and bought back on the last day.
+// Makes up what the borrowed shares that investors have sold are worth, and how many were sold and bought back on the last day.
 void ShareFigures::addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const
 {
     const double mostLots = model.circulatingShares (share, lastDay.day) * 4e-6;

@@ -309,7 +309,7 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
         SignalSet recentSignals = 0;
         for (int daysAgo = 0; daysAgo < withinDays; ++daysAgo)
             recentSignals |= signalsByDay[static_cast<size_t> (day - daysAgo)];
-        const bool areAllGiven = recentSignals == wanted;
+        const bool areAllGiven = recentSignals == wanted;    // `signalsByDay` has no others
         if (areAllGiven && quietDaysSoFar >= quietDays)
             days.push_back (day);
         quietDaysSoFar = areAllGiven ? 0 : quietDaysSoFar + 1;

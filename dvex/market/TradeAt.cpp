@@ -34,8 +34,8 @@ static v1::HisQuote barUntil (int64_t time, const std::vector<v1::HisQuote>& min
     return bar;
 }
 
-// Finds how a security or a sector had been traded at a time. The answer stays the same for ever: so during trade, only the opening price of an index
-// or a sector counts, as its minutes aren't kept for long.
+// Finds how a security or a sector had been traded at a time. The answer must always stay the same, but minutes of
+// an index or a sector aren't kept for long: so during trade, only its opening price counts.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
 {
     const auto midnight = beijingMidnight (time), secondOfDay = time - midnight;
@@ -96,7 +96,7 @@ void Trend::findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInf
         streak += trade.change > 0 ? 1 : -1;
     if (trade.limit == 0)
         return;
-    if (! trade.isOver())                                // else the day is among the bars
+    if (! trade.isOver())                                // then the day has no bar yet
         daysAtLimit = trade.limit;
     for (const auto& bar : bars | std::views::reverse)
     {

@@ -209,8 +209,8 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
         { "转亏", [] (const View& view) { return ! view.isProfitable() && view.yearToDate.changedSign(); } },
         { "净利率(却)?升至", [] (const View& view) { return view.periods[0].margin() > view.periods[0].marginYearBefore(); } },
         { "净利率(却)?降至", [] (const View& view) { return view.periods[0].margin() < view.periods[0].marginYearBefore(); } },
-        { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.hasGap() && view.gap() < 0; } },
-        { "倍，高于同业|估值(比同业高|仍?高于同业)", [] (const View& view) { return view.hasGap() && view.gap() > 0; } },
+        { "倍，低于同业|估值(比同业低|仍?低于同业)", [] (const View& view) { return view.isPeComparable() && view.percentAboveMedianPe() < 0; } },
+        { "倍，高于同业|估值(比同业高|仍?高于同业)", [] (const View& view) { return view.isPeComparable() && view.percentAboveMedianPe() > 0; } },
     };
     const std::pair<const char*, const char*> deeds[] {
         { "新中标", "中标" }, { "海外订单", "海外订单" }, { "供货合同", "供货合同" }, { "减单", "削减订单" },
