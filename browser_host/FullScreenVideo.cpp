@@ -236,8 +236,8 @@ static bool endsDoubleClickOfMainProgram (const GdkEventButton& press, guint dou
            && std::abs (press.y_root - firstPress->y) < mostPixelsBetweenPresses;
 }
 
-// Many users double-click where one click is enough. If the first click opens or closes the full screen, or a menu of the main program, the second
-// one would hit something else in the page. True: this is such a second press, and the page must not get it.
+// Many users double-click where one click is enough. If the first click was in the main program, or has moved the page to the full screen's window or
+// back, the second one would hit something else. True: this is such a second press, and the page must not get it.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
     guint doubleClickTime = 0;
@@ -250,6 +250,6 @@ bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
         windowOfFirstPress = nullptr;                    // that press didn't go to the page
     else if (isFirstPress)
         windowOfFirstPress = presentWindow;
-    return presentWindow != windowOfFirstPress;
+    return windowOfFirstPress != presentWindow;
 }
 }

@@ -12,7 +12,7 @@ PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& p
     connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
-// The user has pressed a key. True: GTK does nothing more with it.
+// The user has pressed a key. True: GTK does nothing more with it, and so doesn't offer it to the page once more.
 bool PageKeys::keyPressed (GdkEventKey* key)
 {
     // Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
@@ -23,18 +23,16 @@ bool PageKeys::keyPressed (GdkEventKey* key)
     if (useOutsidePage (*key))
         return true;
 
-    // If a dialog of the page has the focus, GTK may move among its buttons. Otherwise, GTK would only offer the key to the page again and again.
-    const bool hasDialogFocus = gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView);
-    return ! hasDialogFocus;
+    const bool hasPageFocus = gtk_window_get_focus (GTK_WINDOW (pageWindow)) == GTK_WIDGET (webView);
+    return hasPageFocus;                                 // otherwise a dialog of the page has it, and GTK may move among the buttons
 }
 
-// Offers a key to the page. WebKit takes each new key. If the page has no use for it, the same key comes here once more, and the result is false.
+// Offers a key to the page. False: the page has no use for it. WebKit takes each new key, and sends it to the window again if the page didn't use it.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
     const bool isNewKey = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastTakenKeyTime) > 0;
-    bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
-    if (isNewKey && ! isTaken)                           // after Tab has led past the last link, WebKit takes the next key only the second time
-        isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+    const auto offer = [&] { return gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key) != FALSE; };
+    const bool isTaken = offer() || (isNewKey && offer());       // after Tab has led past the last link, WebKit refuses the next key at first
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;

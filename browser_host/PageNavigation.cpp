@@ -51,7 +51,7 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     scrollsWhenComplete = true;
     if (! isWantedPageOnItsWay())
         wantedPage = { getPresentAddress (webKitAddress) };
-    const bool canBeReloaded = state == State::complete && shownPage == PageKind::own;   // a foreign page is ended and loaded anew
+    const bool canBeReloaded = state == State::complete && kindOnShow == PageKind::own;  // a foreign page is ended and loaded anew
     if (! canBeReloaded)
         return bringWantedPage();
     state = State::wantedPageRequested;
@@ -76,10 +76,11 @@ BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const s
         return { tell ("juceBack") };
 
     wantedPage = { .address = history[*placesBack], .isInHistory = true };
-    addressLeftByGoingBack = history.front();
+    addressBeforeGoingBack = history.front();
     scrollsWhenComplete = true;
     auto actions = bringWantedPage();
-    actions.back() = { BrowserAction::goBack, {}, static_cast<int> (*placesBack) };      // later requests are "goBackAgain"
+    auto& request = actions.back();                      // "goBackAgain", which is right only if this page must be requested once more
+    request = { BrowserAction::goBack, {}, static_cast<int> (*placesBack) };
     return actions;
 }
 
@@ -87,14 +88,14 @@ BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const s
 bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) const
 {
     const bool isGoingBack = state == State::wantedPageRequested && wantedPage.isInHistory;
-    return isGoingBack && ! history.empty() && history.front() == addressLeftByGoingBack;
+    return isGoingBack && ! history.empty() && history.front() == addressBeforeGoingBack;
 }
 
-// Finds the page to which the user goes back, by its place in the history. Nothing: he leaves the page that the main program opened.
+// Finds the place in the history to which the user goes back; 0 is the page on show. Nothing: he leaves the page that the main program opened.
 std::optional<size_t> PageNavigation::findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
     // If the user has chosen a link and its page still loads, he goes back by staying on the page on show.
-    const bool staysOnPage = state == State::linkLoads && shownPage == PageKind::own;
+    const bool staysOnPage = state == State::linkLoads && kindOnShow == PageKind::own;
     const bool isOpenedPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
     if (isOpenedPage && ! staysOnPage)
         return {};
@@ -102,7 +103,8 @@ std::optional<size_t> PageNavigation::findWayBack (const std::string& presentAdd
     for (size_t place = 0; place < history.size(); ++place)
     {
         const bool isPresentPage = history[place] == presentAddress;
-        if (isPresentPage == staysOnPage && mayReturnTo (history[place]))
+        const bool isWanted = staysOnPage ? isPresentPage : ! isPresentPage;
+        if (isWanted && mayReturnTo (history[place]))
             return place;
     }
     return {};
@@ -126,18 +128,19 @@ std::string PageNavigation::getPresentAddress (const std::string& webKitAddress)
 // Says what the browser must do to show the wanted page. A foreign page on show could prevent that or lead elsewhere, so it is ended first.
 BrowserActions PageNavigation::bringWantedPage()
 {
-    return shownPage == PageKind::foreign ? endPageAndBringWanted() : requestWantedPage();
+    return kindOnShow == PageKind::foreign ? endPageAndBringWanted() : requestWantedPage();
 }
 
 BrowserActions PageNavigation::endPageAndBringWanted()
 {
-    shownPage = PageKind::blank;
+    kindOnShow = PageKind::blank;
     auto actions = requestWantedPage();
     actions.insert (actions.begin(), BrowserAction { BrowserAction::endPage });
     return actions;
 }
 
-// Has WebKit go back to the wanted page or load it. If its address can't lead to a page, the user is told of an error.
+// Has WebKit load the wanted page, or go back to it if it is in the history. The main program may have given the content of the page that it opened.
+// Otherwise, the user is told of an error if the address can't lead to a page.
 BrowserActions PageNavigation::requestWantedPage()
 {
     const auto content = wantedPage.address == openedAddress ? openedContent : "";
@@ -184,7 +187,7 @@ BrowserActions PageNavigation::showErrorPage (const std::string& address)
 void PageNavigation::serverSentPage (const std::string& address)
 {
     const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
-    nextPage = isOwn ? PageKind::own : PageKind::foreign;
+    kindOfNextPage = isOwn ? PageKind::own : PageKind::foreign;
 }
 
 // A server has sent a frame of the page on show. With a foreign frame, the whole page counts as foreign.
@@ -192,27 +195,24 @@ void PageNavigation::serverSentFrame (const std::string& address)
 {
     const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
     if (! isOwn)
-        shownPage = PageKind::foreign;
+        kindOnShow = PageKind::foreign;
 }
 
 // WebKit begins to load the wanted page, or the page of a link that the user has chosen.
 BrowserActions PageNavigation::loadBegan()
 {
     const bool isContentOfMainProgram = ! openedContent.empty();         // no server sends it, so serverSentPage() isn't called
-    nextPage = isContentOfMainProgram ? PageKind::own : PageKind::unknown;
+    kindOfNextPage = isContentOfMainProgram ? PageKind::own : PageKind::unknown;
     if (state == State::wantedPageRequested)
     {
         state = State::wantedPageLoads;
         return wantedPage.address == blankPage ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
     }
-    if (state == State::complete)
-    {
-        state = State::linkLoads;
-        return { tell ("OnLoadStart") };
-    }
-    if (state == State::partlyShown)
-        state = State::linkLoads;                        // the main program still waits for the "OnLoadEnd" of the page on show
-    return {};
+    const bool isStillLoading = state == State::partlyShown;     // then the main program waits for "OnLoadEnd" already, and isn't told of a new start
+    if (state != State::complete && ! isStillLoading)
+        return {};
+    state = State::linkLoads;
+    return isStillLoading ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
 }
 
 // The next page has taken the place of the page on show.
@@ -220,15 +220,15 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (state == State::wantedPageRequested)
     {
-        // The wanted page hasn't begun yet, so this is another one, to which the page before has led. A foreign page could stop the wanted one.
-        shownPage = nextPage;
-        return shownPage == PageKind::foreign ? bringWantedPage() : BrowserActions();
+        // The page on show has led to another one before the wanted page could begin. A foreign page could stop the wanted one, so it is ended.
+        kindOnShow = kindOfNextPage;
+        return kindOnShow == PageKind::foreign ? bringWantedPage() : BrowserActions();
     }
 
-    shownPage = address == blankPage ? PageKind::blank : nextPage;
+    kindOnShow = address == blankPage ? PageKind::blank : kindOfNextPage;
     if (state == State::browserStarts || state == State::failed)
         return {};                                       // this is the first blank page or an error page
-    if (shownPage == PageKind::blank)
+    if (kindOnShow == PageKind::blank)
     {
         const bool isOtherPageRequested = wantedPage.address != blankPage;       // since the blank page was requested
         state = isOtherPageRequested ? State::wantedPageRequested : State::partlyShown;
@@ -244,7 +244,7 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
 // once more after a second request, it is a file, and the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
-    if (state != State::wantedPageLoads || shownPage == PageKind::blank)
+    if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
         return {};
     const bool isFile = isSameObstacleAgain ("WebKit gave up");
     if (! isFile)
@@ -270,15 +270,15 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
             }
             return {};                                   // otherwise, a load of the page before has ended
 
-        case State::wantedPageLoads:                     // the wanted page was requested once more, and begins anew
+        case State::wantedPageLoads:                     // WebKit gave up this load for a second request of the same page, which begins next
             state = State::wantedPageRequested;
-            addressLeftByGoingBack = {};                 // the user may go back further at once
+            addressBeforeGoingBack = {};                 // so that the user may go back further at once
             return {};
 
         case State::linkLoads:
         case State::partlyShown:
             state = State::complete;
-            return shownPage == PageKind::blank ? BrowserActions() : finishPage (address);
+            return kindOnShow == PageKind::blank ? BrowserActions() : finishPage (address);
 
         case State::complete:
         case State::failed:
@@ -311,7 +311,7 @@ BrowserActions PageNavigation::loadFailed (const std::string& address)
 BrowserActions PageNavigation::shownPageHangs()
 {
     const bool isBeingLeft = state == State::wantedPageRequested || state == State::wantedPageLoads;
-    if (! isBeingLeft || shownPage == PageKind::blank)
+    if (! isBeingLeft || kindOnShow == PageKind::blank)
         return {};
     return endPageAndBringWanted();
 }
@@ -319,7 +319,7 @@ BrowserActions PageNavigation::shownPageHangs()
 // The process that runs the page has broken down. The page comes back by itself, but not twice within a minute.
 BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, int64_t seconds)
 {
-    shownPage = PageKind::blank;
+    kindOnShow = PageKind::blank;
     if (! isWantedPageOnItsWay())
         wantedPage = { getPresentAddress (webKitAddress) };
     if (wantedPage.address.empty() || wantedPage.address == blankPage)

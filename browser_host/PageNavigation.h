@@ -57,7 +57,7 @@ public:
     BrowserActions pageScrolled (const std::string& address, int pixels);
 
     // A page that isn't the main program's, or has a frame that isn't.
-    bool isForeignPageOnShow() const { return shownPage == PageKind::foreign || shownPage == PageKind::unknown; }
+    bool isForeignPageOnShow() const { return kindOnShow == PageKind::foreign || kindOnShow == PageKind::unknown; }
 
 private:
     enum class State
@@ -91,10 +91,10 @@ private:
 
     const TrustedPages& trustedPages;
     State state = State::browserStarts;
-    PageKind shownPage = PageKind::blank, nextPage = PageKind::blank;
+    PageKind kindOnShow = PageKind::blank, kindOfNextPage = PageKind::blank;
     std::string openedAddress, openedContent;            // of the last page that the main program asked for
     struct { std::string address; bool isInHistory = false; std::string lastObstacle {}; } wantedPage;   // by the main program or the user
-    std::string addressLeftByGoingBack;
+    std::string addressBeforeGoingBack;
     std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels
     int startPositionOfNextPage = 0;                     // how far down the main program opens it, in pixels
     bool scrollsWhenComplete = false;                    // the page on its way scrolls to the place where the user was

@@ -119,14 +119,13 @@ void Function_Mgr::followChangesOfRights()
 
     changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { userRights::subscribe (id, callback); },
                                           [id = userId.toStdString()] { userRights::unsubscribe (id); });
-    // While the server can't be reached, this is called every few seconds. So the level is asked for later, when the server has sent the rights.
     const auto askForRightsAndLevel = [this]
     {
-        isLevelOutdated = true;                          // readRights asks for the new level
+        isLevelOutdated = true;                          // readRights asks for the new level, when the server can be reached
         requestPermission();
     };
     changes->addCallback ([askForRightsAndLevel] (auto&...) { askForRightsAndLevel(); });
-    changes->resumed.add (askForRightsAndLevel);
+    changes->resumed.add (askForRightsAndLevel);         // after a pause of the subscription, which may have missed a change
 }
 
 // Once a day the rights are asked for again: some may have ended.

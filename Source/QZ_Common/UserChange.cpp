@@ -82,7 +82,7 @@ void carryOutPendingChange()
 
     if (! isSigningIn)                                   // a login has connected the market already
         connectMarketForCurrentUser();
-    if (users.isVisitor())
+    if (users.isVisitor())                               // as after each sign-out
         Analytics::getInstance()->clearLogin (users.getDeviceId());
     else
         Analytics::getInstance()->login (change.newUser->userId);
@@ -116,8 +116,8 @@ bool closeDialogsOfReplacedUser()
     return ! isAnyClosing;
 }
 
-// While a change of user is waiting, somebody else may try to sign in, which connects the market data in his name.
-bool isMarketConnectedForOther()
+// While a change of user is waiting, somebody else may try to sign in, which asks for a connection to the market in his name.
+bool wasMarketAskedForOther()
 {
     const auto& newUser = pendingChange->newUser;
     return newUser && replacesSomebody (*pendingChange) && ! isMarketUser (newUser->userId);
@@ -130,9 +130,9 @@ void continueUserChange()
     if (isCancelled || ! closeDialogsOfReplacedUser())
         return;
 
-    const auto continueWithOrWithoutConnection = [] (bool) { continueUserChange(); };
-    if (isMarketConnectedForOther())
-        connectMarket (pendingChange->newUser->userId, continueWithOrWithoutConnection);
+    // It is enough to ask once in the new user's name: the change then goes on, even if there is no connection.
+    if (wasMarketAskedForOther())
+        connectMarket (pendingChange->newUser->userId, [] (bool) { continueUserChange(); });
     else
         carryOutPendingChange();
 }

@@ -13,7 +13,7 @@ PageView::PageView()
 {
     setOpaque (true);
     failureNotice.text = "页面加载失败"_s;
-    loadAgainButton.onClick = [this] { loadFirstAddress(); };
+    loadAgainButton.onClick = [this] { loadOpenedAddress(); };
     addChildComponent (spinner);
     addChildComponent (failureNotice);
     addChildComponent (loadAgainButton);
@@ -24,7 +24,7 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
     if (browser != nullptr)
         removeChildComponent (browser);
     browser = newBrowser;
-    isWantedPageOnShow = false;
+    isPageOnShow = false;
     retry.cancel();
     if (browser != nullptr)
         addChildComponent (browser);
@@ -34,13 +34,13 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
 // Loads a page. If it is on show already, nothing happens. With reloadIfShown, it is loaded again, and stays on show meanwhile.
 void PageView::load (const juce::String& url, bool reloadIfShown)
 {
-    const bool isOnShow = isWantedPageOnShow && url == firstAddress;
+    const bool isOnShow = isPageOnShow && url == openedAddress;
     if (url.isEmpty() || browser == nullptr || (isOnShow && ! reloadIfShown))
         return;
-    isWantedPageOnShow = isOnShow;
-    firstAddress = url;
+    isPageOnShow = isOnShow;                             // a former page doesn't count any more
+    openedAddress = url;
     startWaiting();
-    browser->loadURL (url, reloadIfShown);
+    browser->loadURL (url, reloadIfShown);               // starts the host, the process that shows pages, if there is none
     if (! browser->hasHost())
         showFailure();
 }
@@ -53,12 +53,12 @@ void PageView::loadString (const juce::String& html)
     browser->loadString (html);
 }
 
-// Loads the failed page again. If a link had led the user there, only the browser's host knows the address. Without a host, the first page loads.
+// Loads the failed page again. If a link had led the user there, only the browser's host knows the address. Without a host, the opened page loads.
 void PageView::tryAgain()
 {
     const bool hasHost = browser != nullptr && browser->hasHost();
     if (! hasHost)
-        return loadFirstAddress();
+        return loadOpenedAddress();
     startWaiting();
     browser->reload();
 }
@@ -78,7 +78,7 @@ void PageView::startWaiting()
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;
-    if (! isWantedPageOnShow && waitingTime >= waitWithoutSpinner && ! spinner.isVisible())
+    if (! isPageOnShow && waitingTime >= waitWithoutSpinner && ! spinner.isVisible())
     {
         if (browser != nullptr)
             browser->setVisible (false);
@@ -115,7 +115,7 @@ void PageView::showPage()
 {
     stopTimer();
     retry.cancel();                                      // The page may have come after it had counted as failed.
-    isWantedPageOnShow = true;
+    isPageOnShow = true;
     spinner.stopLoading();
     spinner.setVisible (false);
     failureNotice.setVisible (false);
@@ -128,7 +128,7 @@ void PageView::showFailure()
 {
     stopTimer();
     retry.schedule();
-    isWantedPageOnShow = false;
+    isPageOnShow = false;
     failed = true;
     spinner.stopLoading();
     spinner.setVisible (false);

@@ -16,13 +16,13 @@ public:
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
     bool hasFailed() const { return failed || (browser != nullptr && browser->hasIncompletePage()); }  // the user is told, here or by the page itself
-    bool isLoaded() const { return isWantedPageOnShow; } // perhaps the page is loading again
+    bool isLoaded() const { return isPageOnShow; }       // perhaps the page is loading again
 
     void resized() override;
     void paint (juce::Graphics& g) override;
 
 private:
-    void loadFirstAddress() { load (firstAddress, true); }
+    void loadOpenedAddress() { load (openedAddress, true); }
     void tryAgain();
     void startWaiting();
     void showFailure();
@@ -33,9 +33,9 @@ private:
     Loading_Component spinner;
     emptyData_Component failureNotice;
     CHvButton loadAgainButton { "重新加载"_s };
-    juce::String firstAddress;                           // from which links may have led the user on
+    juce::String openedAddress;                          // from which links may have led the user on
     Renewal retry { [this] { tryAgain(); } };
-    bool isWantedPageOnShow = false, failed = false;
+    bool isPageOnShow = false, failed = false;
     int waitingTime = 0;                                 // milliseconds since the page was asked for
 
     JUCE_DECLARE_NON_COPYABLE (PageView)

@@ -231,13 +231,13 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// A user has signed in, and the page loads again for him. News stay, as he may be reading an article, unless his watch list needs other news.
+// A user has signed in, and the page loads again for him. News stay, as he may be reading an article, unless they are about another watch list.
 void Web_Component::showPageOfNewUser()
 {
     sendUserData (*browser);
     const bool isNews = urlTemplate.contains ("#staysAtSignIn#");
     if (isNews)
-        return showPage();
+        return showPage();                               // loads only a new address, and that of news names the shares in the watch list
 
     // The same user may have signed in again. Then he comes back to his place in the page.
     if (shownAddress.isNotEmpty())
@@ -314,7 +314,7 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     }
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
-    else if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && returnLeadsIntoPage)
+    else if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && returnLeadsToFields)
         browser->grabKeyboardFocus();
     else
         return false;
@@ -340,9 +340,9 @@ bool Web_Component::isForPage (const juce::KeyPress& key) const
     if (! key.isKeyCode (juce::KeyPress::returnKey))
         return true;
 
-    // Return opens the link to which Tab has led, or the marked line of a list. In a page with fields to type in, Return leads there instead.
-    const bool isLineAlwaysMarked = urlTemplate.contains ("#takesReturn#");
-    return isLinkMarked || isLineAlwaysMarked || (isList() && ! returnLeadsIntoPage);
+    // Return opens the link to which Tab has led, or the marked line of a list. Some lists have fields to type in, and Return leads there instead.
+    const bool opensLine = urlTemplate.contains ("#takesReturn#") || (isList() && ! returnLeadsToFields);
+    return isLinkMarked || opensLine;
 }
 
 void Web_Component::resized()
@@ -352,12 +352,12 @@ void Web_Component::resized()
 }
 
 //======================================================================================================================
-// The page tells which security it shows, so that the other panels follow. A list tells which security is marked, and only this panel remembers it.
+// The page tells which security it shows, and the other panels follow. A list tells which one is marked, which only matters to this panel.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
     {
-        params.code = code;                              // Keys such as F10 open this security.
+        params.code = code;                              // for keys such as F10, which open the marked security
         return;
     }
     if (hasUserGoneOnTo (code))
@@ -365,7 +365,7 @@ void Web_Component::setStockLinkage (const juce::String& code)
         if (! params.stockList.contains (code))
             params = {};                                 // Page Down must not go on in the former security's list.
         params.code = code;
-        shownAddress = expandUrl (urlTemplate, code);    // The page is there already.
+        shownAddress = expandUrl (urlTemplate, code);    // The page is there already, so showPage() needn't load it.
     }
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }

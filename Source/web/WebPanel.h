@@ -38,7 +38,7 @@ public:
     void toKPage (const juce::String& code, const juce::StringArray& codes) override;
     void toTimePage (const juce::String& code, const juce::StringArray& codes) override;
     void setBrowserTitle (const juce::String& title) override;
-    void forbidKeyboardSearch() override { returnLeadsIntoPage = true; }
+    void forbidKeyboardSearch() override { returnLeadsToFields = true; }
     void setStateWithBack (const juce::String& state) override { stateKeptByPage = state; }
     void loadLink (const juce::String& address) override { view.load (address); }
     void onClose() override { leave(); }
@@ -68,7 +68,7 @@ private:
     juce::StringArray tabUrls;
     int64_t dayOfPage = 0;                               // when the page was loaded
     bool isLeaving = false;
-    bool returnLeadsIntoPage = false;                    // where the user can type
+    bool returnLeadsToFields = false;                    // where the user can type
     bool hasPressedEscape = false;                       // since the page was loaded
     bool isLinkMarked = false;                           // Tab has led to a link, which Return opens
     bool isWaitingToBeSeen = false;                      // then the panel loads its page
