@@ -100,9 +100,9 @@ void Connection::finishConnecting()
     presentConnection = latestConnection;
     log ("Connected");
 
-    // Each registration holds this pointer until it has sent its snapshot. When the last one lets go of it, tellMonitors is called.
-    const auto tellMonitors = [this, connection = latestConnection] (void*) { tellMonitorsOfReturn (connection); };
-    const std::shared_ptr<void> heldUntilSent (nullptr, tellMonitors);
+    // Each registration keeps a copy of this pointer until it has sent its snapshot. The end of the last copy starts the task to tell the monitors.
+    const auto startTask = [this, connection = latestConnection] (void*) { executor.post ([=, this] { tellMonitorsOfReturn (connection); }); };
+    const std::shared_ptr<void> heldUntilSent (nullptr, startTask);
     for (const auto& registration : registrations.all())
         registration->connectionReturned (heldUntilSent);
 }
@@ -110,15 +110,12 @@ void Connection::finishConnecting()
 // Monitors hear that the connection has returned, unless it was lost again since.
 void Connection::tellMonitorsOfReturn (uint64_t connection)
 {
-    executor.post ([this, connection]
-    {
-        std::lock_guard lock (mutex);
-        if (connection != presentConnection)
-            return;
-        for (const auto& registration : registrations.all())
-            if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
-                monitor->tellOfReturn();
-    });
+    std::lock_guard lock (mutex);
+    if (connection != presentConnection)
+        return;
+    for (const auto& registration : registrations.all())
+        if (const auto monitor = std::dynamic_pointer_cast<Monitor> (registration))
+            monitor->tellOfReturn();
 }
 
 // Connects if necessary, and answers true as soon as there is a connection, or false at the deadline.

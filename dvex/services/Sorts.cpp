@@ -87,7 +87,7 @@ public:
         : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)),
           wantedOrder (chosen), codes (owner.exchange.findBlock (chosen.blockId)->members)
     {
-        urgentCheckSkipsPause = false;
+        pausesEvenIfUrgent = true;
     }
 
 private:

@@ -31,18 +31,18 @@ public:
             const bool hasFailed = orderedByTester.kind == Outcome::Kind::failed || library.connection.isBlocked();
             const bool isEmptyFirst = hasFailed || orderedByTester.kind != Outcome::Kind::normal;
             if (! isEmptyFirst)
-                return sendState();
+                return runInTurn ([this] { sendState(); });
             runInTurn ([this, hasFailed] { send (Message {}, hasFailed ? Status::failed : Status::data); });
-            library.executor.postAfter (leastPause, [self, this] { sendState(); });
+            library.executor.postAfter (leastPause, [self, this] { runInTurn ([this] { sendState(); }); });
         });
     }
 
-    // Sends what has changed since the last message, unless the callback is still busy. A check is urgent after a tester has changed the market.
+    // Sends what has changed since the last message, unless the callback is still busy. After each message comes a pause, which most watches skip if
+    // the check is urgent, because a tester has changed the market. After a lost connection, sendState() sends the whole state instead.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
-        const bool skipsPause = isUrgent && urgentCheckSkipsPause;
-        const bool isPausing = now < endOfPause.load() && ! skipsPause;
-        if (! hasSentState() || ended || isBusy() || isPausing)
+        const bool isPausing = now < endOfPause.load() && (! isUrgent || pausesEvenIfUrgent);
+        if (needsWholeState() || ended || isBusy() || isPausing)
             return;
 
         const auto day = exchange.currentDay();
@@ -54,15 +54,19 @@ public:
         endOfPause = now + leastPause;
         runInTurn ([this, isNewDay]
         {
-            const bool wasConnectionLost = ! hasSentState();     // since this check began
-            if (wasConnectionLost || (isNewDay && ! beginNewDay()))
+            if (needsWholeState())                       // the connection was lost since this check began
                 return;
-            sendChanges();
+            const bool hasChangesToSend = ! isNewDay || beginNewDay();
+            if (hasChangesToSend)
+                sendChanges();
         });
     }
 
     bool needsChecks() const override { return ! ended; }
-    void connectionReturned (std::shared_ptr<void> heldUntilSent) override { sendState (std::move (heldUntilSent)); }
+
+    // The connection waits until no watch holds this pointer any more: then all have sent their state.
+    void connectionReturned (std::shared_ptr<void> heldUntilSent) override { runInTurn ([this, heldUntilSent] { sendState(); }); }
+
     void end() override
     {
         runInTurn ([this]
@@ -84,31 +88,27 @@ protected:
     Library& library;
     const market::Exchange& exchange;
     const std::string code = upperCase (label);          // as the exchange writes it
-    bool urgentCheckSkipsPause = true;
+    bool pausesEvenIfUrgent = false;
 
 private:
-    // Sends the whole state, once for each connection. Nobody reads `heldUntilSent`. Who waits for all states after a lost connection
-    // notices by this pointer that they were sent: then no watch holds it any more.
-    void sendState (std::shared_ptr<void> heldUntilSent = {})
+    // Sends the whole state, once for each connection.
+    void sendState()
     {
-        runInTurn ([this, heldUntilSent = std::move (heldUntilSent)]
-        {
-            const auto connection = library.connection.number();
-            const bool isConnected = connection != 0;
-            if (hasSentState() || ended || ! isConnected)
-                return;
-            sentDay = exchange.currentDay();
-            sentChangeCount = changeCount();
-            const bool receiverHasOldState = hasEverSentState;
-            hasEverSentState = true;
-            sendSnapshot (receiverHasOldState);
-            endOfPause = Clock::now() + leastPause;
-            connectionOfState = connection;
-        });
+        const auto connection = library.connection.number();
+        const bool isConnected = connection != 0;
+        if (! needsWholeState() || ended || ! isConnected)
+            return;
+        sentDay = exchange.currentDay();
+        sentChangeCount = changeCount();
+        const bool receiverHasOldState = hasEverSentState;
+        hasEverSentState = true;
+        sendSnapshot (receiverHasOldState);
+        endOfPause = Clock::now() + leastPause;
+        connectionOfState = connection;
     }
 
-    // Whether the callback has the whole state from the present connection, and so needs only changes.
-    bool hasSentState() const { return connectionOfState != 0 && connectionOfState == library.connection.number(); }
+    // Whether the callback hasn't got the whole state from the present connection yet. Afterwards, it needs only changes.
+    bool needsWholeState() const { return connectionOfState == 0 || connectionOfState != library.connection.number(); }
 
     std::atomic<uint64_t> connectionOfState { 0 };       // its number; 0: the state wasn't sent yet
     bool hasEverSentState = false;
