@@ -74,21 +74,21 @@ json::Value userRecord (const Library& library, const Account& account, const st
     return json::Object {
         { "username", account.username }, { "userid", account.userid }, { "phone", account.phone }, { "nickName", account.nickName },
         { "portrait", account.portrait }, { "unionid", account.unionid }, { "token", token }, { "level", account.level },
-        { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadNotices },
+        { "unRead_message", account.unreadMessages }, { "unRead_notice", account.unreadAnnouncements },
         { "duotou_endtime", serviceEnd (library, account) }, { "service", account.adviser },
         { "login_detail", loginDetail (account) }, { "isNew", isNew } };
 }
 
 // How many announcements on his shares the user hasn't read: those that he left unread at his last look at the messages, and those since.
-int countUnreadNotices (Library& library, const Account& account)
+int countUnreadAnnouncements (Library& library, const Account& account)
 {
     const auto watchedShares = watchListOf (library, account.userid);
     if (watchedShares.empty())
         return 0;
     constexpr size_t first = 0, mostCounted = 60;
     const auto latest = library.articles.latest (market::Subject::announcement, first, mostCounted, watchedShares);
-    const auto isNew = [&] (const auto& article) { return article.time > account.lastLookAtMessages; };
-    return account.unreadNotices + static_cast<int> (std::ranges::count_if (latest.articles, isNew));
+    const auto isNew = [&] (const auto& article) { return article.time > account.lastLookAtAnnouncements; };
+    return account.unreadAnnouncements + static_cast<int> (std::ranges::count_if (latest.articles, isNew));
 }
 
 // Signs the user in on the device that sends the request. His other devices lose their sign-in, and are told so.
@@ -99,7 +99,7 @@ json::Value signIn (Library& library, const Account& account, const Fields& fiel
     const auto& deviceName = device;                     // the request gives no other name
     announceSignIn (account.userid, device, deviceName);
     auto signedInAccount = library.accounts.byUserId (account.userid).value_or (account);
-    signedInAccount.unreadNotices = countUnreadNotices (library, signedInAccount);
+    signedInAccount.unreadAnnouncements = countUnreadAnnouncements (library, signedInAccount);
     return userRecord (library, signedInAccount, token);
 }
 
@@ -268,7 +268,7 @@ json::Value bindPhone (Library& library, const Fields& fields)
 json::Value loginInfo (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
-    return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", countUnreadNotices (library, account) },
+    return json::Object { { "unRead_message", account.unreadMessages }, { "unRead_notice", countUnreadAnnouncements (library, account) },
                           { "login_detail", loginDetail (account) } };
 }
 

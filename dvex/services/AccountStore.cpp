@@ -92,8 +92,9 @@ static json::Value accountRecord (const Account& account)
         { "userid", account.userid }, { "username", account.username }, { "phone", account.phone }, { "nickName", account.nickName },
         { "portrait", account.portrait }, { "unionid", account.unionid }, { "adviser", account.adviser },
         { "salt", account.salt }, { "password", account.passwordHash }, { "level", account.level },
-        { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadNotices }, { "unreadSince", account.lastLookAtMessages },
-        { "agreement", account.hasAgreementToSign }, { "rights", rights }, { "sessions", sessions } };
+        { "unreadMessages", account.unreadMessages }, { "unreadNotices", account.unreadAnnouncements },
+        { "unreadSince", account.lastLookAtAnnouncements }, { "agreement", account.hasAgreementToSign }, { "rights", rights },
+        { "sessions", sessions } };
 }
 
 // The file of accounts.
@@ -116,8 +117,8 @@ static Account readAccount (const rapidjson::Value& entry)
         *target = json::text (entry, name);
     account.level = static_cast<int> (json::number (entry, "level", account.level));
     account.unreadMessages = static_cast<int> (json::number (entry, "unreadMessages"));
-    account.unreadNotices = static_cast<int> (json::number (entry, "unreadNotices"));
-    account.lastLookAtMessages = json::number (entry, "unreadSince");
+    account.unreadAnnouncements = static_cast<int> (json::number (entry, "unreadNotices"));
+    account.lastLookAtAnnouncements = json::number (entry, "unreadSince");
     account.hasAgreementToSign = json::truth (entry, "agreement");
     if (const auto* rights = json::member (entry, "rights"); rights != nullptr && rights->IsObject())
         for (const auto& right : rights->GetObject())
@@ -180,7 +181,7 @@ static Account sampleAccount (int level)
         account.adviser = "陈老师";
         account.hasAgreementToSign = true;
         account.unreadMessages = 2;
-        account.unreadNotices = 3;
+        account.unreadAnnouncements = 3;
         for (const auto* function : { "10118", "10119", "10120" })       // 估值空间 and the indicators that it consists of
             account.rights[function] = "gifted";
     }

@@ -21,8 +21,8 @@ struct Account
     std::string userid, username, phone, nickName, portrait, unionid, adviser;
     std::string salt, passwordHash;
     int  level = 2;                                      // one of the level bits, plus 1024 for some
-    int  unreadMessages = 0, unreadNotices = 0;          // when the message centre was looked at last; later announcements come on top
-    int64_t lastLookAtMessages = 0;                      // by the exchange's clock
+    int  unreadMessages = 0, unreadAnnouncements = 0;    // when the message centre was looked at last; later announcements come on top
+    int64_t lastLookAtAnnouncements = 0;                 // by the exchange's clock
     bool hasAgreementToSign = false;
     std::map<std::string, std::string> rights;           // function code -> usable, listed, gifted, none
     std::vector<Session> sessions;

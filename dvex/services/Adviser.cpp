@@ -135,7 +135,7 @@ struct Adviser::OpenRoom
 {
     Request request;
     Room details;
-    std::unique_ptr<platform::ScreenServer> server;
+    std::unique_ptr<platform::ScreenServer> remoteScreen;
     bool answered = false;
 };
 
@@ -173,17 +173,18 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room in which the adviser waits for the user's answer, and closes a former room for the same request.
+// Opens a room in which the adviser waits for the user's answer, and closes a former one for the same request. A room is a remote screen with a
+// password: it shows the user a demonstration, or nothing if the adviser asks to control the user's computer.
 bool Adviser::openRoom (Request request, const Room& room, const std::string& display)
 {
     closeRooms (request, room.phone);
     runtime::makeFolder (roomFolder, 0700);
-    auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
-                                                   .screen = openPicture (request, display) });
-    if (server == nullptr)
+    auto remoteScreen = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
+                                                         .screen = openPicture (request, display) });
+    if (remoteScreen == nullptr)
         return false;
     const std::lock_guard lock (mutex);
-    rooms.push_back (std::make_unique<OpenRoom> (OpenRoom { request, room, std::move (server) }));
+    rooms.push_back (std::make_unique<OpenRoom> (OpenRoom { request, room, std::move (remoteScreen) }));
     return true;
 }
 

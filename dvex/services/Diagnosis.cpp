@@ -18,18 +18,18 @@ namespace
 using market::averageClose, market::Exchange, market::fixedText;
 using Bars = std::span<const v1::HisQuote>;
 
-constexpr size_t week = 5, twoWeeks = 10, month = 20, quarter = 60;
+constexpr size_t week = 5, twoWeeks = 10, month = 20, threeMonths = 60;           // in trading days
 
 // Two results that can't be told as a figure where profits are compared.
 constexpr double companyMadeLoss = -std::numeric_limits<double>::infinity();             // earns no points
 constexpr double profitAfterLoss = std::numeric_limits<double>::infinity();              // earns all points
 
-// What the rules look at.
-struct Evidence
+// A share, with all figures by which the rules of the diagnosis judge it.
+struct JudgedShare
 {
-    Evidence() = default;
-    Evidence (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
-        : code (itsCode), bars (exchange.dayBars (code, quarter, lastDay + market::secondsPerDay, market::Adjustment::forward)),
+    JudgedShare() = default;
+    JudgedShare (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
+        : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
           figures (exchange.financial (code)), isExample (exchange.hasStagedDays (code))
     {
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
@@ -75,14 +75,17 @@ template <typename Member> double meanOf (Bars bars, Member member)
 }
 
 // How far the average price of a month has moved in two weeks.
-double changeOfAverage (const Evidence& share)
+double changeOfAverage (const JudgedShare& share)
 {
     const auto earlierBars = Bars (share.bars).first (share.bars.size() - twoWeeks);
     return gainPercent (share.average (month), averageClose (earlierBars, month));
 }
 
-// How far the price is from the highest close of the quarter, in percent: 0 or less.
-double belowHighest (const Evidence& share) { return gainPercent (share.close(), std::ranges::max (share.bars, {}, &v1::HisQuote::close).close); }
+// How far the average price of a month is above that of three months, in percent.
+double monthAboveThreeMonths (const JudgedShare& share) { return gainPercent (share.average (month), share.average (threeMonths)); }
+
+// How far the price is from the highest close of three months, in percent: 0 or less.
+double belowHighest (const JudgedShare& share) { return gainPercent (share.close(), std::ranges::max (share.bars, {}, &v1::HisQuote::close).close); }
 
 // How much more large investors bought than they sold, in percent of all trade.
 double netInflowPercent (Bars bars)
@@ -98,7 +101,7 @@ double netInflowPercent (Bars bars)
 }
 
 // On how many days of the month large investors bought more than they sold.
-double daysWithInflow (const Evidence& share)
+double daysWithInflow (const JudgedShare& share)
 {
     const auto bars = share.latest (month);
     if (! market::hasFlows (bars.back()))
@@ -107,7 +110,7 @@ double daysWithInflow (const Evidence& share)
 }
 
 // The average volume of the days on which the price rose, divided by that of the days on which the price fell.
-double risingVolume (const Evidence& share)
+double risingVolume (const JudgedShare& share)
 {
     struct Days { double volume = 0, count = 0; } rising, falling;
     const auto bars = share.latest (month + 1);
@@ -130,7 +133,7 @@ double risingVolume (const Evidence& share)
 }
 
 // On how many days of the last two weeks the price fell by more than 1% while volume was half as high again as usual.
-double heavyFalls (const Evidence& share)
+double heavyFalls (const JudgedShare& share)
 {
     const auto bars = share.latest (twoWeeks + 1);
     const double usualVolume = meanOf (share.latest (month), &v1::HisQuote::volume);
@@ -146,13 +149,13 @@ double heavyFalls (const Evidence& share)
 }
 
 // Profit in percent of the book value: price to book value, divided by price to profit.
-double returnOnEquity (const Evidence& share)
+double returnOnEquity (const JudgedShare& share)
 {
     return share.figures != nullptr && share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown;
 }
 
 // By how many percent the profit has grown within a year. If the company made a loss now or then, the result tells that instead.
-double profitGrowth (const Evidence& share)
+double profitGrowth (const JudgedShare& share)
 {
     if (share.figures == nullptr)
         return dvex::unknown;
@@ -164,17 +167,17 @@ double profitGrowth (const Evidence& share)
     return hadLossBefore ? profitAfterLoss : growth;
 }
 
-double incomeGrowth (const Evidence& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
-double yearsWithProfit (const Evidence& share) { return share.figures != nullptr ? share.yearsWithProfit : dvex::unknown; }
+double incomeGrowth (const JudgedShare& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
+double yearsWithProfit (const JudgedShare& share) { return share.figures != nullptr ? share.yearsWithProfit : dvex::unknown; }
 
 // Price to profit, in percent of the industry's median. `companyMadeLoss`: there is no profit.
-double priceToProfitInIndustry (const Evidence& share)
+double priceToProfitInIndustry (const JudgedShare& share)
 {
     return share.isProfitable() ? 100 * share.priceToProfit / share.medianPriceToProfit : share.lossInsteadOfFigure();
 }
 
 // On how many days of the past year price to profit was lower than now, in percent of the days with a profit. `companyMadeLoss`: there is no profit.
-double percentOfCheaperDays (const Evidence& share)
+double percentOfCheaperDays (const JudgedShare& share)
 {
     if (! share.isProfitable())
         return share.lossInsteadOfFigure();
@@ -184,7 +187,7 @@ double percentOfCheaperDays (const Evidence& share)
 }
 
 // Price to book value, in percent of the industry's median.
-double priceToBookInIndustry (const Evidence& share)
+double priceToBookInIndustry (const JudgedShare& share)
 {
     return share.figures != nullptr ? 100 * share.priceToBook / share.medianPriceToBook : dvex::unknown;
 }
@@ -200,13 +203,13 @@ struct Rule
     double halfPointsFrom, allPointsFrom;
     Unit unit;
     const char* title;
-    double (*figure) (const Evidence& share);
+    double (*figure) (const JudgedShare& share);
 };
 constexpr Rule rules[]
 {
     { trend,   6,  -3,   0,    Unit::change,  "收盘价比20日均线",      [] (const auto& s) { return gainPercent (s.close(), s.average (month)); } },
     { trend,   6,  -1,   1,    Unit::change,  "20日均线比10日前",      changeOfAverage },
-    { trend,   4,  -3,   0,    Unit::change,  "20日均线比60日均线",    [] (const auto& s) { return gainPercent (s.average (month), s.average (quarter)); } },
+    { trend,   4,  -3,   0,    Unit::change,  "20日均线比60日均线",    monthAboveThreeMonths },
     { trend,   4,  -15,  -5,   Unit::change,  "比60日最高收盘价",      belowHighest },
     { money,   8,  0,    2,    Unit::change,  "5日主力净额占成交额",   [] (const auto& s) { return netInflowPercent (s.latest (week)); } },
     { money,   8,  0,    1,    Unit::change,  "20日主力净额占成交额",  [] (const auto& s) { return netInflowPercent (s.latest (month)); } },
@@ -285,7 +288,7 @@ std::string explain (const Rule& rule)
 }
 
 // The title of a rule. Some begin with the period of the company's newest report, without its year.
-std::string titleOf (const Rule& rule, const Evidence& share)
+std::string titleOf (const Rule& rule, const JudgedShare& share)
 {
     const std::string title = rule.title, placeholder = "{period}", endOfYear = "年";
     if (! title.starts_with (placeholder))
@@ -321,7 +324,7 @@ std::string resultText (double figure, Unit unit)
 }
 
 // What a rule finds for a share, and how many points it gives.
-Mark apply (const Rule& rule, const Evidence& share)
+Mark apply (const Rule& rule, const JudgedShare& share)
 {
     const double figure = rounded (rule.figure (share), rule.unit);
     return { .title = titleOf (rule, share), .text = resultText (figure, rule.unit), .rule = explain (rule),
@@ -354,7 +357,7 @@ int scoreOf (const std::array<int, numParts>& pointsOfParts, bool hasRiskWarning
 }
 
 // Applies all rules to a share. A share that is traded for less than a month isn't judged.
-Diagnosis diagnose (const Evidence& share)
+Diagnosis diagnose (const JudgedShare& share)
 {
     Diagnosis diagnosis { .code = share.code };
     if (share.isTradedForMonth())
@@ -368,7 +371,7 @@ Diagnosis diagnose (const Evidence& share)
 }
 
 // The median of a ratio in an industry. Companies with a loss don't count, and a single company has nothing to be compared with.
-double medianOfIndustry (const std::vector<Evidence>& shares, double Evidence::*ratio)
+double medianOfIndustry (const std::vector<JudgedShare>& shares, double JudgedShare::*ratio)
 {
     std::vector<double> ratios;
     for (const auto& share : shares)
@@ -380,12 +383,12 @@ double medianOfIndustry (const std::vector<Evidence>& shares, double Evidence::*
 // Diagnoses the shares of an industry. The best come first.
 std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& exchange, const std::vector<std::string>& codes, int64_t lastDay)
 {
-    std::vector<Evidence> shares (codes.size());
-    market::parallelFor (codes.size(), [&] (size_t i) { shares[i] = Evidence (exchange, codes[i], lastDay); });
+    std::vector<JudgedShare> shares (codes.size());
+    market::parallelFor (codes.size(), [&] (size_t i) { shares[i] = JudgedShare (exchange, codes[i], lastDay); });
 
     auto industry = std::make_shared<IndustryDiagnosis>();
-    industry->medianPriceToProfit = medianOfIndustry (shares, &Evidence::priceToProfit);
-    const auto medianPriceToBook = medianOfIndustry (shares, &Evidence::priceToBook);
+    industry->medianPriceToProfit = medianOfIndustry (shares, &JudgedShare::priceToProfit);
+    const auto medianPriceToBook = medianOfIndustry (shares, &JudgedShare::priceToBook);
     for (auto& share : shares)
     {
         share.medianPriceToProfit = industry->medianPriceToProfit;

@@ -104,25 +104,25 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
         return;
     }
 
-    constexpr int mostPauses = 20;                       // in which a request without a connection waits for one
-    const auto connectionOfRequest = connection.number();
-    if (connectionOfRequest == notConnected)
-        connection.connectIfPossible();
-    executor.postAfter (wait, [=, this] { answerWhenConnected (connectionOfRequest, outcome, answer, mostPauses); });
+    const auto connectionAtRequest = connection.number();
+    if (connectionAtRequest == notConnected)
+        connection.connectIfPossible();                  // takes a moment, for which answerWhenConnected() waits
+    constexpr int mostPausesUntilConnected = 20;
+    executor.postAfter (wait, [=, this] { answerWhenConnected (connectionAtRequest, outcome, answer, mostPausesUntilConnected); });
 }
 
 // Answers a request to the market's servers. Without a connection, it waits a little for one. If its connection was lost, it has failed.
-void Library::answerWhenConnected (uint64_t connectionOfRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft)
+void Library::answerWhenConnected (uint64_t connectionAtRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft)
 {
     const auto presentConnection = connection.number();
-    const bool wasConnected = connectionOfRequest != notConnected, isConnected = presentConnection != notConnected;
+    const bool wasConnected = connectionAtRequest != notConnected, isConnected = presentConnection != notConnected;
     if (! wasConnected && ! isConnected && ! connection.isBlocked() && pausesLeft > 0)
     {
         constexpr Milliseconds pause { 20 };
         executor.postAfter (pause, [=, this] { answerWhenConnected (notConnected, outcome, answer, pausesLeft - 1); });
         return;
     }
-    const bool wasConnectionLost = wasConnected && presentConnection != connectionOfRequest;
+    const bool wasConnectionLost = wasConnected && presentConnection != connectionAtRequest;
     if (! isConnected || wasConnectionLost)
         outcome.kind = Outcome::Kind::failed;
     answer (outcome);

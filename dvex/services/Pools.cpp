@@ -56,7 +56,7 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last: by its timetable, or later by a command. A command doesn't count any more after the exchange was started anew.
+// When the pool was updated last: by its timetable, or later by a command. A command only counts until the exchange ends.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);

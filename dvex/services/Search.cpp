@@ -12,9 +12,9 @@ namespace service
 {
 namespace
 {
-// Initials are the first letters of a name as it is pronounced. 行 is read "xing" by most input tables, but "hang" in 银行 or 排行, so such names
-// are also found by the initials with an H. Empty for other names.
-std::string initialsWithHang (std::string name)
+// Initials are the first letters of a name as it is pronounced. 行 has two pronunciations: most input tables read "xing", but in 银行 or 排行 it is
+// "hang". So names with it are also found by the initials with an H. Empty for other names.
+std::string initialsInOtherPronunciation (std::string name)
 {
     const std::string character = "行", readAsH = "河";
     const auto position = name.find (character);
@@ -50,7 +50,7 @@ void Search::addSecurity (const v1::ObjInfo& security)
     const std::string initials (exchange.initialsOf (security.code));
     const bool hasStar = security.name.starts_with ('*');
     entry.keys = { upperCase (security.name), upperCase (security.code), upperCase (security.shortCode),
-                   initials, initialsWithHang (security.name), hasStar ? '*' + initials : std::string() };
+                   initials, initialsInOtherPronunciation (security.name), hasStar ? '*' + initials : std::string() };
     for (const auto& key : entry.keys)
         if (! key.empty())
             keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
@@ -87,7 +87,7 @@ void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, 
         const auto& shortCode = shortCodes[i];
         const auto& name = names[i];
         entries[i].kind = kind;
-        entries[i].keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsWithHang (name),
+        entries[i].keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
                             initialsWithoutQuotes (name) };
         auto& info = entries[i].info;
         info.code = isIndicator ? name : shortCode;

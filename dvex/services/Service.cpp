@@ -80,8 +80,8 @@ static std::string computeUpToDate (const std::string& request, const Compute& c
     return answer;
 }
 
-// The text of an answer. To see how the program copes, a tester can order another text, or an answer as if nothing had been found.
-static std::string textOfAnswer (const Outcome& orderedByTester, const Compute& compute, Library& library)
+// Computes an answer, unless a tester has ordered another text. He can also order an answer as if nothing had been found.
+static std::string computeOrReplace (const Compute& compute, Library& library, const Outcome& orderedByTester)
 {
     if (orderedByTester.kind == Outcome::Kind::replaced)
         return orderedByTester.text;
@@ -91,13 +91,14 @@ static std::string textOfAnswer (const Outcome& orderedByTester, const Compute& 
     return text;
 }
 
-// Answers a request of the program later, on a thread of the library. The request fails if `compute` throws, or if a tester has ordered that.
+// Answers a request of the program later, on a thread of the library, with what `compute` returns. If that throws, the request fails. A tester can
+// order that it fails or gets another answer, to see how the program copes.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
-    const auto library = Library::running();
-    if (! library)
+    const auto running = Library::running();
+    if (! running)
         return;
-    library->request (request, arguments, [&library = *library, request, callback = std::move (callback), compute = std::move (compute)]
+    running->request (request, arguments, [&library = *running, request, callback = std::move (callback), compute = std::move (compute)]
                                           (const Outcome& orderedByTester)
     {
         std::string text;
@@ -105,7 +106,7 @@ static void answerLater (const std::string& request, const Arguments& arguments,
         try
         {
             if (! hasFailed)
-                text = textOfAnswer (orderedByTester, compute, library);
+                text = computeOrReplace (compute, library, orderedByTester);
         }
         catch (const std::exception& error)
         {

@@ -63,10 +63,10 @@ private:
         const bool isLoaded = loadedFor.lock().get() == &library;
         if (isLoaded)
             return;
-        loadedFor = Library::running();
+        loadedFor = Library::running();                  // this is `library`, as a pointer that notices its end
         listsByUser.clear();
-        const json::Object soundFile { { "*", json::Array().add (format.writeEntry ({})) } };    // for any user ("*"), a list of such entries
-        const auto root = runtime::readOwnJson (format.file, soundFile.text());
+        const json::Object exampleOfForm { { "*", json::Array().add (format.writeEntry ({})) } };        // for any user ("*"), a list of such entries
+        const auto root = runtime::readOwnJson (format.file, exampleOfForm.text());
         if (root.IsObject())
             for (const auto& [userId, entries] : root.GetObject())
             {

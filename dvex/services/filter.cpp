@@ -152,7 +152,7 @@ private:
         const auto isPassed = [&] (const auto& fieldAndTest) { return passesTest (fieldAndTest.first, fieldAndTest.second, share); };
         if (condition.allSatisfy)
             return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
-        return fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
+        return (hasText && fulfilsText (share)) || std::ranges::any_of (condition.predicates, isPassed);
     }
 
     bool fulfilsText (size_t share)

@@ -86,9 +86,9 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 // Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const int quarter = publishedQuarter (pools[0].updateTime (library));                // The pools of all institutions are updated together.
-    const int quartersBefore = quarter - 1;              // since the year 0, as quarters are numbered through all years
-    Holders holders { .year = quartersBefore / 4, .quarter = quartersBefore % 4 + 1, .list = {} };
+    const auto lastUpdate = pools[0].updateTime (library);               // the same for the pools of all institutions
+    const int quarter = publishedQuarter (lastUpdate);   // counted from the first one of the year 0, which is 1
+    Holders holders { .year = (quarter - 1) / 4, .quarter = (quarter - 1) % 4 + 1, .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
     {
         const double part = heldPart (library, code, kind, quarter);

@@ -83,8 +83,8 @@ json::Value noteLookAtMessages (Library& library, const std::string& token, std:
         reader.unreadMessages = 0;
         if (! unreadAnnouncements)
             return;
-        reader.unreadNotices = *unreadAnnouncements;
-        reader.lastLookAtMessages = library.exchange.now();
+        reader.unreadAnnouncements = *unreadAnnouncements;
+        reader.lastLookAtAnnouncements = library.exchange.now();
     });
     return json::Object();
 }

@@ -104,7 +104,7 @@ constexpr size_t placesInFront = 5;
 struct SectorChange { const v1::stBlock* sector; double percent; };
 using SectorsByDay = std::map<int64_t, std::vector<SectorChange>, std::greater<>>;
 
-// Ranks the sectors by their change on each of the 20 latest days. The sectors may have older bars, too: these days are left out.
+// Ranks the sectors by their change on each of the 20 latest days, the newest first. The sectors may have older bars, too: these days are left out.
 SectorsByDay rankByDay (const std::vector<Sector>& sectors)
 {
     SectorsByDay days;

@@ -151,8 +151,8 @@ Picks signalPicks (const Library& library, const std::vector<std::string>& codes
     return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
 }
 
-// Picks the shares that are in a strategy pool now, on the past days on which they gave all these signals. The pools `technical` and `funds` depend
-// on signals alone, so all shares are searched for them.
+// Picks the shares that are in a strategy pool now, on the past days on which they gave all these signals, or the usual two if none is named.
+// The pools `technical` and `funds` depend on signals alone, so all shares are searched for them.
 Picks strategyPicks (Library& library, qzxg::StrategyPool type, std::vector<std::string> signals, const Days& days)
 {
     using qzxg::StrategyPool;
@@ -161,7 +161,7 @@ Picks strategyPicks (Library& library, qzxg::StrategyPool type, std::vector<std:
         { StrategyPool::forecast, { "MuBiao_YQ" } }, { StrategyPool::basic, { "MuBiao_JC" } },
         { StrategyPool::combined, { "MuBiao_ZH" } }, { StrategyPool::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
     if (signals.empty())
-        signals = { "放量上攻", "趋势共振" };             // those that the pool `choice` requires
+        signals = { "放量上攻", "趋势共振" };
     auto codes = allShareCodes (library.exchange);
     if (const auto names = poolNames.find (type); names != poolNames.end())
     {

@@ -251,10 +251,8 @@ void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& 
         { StrategyPool::research, &research }, { StrategyPool::whiteHorse, &whiteHorse }, { StrategyPool::forecast, &forecast },
         { StrategyPool::basic, &basic }, { StrategyPool::combined, &combined }, { StrategyPool::technical, &technical },
         { StrategyPool::funds, &funds }, { StrategyPool::choice, &choice } };
-    auto signals = request.signal;
-    if (! signals.empty() && ! request.overlays.empty())
-        signals += ",";
-    signals += request.overlays;
+    const bool hasBoth = ! request.signal.empty() && ! request.overlays.empty();         // overlays: signals that the user has added
+    const auto signals = request.signal + (hasBoth ? "," : "") + request.overlays;
 
     const Arguments argumentsForLog { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) };
     answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)

@@ -157,10 +157,10 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& each) { return each.revision() < 0; });
     table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
-    const auto firstFact = kind == "yq_up" ? listRaisedForecasts (exchange, forecasts, table) : listAllForecasts (exchange, forecasts, table);
+    const auto factOnFirstShare = kind == "yq_up" ? listRaisedForecasts (exchange, forecasts, table) : listAllForecasts (exchange, forecasts, table);
     if (! table.rows.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
-    table.facts.push_back (firstFact);
+    table.facts.push_back (factOnFirstShare);
 }
 
 // 价值策略 lists shares with a low price for a sound profit, those with the largest turnover first.

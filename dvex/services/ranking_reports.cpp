@@ -91,11 +91,12 @@ void addFacts (const market::Exchange& exchange, const std::vector<Article>& pap
 }
 }
 
-// Lists research papers and how their shares moved since. Pages show the papers until the last update of 研报策略, and sd_reports those until now.
+// Lists research papers, and how their shares moved since.
 void rankReports (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const auto until = kind == "sd_reports" ? exchange.now() : Pool::find ("YanBaoCeLue")->updateTime (library);
+    const bool isStrategy = kind != "sd_reports";        // a strategy on research papers knows only those until its last update
+    const auto until = isStrategy ? Pool::find ("YanBaoCeLue")->updateTime (library) : exchange.now();
     auto selection = selectPapers (library, kind, until);
     auto& papers = selection.papers;
     papers.resize (std::min (papers.size(), maxTableRows));
