@@ -364,7 +364,7 @@ void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, i
     }
 
     // The flows of a minute follow from those of all minutes before it.
-    auto flows = shares.flowsByMinute (share, shares.facts (share, day).bar);
+    auto flows = shares.flowsAtOpening (share, shares.facts (share, day).bar);
     const auto& minutes = minutesOf (share, day, 0, endOfMinutes - 1);
     for (int m = 0; m < endOfMinutes; ++m)
     {

@@ -95,7 +95,7 @@ void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPa
 {
     const auto& scale = bar.scale;
     const int minutesBegun = progress.minute + (progress.slots > 0 ? 1 : 0);
-    auto flows = shares.flowsByMinute (share, bar);
+    auto flows = shares.flowsAtOpening (share, bar);
     int64_t lotsSoFar = 0, amountSoFar = 0;
     for (int m = 0; m < minutesBegun; ++m)
     {

@@ -492,7 +492,7 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
         return {};
     const auto progress = progressOf (facts, present);
     VolumesByPrice volumes;
-    auto flows = shares.flowsByMinute (*share, bar);
+    auto flows = shares.flowsAtOpening (*share, bar);
     SlotTrades slots;
     for (int m = 0; m < countMinutesBegun (progress); ++m)
     {

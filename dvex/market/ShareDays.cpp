@@ -92,11 +92,12 @@ struct ShareDays::State
         }
         if (latestSlotWithTrade > 0)
             snapshot.lastTime = slotTime (midnightOf (facts.bar.day), now.minute, latestSlotWithTrade);
-        const auto nextTrade = std::ranges::find_if (slots.begin() + now.slots, slots.end(), &SlotTrade::hasTrade);   // simulated orders lead there
+        // The trades of a day are made up in advance. The price of the next one is known, as the orders that quotes show must include it.
+        const auto nextTrade = std::ranges::find_if (slots.begin() + now.slots, slots.end(), &SlotTrade::hasTrade);
         snapshot.nextPrice = nextTrade != slots.end() ? nextTrade->price : snapshot.last;
     }
 
-    // Adds to a snapshot who has bought and sold so far.
+    // Adds to a snapshot who has bought and sold so far. Flows are made up for whole minutes: in the running one, they grow with its trade.
     void addFlows (const PathView& path, int runningMinute, ShareSnapshot& snapshot)
     {
         while (flows.minutesAdded() < std::min (runningMinute + 1, tradingMinutesPerDay))
@@ -109,14 +110,14 @@ struct ShareDays::State
         if (runningMinute == tradingMinutesPerDay)       // the day is over
             return;
 
-        // The running minute was added as a whole. Only a part counts, like that of its trade until now. `finished` is the trade before it.
+        // Takes off what is still to come in the running minute.
         const auto& wholeMinute = path[runningMinute];
-        const auto flowsUntilNow = scaledFlows (flows.ofLatestMinute(), snapshot.amount - finished.amount, wholeMinute.amount);
+        const auto amountUntilNow = snapshot.amount - finished.amount, lotsUntilNow = snapshot.lots - finished.lots;         // in this minute
+        const auto flowsUntilNow = scaledFlows (flows.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
         for (size_t i = 0; i < flowsUntilNow.size(); ++i)
-            snapshot.flows[i] += flowsUntilNow[i] - flows.ofLatestMinute()[i];
-        const auto boughtInMinute = flows.lotsBoughtInLatestMinute(), lotsUntilNow = snapshot.lots - finished.lots;
-        if (wholeMinute.lots > 0)
-            snapshot.bought += boughtInMinute * lotsUntilNow / wholeMinute.lots - boughtInMinute;
+            snapshot.flows[i] -= flows.ofLatestMinute()[i] - flowsUntilNow[i];
+        if (const auto bought = flows.lotsBoughtInLatestMinute(); wholeMinute.lots > 0)
+            snapshot.bought -= bought - bought * lotsUntilNow / wholeMinute.lots;
     }
 };
 
@@ -196,7 +197,7 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
     return DayPath::findPrice (bar, pathKey (share, bar.day), marketWalk (bar.day), kindOfPath (share), minute);
 }
 
-// The minutes of the present day from `first` to `last`, and the one before. If they aren't kept, the day is made up anew, as `newPath`.
+// The minutes of the present day from `first` to `last`, and the one before. If they aren't kept, the whole day is made up anew, as `newPath`.
 PathView ShareDays::minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& newPath) const
 {
     if (state.wholePath != nullptr)
@@ -206,46 +207,46 @@ PathView ShareDays::minutesOf (State& state, const Share& share, int first, int 
         return { .minutes = state.keptMinutes.data(), .firstMinute = state.firstKeptMinute, .key = state.pathKey };
 
     newPath = makeUpPath (share, state.facts.bar);
-    constexpr int minutesBack = 6;                       // the price of five minutes ago is often asked for
-    const bool isFirstTime = state.endOfKeptMinutes == 0;   // each share then keeps another number of minutes, so that not all need new ones at once
-    const int minutesAhead = isFirstTime ? 2 + share.number % 24 : 25;
-    state.firstKeptMinute = std::max (0, last - minutesBack);
+    // At first, each share keeps another number of minutes. Otherwise, the days of all shares would have to be made up anew in the same minute.
+    const bool areFirstOfDay = state.endOfKeptMinutes == 0;
+    const int minutesAhead = areFirstOfDay ? 2 + share.number % 24 : 25;
+    state.firstKeptMinute = std::max (0, last - 6);      // as the price of five minutes ago is often asked for
     state.endOfKeptMinutes = std::min (tradingMinutesPerDay, last + minutesAhead);
     const auto view = newPath->view();
     std::copy (view.minutes + state.firstKeptMinute, view.minutes + state.endOfKeptMinutes, state.keptMinutes.begin());
     return view;
 }
 
-// Copies the minutes of the present day from `first` to `last`, and the one before, for a caller: those kept here change with the time.
+// Copies the minutes of the present day from `first` to `last`, and the one before, for a caller: other threads may replace those kept here.
 void ShareDays::copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     beginDay (state, share, day);
-    std::optional<DayPath> newPath;                      // has the minutes if they weren't kept
+    std::optional<DayPath> newPath;                      // holds the minutes until they are copied, if they have to be made up
     const auto minutes = minutesOf (state, share, first, last, newPath);
     const int firstCopied = std::max (0, first - 1);
     out.copies.assign (&minutes[firstCopied], &minutes[last] + 1);
     out.view = { out.copies.data(), firstCopied, minutes.key, minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.wholePath;           // keeps the manual trades of the view
+    out.ownerOfManualTrades = state.wholePath;           // trades made by hand aren't copied: the view refers to those of the whole day
 }
 
-// What all circulating shares were worth at the end of an earlier day, and which dividends had been paid by then. As `capital` is that of the present
-// day, the ex-rights days since are undone.
-static DayFacts::Past worthOn (int pastDay, const Share& share, const std::vector<DayBar>& days, const std::vector<ExRights>& events,
-                               DailyModel::CapitalChange capital)
+// Which new shares and dividends a company had given by an earlier day: those given by today, without those of the ex-rights days since.
+static DailyModel::CapitalChange capitalChangeBy (int pastDay, DailyModel::CapitalChange byToday, const std::vector<ExRights>& exRightsDays)
 {
-    for (const auto& event : events)
-        if (event.day > pastDay)
-        {
-            capital.shareFactor /= 1 + event.newSharesPerTen / 10.0;
-            capital.dividends -= event.yield;
-        }
-    const auto nextDay = std::ranges::upper_bound (days, pastDay, {}, &DayBar::day);
-    const bool isBeforeAllDays = nextDay == days.begin();
-    const auto& bar = isBeforeAllDays ? *nextDay : *std::prev (nextDay);
-    const int price = isBeforeAllDays ? bar.previousClose : bar.lastPrice();
-    return { share.circulatingShares * capital.shareFactor * bar.scale.price (price), capital.dividends };
+    for (const auto& exRights : exRightsDays | std::views::filter ([&] (const ExRights& each) { return each.day > pastDay; }))
+    {
+        byToday.shareFactor /= 1 + exRights.newSharesPerTen / 10.0;
+        byToday.dividends -= exRights.yield;
+    }
+    return byToday;
+}
+
+// The price in yuan at the end of a day. If `days` begin later, it is the price before the first of them.
+static double priceAfter (int day, const std::vector<DayBar>& days)
+{
+    const auto next = std::ranges::upper_bound (days, day, {}, &DayBar::day);
+    return next == days.begin() ? next->scale.price (next->previousClose) : std::prev (next)->scale.price (std::prev (next)->lastPrice());
 }
 
 // The close `daysBefore` days with trade before the last of `days`. It is lowered by the ex-rights days since, to be compared with today's price.
@@ -329,9 +330,13 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
         return facts;
 
     facts.bar = days.back();
-    const auto events = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);
+    const auto exRightsDays = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);
     for (size_t i = 0; i < facts.past.size(); ++i)
-        facts.past[i] = worthOn (day - DayFacts::daysAgo[i], share, days, events, capital);  // and dividends by then
+    {
+        const int pastDay = day - DayFacts::daysAgo[i];
+        const auto [shareFactor, dividends] = capitalChangeBy (pastDay, capital, exRightsDays);
+        facts.past[i] = { .value = share.circulatingShares * shareFactor * priceAfter (pastDay, days), .dividends = dividends };
+    }
     facts.close3Days = closeBefore (days, 3);
     facts.close5Days = closeBefore (days, 5);
     facts.lotsPerMinute = usualLotsPerMinute (days);
@@ -349,10 +354,10 @@ void ShareDays::beginDay (State& state, const Share& share, int day) const
     const auto& bar = state.facts.bar;
     state.pathKey = pathKey (share, bar.day);
     state.bitsOfFlows = randomBitsOfFlows (share, bar.day);
-    state.flowsAtOpening = flowsByMinute (share, bar);   // no minute is added yet
+    state.flowsAtOpening = flowsAtOpening (share, bar);
     const auto given = model.findGivenDay (share, bar.day);              // by a file, or by somebody who traded by hand
     state.wholePath = given != nullptr ? given->path : nullptr;
-    state.firstKeptMinute = state.endOfKeptMinutes = 0;
+    state.firstKeptMinute = state.endOfKeptMinutes = 0;  // no minutes are kept yet
     state.forgetSums();
 }
 
@@ -427,14 +432,15 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     return snapshot;
 }
 
-// Finds the latest trade of all minutes that are over, unless it is known or there was none.
+// Finds the latest trade of all minutes that are over.
 void ShareDays::findLatestTrade (State& state, const Share& share) const
 {
     const int minute = state.finished.latestMinuteWithTrade;
-    if (state.latestTrade.minute == minute)              // also if there was none
+    const bool wasTraded = minute >= 0, isKnown = state.latestTrade.minute == minute;
+    if (! wasTraded || isKnown)
         return;
     auto slots = state.slots;                            // the trades of `minuteOfSlots`: one for each slot of three seconds
-    std::optional<DayPath> newPath;                      // has the minutes if they weren't kept
+    std::optional<DayPath> newPath;                      // holds the minute while it is read, if it has to be made up
     if (state.minuteOfSlots != minute)
         minutesOf (state, share, minute, minute, newPath).fillTrades (minute, slots);
     const auto latest = std::ranges::find_if (slots.rbegin(), slots.rend(), &SlotTrade::hasTrade);
@@ -459,22 +465,22 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
 
     const auto pathBefore = path (share, barBefore);
     const int newPrice = static_cast<int> (priceInSteps), priceBefore = (*pathBefore)[now.minute].last;
-    GivenDay changedDay { .bar = barBefore };
-    changedDay.path = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, changedDay.bar)); // changes the bar, too
+    auto newBar = barBefore;                             // `withTrade` changes it to what the new day adds up to
+    const auto newPath = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, newBar));
 
     // The trade is one order: super-large, large, medium or small. All other orders of the day keep their proportions.
-    const int64_t amount = newPrice * lots;
+    const int64_t amount = newPrice * lots, amountOfOthers = newBar.amount - amount;
     constexpr std::array leastYuan { 1000000.0, 200000.0, 40000.0, 0.0 };
     const auto size = std::ranges::find_if (leastYuan, [&] (double least) { return scale.yuan (amount) >= least; }) - leastYuan.begin();
     const bool isPurchase = newPrice >= priceBefore;
-    changedDay.flows = scaledFlows (model.flowsOf (share, barBefore), changedDay.bar.amount - amount, barBefore.amount);
-    changedDay.flows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))] += amount;
+    auto newFlows = scaledFlows (model.flowsOf (share, barBefore), amountOfOthers, barBefore.amount);
+    newFlows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))] += amount;
 
-    state.facts.bar = changedDay.bar;
-    state.wholePath = changedDay.path;
-    state.flowsAtOpening = FlowsByMinute (changedDay.flows, changedDay.bar.upperLimit, changedDay.bar.lowerLimit);
+    state.facts.bar = newBar;
+    state.wholePath = newPath;
+    state.flowsAtOpening = FlowsByMinute (newFlows, newBar.upperLimit, newBar.lowerLimit);
     state.forgetSums();
-    model.setGivenDay (share, std::move (changedDay));
+    model.setGivenDay (share, { .bar = newBar, .flows = newFlows, .path = newPath });
     ++manualTrades;
     return true;
 }

@@ -64,8 +64,8 @@ public:
     int         findPrice (const Share& share, const DayBar& bar, int minute) const;
     const IntradayShape& marketWalk (int day) const;
 
-    // The flows of any day, minute by minute: add each minute with its key.
-    FlowsByMinute flowsByMinute (const Share& share, const DayBar& bar) const
+    // The flows of any day before its first minute: then, each minute is added.
+    FlowsByMinute flowsAtOpening (const Share& share, const DayBar& bar) const
     {
         return FlowsByMinute (model.flowsOf (share, bar), bar.upperLimit, bar.lowerLimit);
     }

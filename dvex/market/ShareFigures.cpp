@@ -66,22 +66,21 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// The ratio of price to earnings on each day from `first` to `last`. The ratio on the last day already counts this morning's report, new shares and
-// dividend, as charts multiply it by today's change of the price.
+// The ratio of price to earnings on each day from `first` to `last`. During the day after, charts multiply the last ratio by the change of the price
+// since `last`. So that the result is right, this ratio then counts the report, new shares and dividend of that morning.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, first, clock.present().day))
     {
-        const bool isToday = bar.day > last;
-        const double price = bar.scale.price (isToday ? bar.previousClose : bar.lastPrice());
+        const bool isDayAfter = bar.day > last;
+        const double price = bar.scale.price (isDayAfter ? bar.previousClose : bar.lastPrice());
         const double ratio = priceEarningsAt (price, share, bar.day, midnightOf (bar.day));
-        if (ratio == 0)                                  // nothing was published yet
-            continue;
-        if (! isToday)
+        const bool isKnown = ratio != 0;
+        if (isKnown && ! isDayAfter)
             list.push_back ({ midnightOf (bar.day), ratio });
-        else if (! list.empty())
-            list.back().value = ratio;                   // at the last day's close, with this morning's news
+        if (isKnown && isDayAfter && ! list.empty())
+            list.back().value = ratio;
     }
     return list;
 }
@@ -236,7 +235,7 @@ std::vector<DayFigure> ShareFigures::medianPriceEarnings (const std::string& ind
     return medianByDay (industry, firstDayOf (count, last), last, [&] (const Share& share) { return priceEarningsBefore (time, share, count); });
 }
 
-// What foreign investors held of a share through Stock Connect on each day, published the next morning. It is made up from today's number of shares.
+// What foreign investors held of a share through Stock Connect on each day. It is published the next morning.
 std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -250,11 +249,12 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     return list;
 }
 
-// What foreign investors held of a share at the end of a day. So that days can be compared, all count as many circulating shares as there are now.
-DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulating) const
+// What foreign investors held of a share at the end of a day: a part of all shares that circulate today, even if there were fewer on that day. So new
+// shares, which each holder gets for his old ones, don't look like purchases.
+DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulatingToday) const
 {
-    const double part = buyers.northboundPart (share, day);
-    return { midnightOf (day), std::floor (part * circulating), roundToHundredths (part * 100) };
+    const double partHeld = buyers.northboundPart (share, day);
+    return { midnightOf (day), std::floor (partHeld * circulatingToday), roundToHundredths (partHeld * 100) };
 }
 
 // What foreign investors held of a share through Stock Connect on the latest day that is published, and how this has changed.
@@ -292,10 +292,10 @@ std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return {};
-    const int last = clock.present().day - 1, dayBeforeFirst = firstDayOf (days, last - 1);  // for the first change
+    const int last = clock.present().day - 1, first = firstDayOf (days, last);
     std::vector<DayMargin> list;
     double balance = 0;                                  // 0: there was no day with trade yet
-    for (const auto& bar : model.days (*share, dayBeforeFirst, last))
+    for (const auto& bar : model.days (*share, std::max (0, first - 1), last))               // the day before shows how the first one changed
     {
         const double balanceBefore = balance;
         if (bar.traded)                                  // while a share is suspended, nobody borrows or repays
@@ -330,7 +330,8 @@ static std::vector<DayBar> daysOfMargin (const DailyModel& model, const Share& s
     return bars;
 }
 
-// Makes up how much was bought of a share with borrowed money, and how many borrowed shares were sold, on the last day.
+// How much was bought of a share with borrowed money, and how many borrowed shares were sold, on the last day. What investors owe at the end of each
+// day is made up first, then purchases and repayments that lead from one day to the next.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -351,12 +352,12 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (lastDay.day));
     const double increase = increaseIn (1), boughtAndRepaid = std::floor (figures.amount * (0.03 + 0.05 * randomFraction (random)));
     figures.bought = boughtAndRepaid + std::max (increase, 0.0);
-    figures.repaid = figures.bought - increase;
+    figures.repaid = boughtAndRepaid + std::max (-increase, 0.0);
     addBorrowedShares (*share, bars[bars.size() - 2].day, lastDay, randomBits (random), figures);
     return figures;
 }
 
-// Makes up what the borrowed shares that investors have sold are worth, and how many were sold and bought back on the last day.
+// Makes up how many borrowed shares investors owe at the end of the last two days, then how many they sold and bought back ("covered") in between.
 void ShareFigures::addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const
 {
     const double mostLots = model.circulatingShares (share, lastDay.day) * 4e-6;
@@ -364,7 +365,7 @@ void ShareFigures::addBorrowedShares (const Share& share, int dayBefore, const D
     const double borrowed = borrowedOn (lastDay.day), increase = borrowed - borrowedOn (dayBefore);
     const double soldAndCovered = 100 * std::floor (figures.volume * 2e-5 * randomFraction (random));
     figures.sold = soldAndCovered + std::max (increase, 0.0);
-    figures.covered = figures.sold - increase;
+    figures.covered = soldAndCovered + std::max (-increase, 0.0);
     figures.shortBalance = std::floor (borrowed * lastDay.scale.price (lastDay.close));
 }
 
@@ -397,24 +398,25 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Adds what analysts have written so far about the year after `yearBefore`. If the company may turn from a profit to a loss, they wait for the report
-// on the first quarter, which shows this. They do so in every year: otherwise, a missing forecast would tell that the company will turn.
+// Adds what analysts have written so far about the year after `yearBefore`, on whose results they build. About a company that loses money in some
+// years, they write only after its report on the first quarter. They wait in good years, too: otherwise, their silence would tell of a loss.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const
 {
     const int year = yearOf (yearBefore.year) + 1;
-    const auto awaitedReport = share.mayLoseSomeYears ? company.publishedOn (share, year, 1) : 0;
+    const auto awaitedReport = share.mayLoseSomeYears ? company.publishedOn (share, year, 1) : 0;        // 0: they don't wait
     double profit = 0;
     for (int quarter = 1; quarter <= 4; ++quarter)
         profit += company.quarterProfit (share, year, quarter);
     for (const auto occasion : { annualReport, weeksLater, summer, autumn })
     {
         const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);
-        const bool isLeftOut = occasion == autumn && random % 2 != 0;    // in half of all autumns, nobody writes
         auto earliest = earliestForecast (occasion, yearBefore.published, year, random);
-        if (occasion == weeksLater)                      // but not before the awaited report
+        if (occasion == weeksLater)                      // this forecast is put off until the awaited report is out; earlier ones aren't written
             earliest = std::max (earliest, awaitedReport + secondsPerDay);
         const auto published = midnightOf (firstTradingDayFrom (earliest));
-        if (isLeftOut || published > clock.now() || published <= awaitedReport)
+        const bool isTooEarly = published <= awaitedReport, isStillToCome = published > clock.now();
+        const bool isLeftOut = occasion == autumn && random % 2 != 0;    // in half of all autumns, nobody writes
+        if (isTooEarly || isStillToCome || isLeftOut)
             continue;
         const double error = 0.04 * randomNormal (random), expectedProfit = std::floor (profit * (1 + error));
         list.push_back ({ yearBefore.year, published, expectedProfit, expectedIncome (yearBefore, expectedProfit) });
@@ -473,5 +475,4 @@ DayBuyers ShareFigures::buyersOfToday (const std::string& code) const
     const auto bars = model.days (*share, present.day, present.day);
     return bars.empty() ? DayBuyers() : DayBuyers { midnightOf (present.day), flagsOf (*share, bars[0], present.time) };
 }
-
 } // namespace market

@@ -78,7 +78,7 @@ private:
     template <typename RatiosOf>
     std::vector<DayFigure> medianByDay (const std::string& industry, int first, int last, const RatiosOf& ratiosOf) const;
     void addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const;
-    DayHolding holdingOn (const Share& share, int day, double circulating) const;
+    DayHolding holdingOn (const Share& share, int day, double circulatingToday) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
     void addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;

@@ -309,7 +309,7 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
         SignalSet recentSignals = 0;
         for (int daysAgo = 0; daysAgo < withinDays; ++daysAgo)
             recentSignals |= signalsByDay[static_cast<size_t> (day - daysAgo)];
-        const bool areAllGiven = recentSignals == wanted;    // `signalsByDay` has no others
+        const bool areAllGiven = (recentSignals & wanted) == wanted;
         if (areAllGiven && quietDaysSoFar >= quietDays)
             days.push_back (day);
         quietDaysSoFar = areAllGiven ? 0 : quietDaysSoFar + 1;
@@ -427,5 +427,4 @@ std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t t
         return findSignals (*share, time, days, all);
     return std::vector<SignalSet> (static_cast<size_t> (std::max (0, days)));
 }
-
 } // namespace market

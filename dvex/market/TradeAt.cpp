@@ -34,19 +34,17 @@ static v1::HisQuote barUntil (int64_t time, const std::vector<v1::HisQuote>& min
     return bar;
 }
 
-// Finds how a security or a sector had been traded at a time. The answer must always stay the same, but minutes of
-// an index or a sector aren't kept for long: so during trade, only its opening price counts.
+// Finds how a security or a sector had been traded when an article was written. The article must read the same for ever, but minutes of an index or a
+// sector are kept for some days only: so if one of these was still being traded, only its opening price counts.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
 {
-    const auto midnight = beijingMidnight (time), secondOfDay = time - midnight;
-    const bool hasOpened = isTradingDay (midnight) && secondOfDay >= clock_times::open;
-    if (! hasOpened)
+    day = midnightOf (tradingDayNumber (time - clock_times::open));      // the latest day that had opened
+    if (day != beijingMidnight (time))
         state = State::beforeOpening;
-    else if (secondOfDay >= clock_times::close)
+    else if (time >= day + clock_times::close)
         state = State::closed;
     else
         state = about.type == securityTypes::share ? State::duringTrade : State::atOpening;
-    day = midnightOf (tradingDayNumber (hasOpened ? midnight : midnight - 1));           // before the opening, it is the trading day before
 
     v1::HisQuote bar;
     if (state == State::duringTrade)
@@ -65,23 +63,23 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
     limit = limitReached (bar, about);
 }
 
-// Collects the closes of up to 60 days, of which the last is the price that an article speaks of. Each close follows from the later one and from the
-// change between them, so that there is no gap where a dividend was paid.
+// Collects the closes of up to 60 days. The last one is the price that an article speaks of. Each earlier one follows from the close after it and
+// from the change between them, so that there is no gap where a dividend was paid.
 Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade)
 {
     if (! trade.hasTrade)
         return;
-    const auto endOfBars = trade.isOver() ? trade.day + secondsPerDay : trade.day;       // a day that isn't over has no bar yet
+    const auto endOfBars = trade.isOver() ? trade.day + secondsPerDay : trade.day;
     const auto bars = exchange.dayBars (about.code, days, endOfBars);
     closes = { trade.price };                            // newest first, until all are there
-    if (! trade.isOver())
+    if (! trade.isOver())                                // the day has no bar yet, but its change leads to the close before
         closes.push_back (trade.price / (1 + trade.change / 100));
-    auto bar = bars.rbegin();
+    auto bar = bars.rbegin();                            // the bar of each day leads to the close before that day
     for (; bar != bars.rend() && closes.size() < days; ++bar)
         closes.push_back (closes.back() * bar->previousClose / bar->close);
     std::ranges::reverse (closes);
     firstDay = trade.day;
-    if (! bars.empty())                                  // a young share may not have enough bars: then, the first one counts
+    if (! bars.empty())                                  // the first close of a young share is from before its first bar: then, this bar counts
         firstDay = bar != bars.rend() ? bar->time : bars.front().time;
     findStreaks (bars, about, trade);
     if (trade.isOver())
@@ -96,14 +94,10 @@ void Trend::findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInf
         streak += trade.change > 0 ? 1 : -1;
     if (trade.limit == 0)
         return;
-    if (! trade.isOver())                                // then the day has no bar yet
-        daysAtLimit = trade.limit;
-    for (const auto& bar : bars | std::views::reverse)
-    {
-        if (limitReached (bar, about) != trade.limit)
-            break;
-        daysAtLimit += trade.limit;
-    }
+    const auto isAtSameLimit = [&] (const v1::HisQuote& bar) { return limitReached (bar, about) == trade.limit; };
+    const auto barsAtLimit = std::ranges::distance (bars | std::views::reverse | std::views::take_while (isAtSameLimit));
+    const int daysWithoutBar = trade.isOver() ? 0 : 1;   // the day of the article has no bar until it is over
+    daysAtLimit = trade.limit * (static_cast<int> (barsAtLimit) + daysWithoutBar);
 }
 
 // Compares the close and the trade of a day that is over, the last of `bars`, with the days before.
