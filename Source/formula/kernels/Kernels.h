@@ -120,7 +120,8 @@ inline bool isFirstWindowPossible (const KernelCall& call)
     return start < call.barCount && call.argument2.values[start] > 0 && call.argument2.values[start] < call.barCount - start + 1;
 }
 
-// Computes `function` of the last N values at each bar, N being a series whose first value must fit into X. Bars with fewer than N values get none.
+// Computes `function` of the last N values of X at each bar. N is a series, too, so each bar has a window length of its own. Bars with fewer than N
+// values up to them get no result. If the first N is larger than the number of bars from there on, no bar gets one.
 template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
 {
     if (! isFirstWindowPossible (call))

@@ -50,13 +50,14 @@ int filterAlternately (const KernelCall& call)
     return signals.firstValid;
 }
 
-// IF (X, A, B): the value of A where the condition X holds, else that of B. The results begin when every series that is chosen has begun.
+// IF (X, A, B): the value of A where the condition X holds, else that of B.
 int choose (const KernelCall& call)
 {
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
     const int firstOfA = call.argument2.firstValid, firstOfB = call.argument3.firstValid;
     const auto holds = [x] (int bar) { return std::abs (x[bar]) >= 0.0001; };
 
+    // The condition may choose A or B at a bar where this series hasn't begun yet. Then there are no results before it begins.
     int start = call.argument1.firstValid;
     const int bothHaveBegun = std::min (std::max (firstOfA, firstOfB), call.barCount);
     for (int i = call.argument1.firstValid; i < bothHaveBegun; ++i)
@@ -114,12 +115,12 @@ template <auto function> int compareThree (const KernelCall& call)
     return start;
 }
 
-// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar.
+// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar of the results.
 int last (const KernelCall& call)
 {
     const int start = getStart (call), firstOfX = call.argument1.firstValid;
     std::vector<int> counts (static_cast<size_t> (call.barCount) + 1);
-    int* failuresBefore = counts.data();              // by bar: at how many bars before it X didn't hold
+    int* failuresBefore = counts.data();              // for each bar: at how many bars before it X didn't hold
     for (int i = firstOfX; i < call.barCount; ++i)
         failuresBefore[i + 1] = failuresBefore[i] + (isNonZero (call.argument1.values[i]) ? 0 : 1);
 
@@ -127,7 +128,7 @@ int last (const KernelCall& call)
     const auto heldBetween = [&] (double barA, double barB)
     {
         const auto from = static_cast<int> (std::min (barA, barB)), to = static_cast<int> (std::max (barA, barB));
-        return failuresBefore[from] == failuresBefore[to + 1];
+        return failuresBefore[from] == failuresBefore[to + 1];           // so there was no failure in between
     };
     for (int i = start; i < call.barCount; ++i)
     {
@@ -177,7 +178,8 @@ int setValues (const KernelCall& call)
     const int start = std::max (getStart (call), call.argument4.firstValid);
     const auto getFarthestBar = [n] (int signal) { return signal + toWholeNumber (n[signal]); };
 
-    std::vector<int> signals;                         // those before the bar that may reach it, the latest at the end
+    // First, each bar gets the value of the latest signal before it that reaches it. Signals that end before the bar are dropped for good.
+    std::vector<int> signals;                         // the latest at the end
     for (int bar = start; bar < call.barCount; ++bar)
     {
         while (! signals.empty() && getFarthestBar (signals.back()) < bar)
@@ -190,8 +192,9 @@ int setValues (const KernelCall& call)
         }
     }
 
-    signals.clear();                                  // now those after the bar, the latest first
-    size_t latest = 0;
+    // Then, signals after the bar that reach back to it take precedence, because they are later. Again, the latest of them counts.
+    signals.clear();                                  // the latest first
+    size_t latest = 0;                                // the latest signal that may still reach back so far
     for (int bar = call.barCount - 1; bar >= start; --bar)
     {
         while (latest < signals.size() && getFarthestBar (signals[latest]) > bar)

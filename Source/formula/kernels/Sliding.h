@@ -10,14 +10,13 @@
 #include <vector>
 
 // Joins the `length` values up to each bar by `join`, which adds two values or chooses the better one. The results begin at first + length - 1.
-// The series is cut into blocks of `length` values, so a window consists of the end of one block and the beginning of the next. In the series
-// a b c | d e f, the windows of three values are abc, bc + d, c + de and def. One run backwards through a block joins all its ends: c, bc, abc.
-// One run forwards through the next block joins its beginnings: d, de. So a bar takes two steps, however long the windows are.
+// The series is cut into blocks as long as a window, such as abc and def. So a window is the end of one block and the beginning of the next: bc + d.
+// This takes two steps a bar, however long the windows are.
 template <typename Join, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Join join)
 {
     for (int block = first; block + length <= count; block += length)
     {
-        // Backwards through this block: each window that begins here gets its values up to the block's end.
+        // Backwards through abc, the ends c, bc and abc are joined. Each is stored at the bar where its window will end: c at e, bc at d, abc at c.
         const int nextBlock = block + length;
         double joined = getValue (nextBlock - 1);
         for (int windowStart = nextBlock - 1; windowStart > block; --windowStart)
@@ -29,7 +28,7 @@ template <typename Join, typename GetValue> void slideWindow (GetValue getValue,
         }
         out[nextBlock - 1] = joined;
 
-        // Forwards through the next block, where these windows end: they get the rest of their values.
+        // Forwards through def, the beginnings d and de are joined. They complete the windows that end there: bc + d and c + de.
         const int end = std::min (nextBlock + length - 1, count);
         for (int windowEnd = nextBlock; windowEnd < end; ++windowEnd)
         {
@@ -44,10 +43,10 @@ template <typename Join, typename GetValue> void slideWindow (GetValue getValue,
 inline double zeroIfMissing (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
 // Calls useSums (i, sums, pivot) for the window of `length` values that ends at bar i, for each i from start up to end.
-// In the series a b c d e, the windows abc, bcd and cde have the bar c in common, their pivot. So their sums are abc + c, bc + cd and c + cde. The
-// pivot may be in both parts, because all values are taken relative to its own: so it counts as 0. Nothing is ever subtracted from a sum: so a huge
-// or missing value has no effect on later windows.
-// getTerms (distance, values...) tells what a bar adds to the sums. Its distance from the pivot is negative if the bar comes before the pivot.
+// getTerms (distance, values...) tells what a bar adds to the sums. The pivot is a bar that neighbouring windows have in common, as abc, bcd and cde
+// have c. The distance from it is negative for bars before it, and all values are taken relative to its own.
+// The sums of bcd are those of bc and cd. That c is in both does no harm, because relative to itself it is 0. Nothing is ever subtracted from a sum,
+// so a huge or missing value has no effect on later windows.
 template <typename GetTerms, typename UseSums, typename... Series>
 void slideSums (int start, int end, int length, GetTerms getTerms, UseSums useSums, const Series*... series)
 {
@@ -61,7 +60,7 @@ void slideSums (int start, int end, int length, GetTerms getTerms, UseSums useSu
             return getTerms (distance, values[bar] - pivotValue...);
         };
         const int windowCount = std::min (length, end - pivot);
-        Sums upToPivot, fromPivot;
+        Sums upToPivot, fromPivot;                    // grow from c to bc and abc, and from c to cd and cde
         for (int i = 0; i < length; ++i)
         {
             const double distance = i;                // converted once for both calls, which saves time

@@ -68,7 +68,7 @@ bool sumSquaresQuickly (const double* x, double* out, int start, int end, int le
     const double scale = 1.0 / length;
     const double typicalValue = x[start];             // subtracted from all values, because small numbers lose fewer digits
     double sum = 0, squares = 0;
-    for (int i = start - length + 1; i < start; ++i)
+    for (int i = start - length + 1; i <= start; ++i)
     {
         const double value = x[i] - typicalValue;
         sum += value;
@@ -148,7 +148,7 @@ struct Line { double slope, end; };
 // The line with this slope that has the mean of a window's values in its middle. A slope that can be a rounding error counts as 0.
 Line makeLine (double slope, double mean, double length, double newestValue)
 {
-    const double roundingError = 32 * DBL_EPSILON * std::abs (newestValue);
+    const double roundingError = 32 * DBL_EPSILON * std::abs (newestValue);          // grows with the size of the values
     const bool isLevel = std::abs (slope) <= roundingError;
     const double squares = mean * mean + slope * slope;                  // infinite if a value is missing
     const double cleanSlope = nanIfInfinite (isLevel ? 0 : slope, squares);
@@ -166,7 +166,7 @@ Line getRegression (const double* values, int length)
         covariance += (values[i] - mean) * (i - middle);
         variance += (i - middle) * (i - middle);
     }
-    return makeLine (covariance / variance, mean, length, values[length - 1]);
+    return makeLine (covariance / variance, mean, length, values[length - 1]);       // the last value tells how large rounding errors can be
 }
 double getForecast (const double* values, int length) { return getRegression (values, length).end; }
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
@@ -177,14 +177,15 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double size = length, scale = 1 / size;
-    const double variance = size * (size * size - 1) / 12;               // of N successive numbers, times N. So is the covariance
+    const double squaredDistances = size * (size * size - 1) / 12;       // the sum for all N bars, each seen from the middle of the window
     slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
     {
-        // The differences are those from the value of the pivot, a bar of the window.
-        const double middle = newest - pivot - (size - 1) / 2;           // the distance from the pivot to the middle of the window
-        const double covariance = differences.timesDistance - middle * differences.sum;
+        // The pivot is a bar of the window. From its value the differences are taken, and from its place their distances.
+        const double fromPivotToMiddle = newest - pivot - (size - 1) / 2;
+        const double timesDistanceFromMiddle = differences.timesDistance - fromPivotToMiddle * differences.sum;
+        const double slope = timesDistanceFromMiddle / squaredDistances;                 // by least squares
         const double mean = zeroIfMissing (x[pivot]) + differences.sum * scale;
-        const Line line = makeLine (covariance / variance, mean, size, x[newest]);
+        const Line line = makeLine (slope, mean, size, x[newest]);       // the newest value tells how large rounding errors can be
         call.out[newest] = wantsSlope ? line.slope : line.end;
     });
     return firstResult;
@@ -245,7 +246,8 @@ template <auto function> int compareInWindows (const KernelCall& call, int lengt
     const auto useSums = [out = call.out, scale = 1.0 / length] (int i, const PairSums& window, int /*pivot*/)
     {
         const Moments moments = getMoments (window, scale);
-        out[i] = nanIfInfinite (function (moments), moments.varianceA + moments.varianceB);
+        const double bothVariances = moments.varianceA + moments.varianceB;              // not finite if a value is missing
+        out[i] = nanIfInfinite (function (moments), bothVariances);
     };
     slideSums (firstResult, call.barCount, length, getTerms, useSums, call.argument1.values, call.argument2.values);
     return firstResult;

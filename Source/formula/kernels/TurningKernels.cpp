@@ -14,11 +14,11 @@ struct TurningPoint
 };
 
 // Follows a series and notes its turning points: the highest and lowest values from which it went back by at least the threshold, which is in percent
-// or absolute. If there is a second series, of highs, peaks are looked for there, and troughs in the first one.
+// or absolute. The series may have a low and a high for each bar. Then peaks are looked for among the highs, and troughs among the lows.
 class Zigzag
 {
 public:
-    // The first argument of the call has the series, and the fourth may have the highs. The threshold is in percent unless it is absolute.
+    // The first argument of the call has the lows, and the fourth the highs. If there is no fourth, the lows stand for both.
     Zigzag (const KernelCall& call, double thresholdToUse, bool isAbsolute)
         : lows (call.argument1.values), highs (call.argument4.values), firstBar (call.argument1.firstValid), lastBar (call.barCount - 1)
         , isThresholdAbsolute (isAbsolute), threshold (isAbsolute ? thresholdToUse : thresholdToUse / 100)
@@ -47,7 +47,7 @@ public:
     }
 
 private:
-    // The high of a bar, or the value of the series if that has no highs. A high is never 0, because changes are divided by it.
+    // The high of a bar, or its low if there are no highs. A high is never 0, because changes are divided by it.
     double getHigh (int bar) const
     {
         if (highs == nullptr)
@@ -186,28 +186,25 @@ public:
     {
     }
 
-    // Moves the stop from the bar before to this bar. Returns whether it has changed to the other side of the market: that happens after the market
-    // has touched it. Otherwise the stop comes nearer to the market, and faster after each new high or low.
+    // The stop is a price that follows the market, from below or from above. This moves it from the bar before to this bar: it comes nearer to the
+    // market, and faster after each new high or low. If the market has touched it, it changes to the other side instead, and true is returned.
     bool moveTo (int bar)
     {
         const int previousBar = bar - 1;
         const double extreme = isBelowMarket ? getHighest (previousBar) : getLowest (previousBar);
-        const bool isFirstMove = previousBar == length;                  // which only brings the stop nearer
-        if (! isFirstMove)
+        const bool isFirstMove = previousBar == length;                  // It always brings the stop nearer, and at the first speed.
+        const bool isUntouched = isBelowMarket ? lows[previousBar] > price : highs[previousBar] < price;
+        if (! isFirstMove && ! isUntouched)
         {
-            const bool isUntouched = isBelowMarket ? lows[previousBar] > price : highs[previousBar] < price;
-            if (! isUntouched)
-            {
-                price = extreme;
-                isBelowMarket = ! isBelowMarket;
-                speed = step;
-                return true;
-            }
-
-            const bool isNewExtreme = isBelowMarket ? highs[bar] > extreme : lows[bar] < extreme;
-            if (isNewExtreme)
-                speed = std::min (speed + step, speedLimit);
+            price = extreme;                                             // the highest or lowest price that the market has reached
+            isBelowMarket = ! isBelowMarket;
+            speed = step;
+            return true;
         }
+
+        const bool isNewExtreme = isBelowMarket ? highs[bar] > extreme : lows[bar] < extreme;
+        if (! isFirstMove && isNewExtreme)
+            speed = std::min (speed + step, speedLimit);
         price += (extreme - price) * speed;
         return false;
     }

@@ -126,7 +126,8 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
     const double scale = 2 / (length * (length + 1.0));                  // 1 divided by the sum of the weights 1 to N
     slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
     {
-        // The differences are those from the value of the pivot. Each counts with the weight of the pivot plus its distance from the pivot.
+        // The pivot is a bar of the window, and the differences are those from its value. Two bars after the pivot, a bar counts two times more than
+        // the pivot, and two bars before it two times less. So the weight of a bar is that of the pivot plus the distance from there.
         const int pivotWeight = length - (newest - pivot);
         const double weightedSum = differences.timesDistance + pivotWeight * differences.sum;
         call.out[newest] = zeroIfMissing (x[pivot]) + weightedSum * scale;
