@@ -211,7 +211,8 @@ FormulaParam& FuncParser::findOrAddParameter()
     const Meaning meaning = getMeaning (token.word);
     if (meaning.kind == Meaning::parameter)
         return formula.params[meaning.parameterIndex];
-    if (meaning.kind != Meaning::variable)
+    const bool isNameAllowed = meaning.kind == Meaning::variable;        // any word that the language doesn't use itself
+    if (! isNameAllowed)
         fail (syntaxError);
     if (std::ranges::find (variables, token.word, &CVariableTable::name) != variables.end())
         fail (alreadyDefined);

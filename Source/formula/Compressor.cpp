@@ -71,16 +71,19 @@ struct DistanceCodes
     std::array<uint8_t, 64> codes {}, lengths {};     // of each upper part
     std::array<uint8_t, 256> upperParts {};           // for each byte, the upper part whose code the byte begins with
 
-    // Codes have 3 to 8 bits. After a code of 3 bits, 5 bits of a byte are free: so 32 bytes begin with it, and the next byte begins the next code.
+    // The length of the code for an upper part, in bits. The file format lays it down.
+    static constexpr size_t getCodeLength (size_t upperPart)
+    {
+        return upperPart < 1 ? 3 : upperPart < 4 ? 4 : upperPart < 12 ? 5 : upperPart < 24 ? 6 : upperPart < 48 ? 7 : 8;
+    }
+
+    // The codes share out the 256 values of a byte in their order. A code of 3 bits leaves 5 bits of a byte free, so it gets the next 32 values.
     constexpr DistanceCodes()
     {
-        size_t firstByte = 0, length = 3;
+        size_t firstByte = 0;
         for (size_t upperPart = 0; upperPart < codes.size(); ++upperPart)
         {
-            const bool isCodeLonger = upperPart == 1 || upperPart == 4 || upperPart == 12 || upperPart == 24 || upperPart == 48;
-            if (isCodeLonger)
-                ++length;
-            const size_t freeBits = 8 - length, bytesWithCode = size_t { 1 } << freeBits;
+            const size_t length = getCodeLength (upperPart), freeBits = 8 - length, bytesWithCode = size_t { 1 } << freeBits;
             lengths[upperPart] = static_cast<uint8_t> (length);
             codes[upperPart] = static_cast<uint8_t> (firstByte >> freeBits);
             std::fill_n (upperParts.begin() + firstByte, bytesWithCode, static_cast<uint8_t> (upperPart));
@@ -231,20 +234,20 @@ struct Match
 class MatchFinder
 {
 public:
-    // 60 blanks before the text can be part of matches, too. Behind a short text stands 0xff, so that its matches are always the same.
+    // Matches may also begin in the last blanks before the text. Behind a short text stands 0xff, so that its matches are always the same.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        const int start = toPlace (0);
+        const int beginOfText = toPlace (0);
         std::ranges::fill (window, uint8_t { 0xff });
-        std::fill_n (window, start, uint8_t { ' ' });
-        std::ranges::fill (right, none);
+        std::fill_n (window, beginOfText, uint8_t { ' ' });
+        std::ranges::fill (right, none);              // The search trees are empty: each hangs on the right of its root.
         std::ranges::fill (parents, none);
 
         for (size_t i = 0; i < std::min<size_t> (text.size(), longestMatch); ++i)
             copyToWindow (i);
-        for (int distance = 1; distance <= longestMatch; ++distance)
-            insertAndFindMatch (start - distance);
-        insertAndFindMatch (start);
+        for (int blank = beginOfText - 1; blank >= beginOfText - longestMatch; --blank)
+            insertAndFindMatch (blank);
+        insertAndFindMatch (beginOfText);
     }
 
     const Match& getMatch() const { return match; }
@@ -284,21 +287,15 @@ private:
     void insertAndFindMatch (int place)
     {
         match = {};
-        left[place] = none;
-        right[place] = none;
+        left[place] = right[place] = none;
         int node = firstRoot + window[place];
         bool goesRight = true;                        // the whole tree hangs on the right of its root
         for (;;)
         {
-            int& child = goesRight ? right[node] : left[node];
-            if (child == none)
-            {
-                child = place;
-                parents[place] = node;
-                return;
-            }
-
-            node = child;
+            int* leftOrRight = goesRight ? right : left;
+            if (leftOrRight[node] == none)
+                return setChild (leftOrRight, node, place);
+            node = leftOrRight[node];
             const int length = countEqualBytes (place, node);
             const int distance = place > node ? place - node : place - node + windowSize;
             if (length > match.length || (length == match.length && distance < match.distance))

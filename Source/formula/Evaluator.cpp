@@ -29,6 +29,12 @@ bool isMark (int opcode)
     return (opcode >= firstMark && opcode <= lastMark) || opcode == markOfFormerPrograms;
 }
 
+// The elements of arrays are numbered from 1. The number is rounded; 0: no element can have it.
+int toElementNumber (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
+
+// The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
+int toIndex (double number) { return toElementNumber (number) - 1; }
+
 }
 
 Evaluator::Evaluator (CFormulaRunner::Listener* listenerToUse, const CFormulaMgr* storeToUse)
@@ -83,7 +89,7 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     }
     if (resultCode != 0)
         results.clear();
-    clearIntermediateValues();
+    clearTemporaryValues();
     context->runningFormulas.pop_back();
     context = nullptr;
     formula = nullptr;
@@ -102,7 +108,7 @@ void Evaluator::resetVariables (std::span<const double> arguments)
 }
 
 // What a run needs only until its results are collected.
-void Evaluator::clearIntermediateValues()
+void Evaluator::clearTemporaryValues()
 {
     stack.clear();
     knownCalls.clear();
@@ -254,12 +260,6 @@ Evaluator::Variable& Evaluator::getVariableToSet (int number)
     return variables[index];
 }
 
-// The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
-int Evaluator::toIndex (double number)
-{
-    return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) - 1 : -1;
-}
-
 // Gives the index as it is, but ends the run if the array has no such element.
 size_t Evaluator::checkIndexInArray (const Variable& array, int index)
 {
@@ -364,7 +364,7 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 // Makes an array. The number of its elements lies on the stack.
 void Evaluator::declareArray (const Instruction& instruction)
 {
-    const int length = toIndex (popNumber()) + 1;        // the length is the number of the last element
+    const int length = toElementNumber (popNumber());    // the number of the last element
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
 
@@ -400,7 +400,7 @@ Evaluator::Series Evaluator::makeSeries()
         unused = seriesPool.insert (unused, std::make_shared<CDataArray>());
     }
 
-    // Another thread may have read the series until now. lock() makes sure that its reading is over before we write. Copying the pointer doesn't.
+    // Another thread may just have let go of the series. Only lock(), and not a copy of the pointer, guarantees that it reads nothing that we write.
     auto series = std::weak_ptr (*unused).lock();
     series->setSize (barCount, noValidBar);
     return series;

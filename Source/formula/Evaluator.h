@@ -81,7 +81,7 @@ private:
     // Running
     int runWith (const CFormula& formula, RunContext& context, std::span<const double> arguments);
     void resetVariables (std::span<const double> arguments);
-    void clearIntermediateValues();
+    void clearTemporaryValues();
     void execute();
     void executeOne (const Instruction& instruction);
     void executeOperator (int opcode);
@@ -102,7 +102,6 @@ private:
     void setElementOfSeries (Value& value, int bar, double number);
     void declareArray (const Instruction& instruction);
     void fillArray (const Instruction& instruction);
-    static int toIndex (double number);
     static size_t checkIndexInArray (const Variable& array, int index);
 
     // Series
@@ -245,7 +244,7 @@ private:
     const CFormula* searchedFormula = nullptr;
     std::vector<KnownCall> knownCalls;
 
-    std::vector<double> blocks;                       // intermediate results
+    std::vector<double> intermediateResults;          // of the steps that compute a series, for the bars of one block
     std::vector<Series> seriesPool;                   // all series that were made, to be used again
     std::unique_ptr<Winner_Calc> shareDistribution;
 };

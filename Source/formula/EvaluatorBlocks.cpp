@@ -86,7 +86,13 @@ struct PendingSeries
         return steps.size() < mostSteps;
     }
 
-    bool isOnlyShifted() const { return steps.size() == 1; }         // another series, read some bars earlier
+    // Whether this is another series, read some bars earlier, as REF (CLOSE, 1) reads it. Then its values only have to be copied.
+    bool isOnlyShifted() const { return steps.size() == 1; }
+    void copyShiftedValues (CDataArray& copy, int barCount) const
+    {
+        const Step& shifted = steps.front();
+        std::copy_n (shifted.source->values.data() + firstValid - shifted.barsBack, barCount - firstValid, copy.values.data() + firstValid);
+    }
 };
 
 bool Evaluator::isShiftedSeries (const Value& value) { return value.pending != nullptr && value.pending->isOnlyShifted(); }
@@ -151,26 +157,20 @@ std::optional<Value> Evaluator::postponeShift (Arguments arguments)
     return makePending (std::move (result));
 }
 
-// Computes the series of a value now, if this was put off.
+// Long series are computed only when somebody needs their values. That is now.
 void Evaluator::computeIfPending (Value& value)
 {
     if (value.pending == nullptr)
         return;
     const auto pending = std::move (value.pending);
-    const int firstValid = pending->firstValid;
     value.series = makeSeries();
-    value.series->firstValid = firstValid;
-    double* values = value.series->values.data();
-    if (pending->isOnlyShifted())                        // as REF (CLOSE, 1): the values are there, and are copied
-    {
-        const auto& shifted = pending->steps.front();
-        std::copy_n (shifted.source->values.data() + firstValid - shifted.barsBack, barCount - firstValid, values + firstValid);
-        return;
-    }
+    value.series->firstValid = pending->firstValid;
+    if (pending->isOnlyShifted())
+        return pending->copyShiftedValues (*value.series, barCount);
 
-    blocks.resize (mostSteps * blockLength);
-    for (int firstBar = firstValid; firstBar < barCount; firstBar += blockLength)
-        computeBlock (*pending, firstBar, values + firstBar);
+    intermediateResults.resize (mostSteps * blockLength);
+    for (int firstBar = pending->firstValid; firstBar < barCount; firstBar += blockLength)
+        computeBlock (*pending, firstBar, value.series->values.data() + firstBar);
 }
 
 // Computes the next 512 bars of a pending series. An operation or a choice takes its operands from the end of a list, and puts its result there.
@@ -193,7 +193,7 @@ void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double
         operandCount -= isChoice ? 3 : 2;
         const Operand* taken = &operands[operandCount];
         const bool isLast = &step == &pending.steps.back();
-        double* out = isLast ? values : blocks.data() + operandCount * blockLength;
+        double* out = isLast ? values : intermediateResults.data() + operandCount * blockLength;
         if (isChoice)
             chooseElements (taken[0].values, taken[1], taken[2], out, count);
         else

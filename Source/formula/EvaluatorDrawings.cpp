@@ -72,7 +72,7 @@ void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& arg
     if (argument.isText())
     {
         drawing.text = argument.text;
-        if (part == number1)                             // DRAWICON needs the number of an icon here. Without it, none is drawn
+        if (part == number1)                             // a text in place of the icon's number, as DRAWICON (condition, price, 'text'): no icon
             drawing.numbers[0] = -1;
         return;
     }

@@ -222,8 +222,8 @@ Value Evaluator::callIf (int id, Arguments arguments)
     if (! condition.isValidSeries())
         return {};
 
-    // The kernel reads `yes` and `no` at each bar before it chooses. If one of them has no values, it gets those of the condition, which can be read.
-    // They never get into the result, because the kernel is told that they begin after the last bar.
+    // `yes` or `no` may have no values, as if it began after the last bar. If the condition ever chooses it, the result has no values either. If not,
+    // the kernel still reads it at each bar, because that is faster than a branch. So there has to be something to read: the values of the condition.
     KernelCall call;
     call.argument1 = toKernelInput (condition);
     const KernelInput withoutValues { .values = call.argument1.values, .firstValid = barCount };

@@ -21,15 +21,15 @@ int64_t getPeriodNumber (int64_t time, int period)
 {
     constexpr int64_t minute = 60, fiveMinutes = 300;
     constexpr int firstSunday = 3;                       // 4 January 1970, as days since 1970
+    const int64_t lastSecond = time - 1;                 // Bars within a day have the time of their end: 10:00 for the five minutes from 9:55 on.
     const MarketTime local (time);
     switch (period)
     {
-        case minuteBars:      return divideDown (time, minute);
-        // These bars have the time of their end: 10:00 ends the five minutes from 9:55 on. Longer bars, too, end in five minutes of their own.
+        case minuteBars:      return divideDown (time, minute);              // the time is a whole minute
         case fiveMinuteBars:
         case quarterHourBars:
         case halfHourBars:
-        case hourBars:        return divideDown (time - 1, fiveMinutes);
+        case hourBars:        return divideDown (lastSecond, fiveMinutes);       // an hour, too, is known by its last five minutes
         case dayBars:         return local.days;
         case weekBars:        return divideDown (local.days - firstSunday, 7);       // weeks begin on Sunday
         case monthBars:       return local.year * 12 + local.month;
@@ -117,9 +117,9 @@ void Evaluator::loadReference (const Instruction& instruction)
     stack.resize (stack.size() - argumentCount);
 
     const auto& record = formula->references[recordIndex];
-    const bool isSecurity = kind == reference_kinds::quoteField, isFormula = kind < reference_kinds::quoteField;
-    if (isSecurity)
+    if (kind == reference_kinds::quoteField)             // the field of a security
         return push (field == capitalField ? getCapital (record.name) : getQuote (record.name, field));
+    const bool isFormula = (kind & (reference_kinds::quoteField | reference_kinds::extension)) == 0;
     if (! isFormula)                                     // a function of another program has no value here
         return push ({});
     push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
@@ -248,19 +248,20 @@ void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std
 // Brings the output of a formula over longer or shorter bars to the bars of this run. Each gets the latest value from its day, week, ... or before.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    // Bars within a day have the time of their end. An hour from 9:30 on ends 55 minutes later than the five minutes from 9:30 on. These 55
-    // minutes are taken off, so that bars that begin together get the same number.
+    // Bars within a day have the time of their end. So an hour from 9:30 on has a time 55 minutes later than the five minutes from 9:30 on. These 55
+    // minutes are taken off, so that the five minutes already get the value of the hour in which they lie.
     const int64_t endsLater = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
     const int longerPeriod = std::max (period, outputPeriod);
+    const auto getNumberOfOutputBar = [&] (size_t bar) { return getPeriodNumber (outputBars[bar].time - endsLater, longerPeriod); };
     auto series = makeSeries();
     int firstValid = -1;
-    size_t passedCount = 0;                              // output bars that aren't later than the bar of this run
+    size_t nextOutputBar = 0;                            // the first one that is later than the bar of this run
     for (size_t i = 0; i < bars->size(); ++i)
     {
         const int64_t periodNumber = getPeriodNumber ((*bars)[i].time, longerPeriod);
-        while (passedCount < outputBars.size() && getPeriodNumber (outputBars[passedCount].time - endsLater, longerPeriod) <= periodNumber)
-            ++passedCount;
-        const int latest = static_cast<int> (passedCount) - 1;
+        while (nextOutputBar < outputBars.size() && getNumberOfOutputBar (nextOutputBar) <= periodNumber)
+            ++nextOutputBar;
+        const int latest = static_cast<int> (nextOutputBar) - 1;
         series->values[i] = output.getValue (latest);
         if (firstValid < 0 && output.isValid() && latest >= output.firstValid)
             firstValid = static_cast<int> (i);

@@ -48,20 +48,20 @@ void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
     }
 }
 
+// Whether charts show a variable, as "DIF: ...". The compiler has marked those that only the formula itself needs, as "SIGN := ...".
+bool isOutput (const CFormula& formula, size_t variable)
+{
+    return variable < formula.variableSlots.size() && (formula.variableSlots[variable] & CFormula::intermediateSlot) == 0;
 }
 
-// Collects the results of a run: its outputs in their order, then the drawings of intermediate variables, such as "SIGN := DRAWICON (...)".
+}
+
+// Collects the results of a run: its outputs in their order, then the drawings of all other variables, such as "SIGN := DRAWICON (...)".
 void Evaluator::collectResults()
 {
-    clearIntermediateValues();                           // series that these still hold would have to be copied for the results
-    const auto isOutput = [&] (size_t variable)          // the compiler has marked the others, such as SIGN, with intermediateSlot
-    {
-        const size_t index = variable - parameterCount;  // parameters come first
-        return index < formula->variableSlots.size() && (formula->variableSlots[index] & CFormula::intermediateSlot) == 0;
-    };
-
+    clearTemporaryValues();                              // A series that is still in use there would have to be copied for the results.
     for (size_t i = parameterCount; i < variablesInUse; ++i)
-        if (isOutput (i))
+        if (isOutput (*formula, i - parameterCount))
             results.push_back (makeResult (variables[i]));
     for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
         getAttributes (results[i]) = formula->outputs[i];
@@ -69,7 +69,7 @@ void Evaluator::collectResults()
         markSignals();
 
     for (size_t i = parameterCount; i < variablesInUse; ++i)
-        if (! isOutput (i) && variables[i].holdsDrawing())
+        if (! isOutput (*formula, i - parameterCount) && variables[i].holdsDrawing())
             results.push_back (makeResult (variables[i]));
 }
 

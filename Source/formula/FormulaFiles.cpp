@@ -28,8 +28,8 @@ bool CFormulaMgr::loadFormulas()
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
 
-    // From here on, the lists name only groups that the user has made. The formula manager finds all others by their formulas. If the lists that came
-    // with the program stayed, groups that he has deleted would come back, without formulas.
+    // The formula manager shows the groups in these lists, and all others that have formulas. The user's file fills the lists with groups that he has
+    // made. If shipped groups stayed there, too, those that he has deleted would come back without formulas.
     for (auto& [id, category] : groupTree)
         category.items.clear();
     const bool customLoaded = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas) != safe_file::Reading::failed;       // may be missing

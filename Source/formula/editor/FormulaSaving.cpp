@@ -275,19 +275,18 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// The user has changed a formula. If it came with the program, it comes back as it was shipped in two cases: his version has a new name, while other
-// formulas may refer to the former one, or he has undone all his changes.
+// Called after the user has saved his version of a formula. If the formula came with the program, this may store it again as it was shipped.
 void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto shipped = store.readShippedFormula (formerName);
     if (shipped == nullptr)
         return;
-    const bool hasNewName = draft->getName() != formerName;
-    const bool isUnchanged = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
-    if (isUnchanged)
+    const bool isFormerNameFree = draft->getName() != formerName;        // Other formulas may still refer to this name.
+    const bool hasUndoneAllChanges = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
+    if (hasUndoneAllChanges)
         shipped->isCommon = draft->isCommon;             // It takes the place of his version, also among the common formulas.
-    if (hasNewName || isUnchanged)
+    if (isFormerNameFree || hasUndoneAllChanges)
         store.addFormula (shipped);
 }
 
@@ -303,7 +302,7 @@ juce::String CFormulaEditorComponent::replaceStoredFormula()
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
     store.addFormula (draft);                            // replaces the stored formula, which has the same name now
-    bringBackShippedFormula (formerName);
+    bringBackShippedFormula (formerName);                // if it has a new name now, or if the user has undone all his changes to it
     if (! transaction.save())
         return juce::String (transaction.getFailure());
     renameOnClosedChart (formerName, name);
