@@ -17,7 +17,7 @@ const auto noDataText = "没有您所需要的数据"_s;
 void CQuotationWithHistory::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    pastDay = readInt64 (listStateToRestore, "Day");
+    chosenDay = readInt64 (listStateToRestore, "Day");
 }
 
 // Keeps for when the user comes back to the page what the list is like, and which day it shows.
@@ -25,7 +25,7 @@ juce::var CQuotationWithHistory::getPageState() const
 {
     const auto state = CQuotationViewBase::getPageState();
     if (auto* list = state["List"].getDynamicObject())
-        list->setProperty ("Day", static_cast<juce::int64> (pastDay));
+        list->setProperty ("Day", static_cast<juce::int64> (chosenDay));
     return state;
 }
 
@@ -72,7 +72,7 @@ void CQuotationWithHistory::reloadData()
 void CQuotationWithHistory::askForPastDay()
 {
     const auto blockId = model->getRequest().blockId;
-    const auto date = toText (toDay (pastDay)).toStdString();
+    const auto date = toText (toDay (chosenDay)).toStdString();
     if (! blockId.empty())
         historyQuestion.ask ([this, blockId, date] (JsonCallback answer) { requestHistory (blockId, date, std::move (answer)); });
 }
@@ -91,7 +91,7 @@ void CQuotationWithHistory::showPastDay (const juce::var& answer)
 
 void CQuotationWithHistory::showInLinkedPanels (const juce::String& code)
 {
-    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getRequest().blockId), .time = pastDay });
+    postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getRequest().blockId), .time = chosenDay });
 }
 
 //======================================================================================================================
@@ -116,7 +116,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
     if (command.is (HubCommand::changeDay))
     {
         const auto sectorOnShow = selectedCode;
-        pastDay = command.getInt64 ("Time");
+        chosenDay = command.getInt64 ("Time");
         setBlock (juce::String (model->getRequest().blockId), sectorOnShow);
         showInLinkedPanels (sectorOnShow);               // the list of the sector's members changes its day, too
     }
@@ -127,7 +127,7 @@ void CBlockListComponent::commandArrived (const ComponentCommand& command)
         const bool areRowsThere = model->getRow (0) != nullptr;
         if (areRowsThere)
             return selectStock (chosenSector);
-        resetToTop (chosenSector);                       // the sector is selected as soon as its row is there
+        selectWhenListChanges (chosenSector);
         showInLinkedPanels (chosenSector);
     }
 }
@@ -155,16 +155,16 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
         showInitialBlock();
 }
 
-// Another panel has chosen a sector. So does the page when it opens, but a list to which the user comes back keeps the sector and day that he left.
+// Lists the members of a sector that was chosen elsewhere. A page that comes back chooses one, too, but the list keeps the one that the user left.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const bool isListRestored = isReopened() && isFromOpeningPage (command);
-    if (isListRestored)
+    const bool isPageComingBack = isReopened() && isFromOpeningPage (command);
+    if (isPageComingBack)
         return;
     if (command.is (HubCommand::stockChosen))
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));
     else if (command.is (HubCommand::selectSector))
-        showMembers (command.getText ("BlockPath"), pastDay);                    // on the same day as the former sector
+        showMembers (command.getText ("BlockPath"), chosenDay);                  // on the same day as the former sector
 }
 
 void CStarStockComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
@@ -179,11 +179,11 @@ void CStarStockComponent::showMembers (const juce::String& code, int64_t day)
     if (code.isNotEmpty())
     {
         const bool isSector = model->getSecurity (code.toStdString()).isIndex();
-        const bool isOnShow = day == pastDay && showsBlock (code);
+        const bool isOnShow = day == chosenDay && showsBlock (code);
         if (! isSector || isOnShow)
             return;
     }
-    pastDay = day;
+    chosenDay = day;
     setBlock (code);
     if (code.isEmpty())
         showInLinkedPanels ({});                         // Otherwise, they follow as soon as the first member of the sector is selected.

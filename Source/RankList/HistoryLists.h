@@ -18,10 +18,10 @@ protected:
     virtual void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) = 0;
     virtual void updateLinkedPanels() {}                 // called when the rows of a past day are there
 
-    bool isLive() const { return pastDay == 0; }
+    bool isLive() const { return chosenDay == 0; }
     void showInLinkedPanels (const juce::String& code) override;                 // with the day
 
-    int64_t pastDay = 0;                                 // shown by the next setBlock; 0: live
+    int64_t chosenDay = 0;                               // shown by the next setBlock; 0: live
 
 private:
     void askForPastDay();

@@ -76,12 +76,12 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
 // The user opens a share of this list on another page. When he comes back, the share is selected again, even if the list had selected it by itself.
 void CQuotationViewBase::keepSelectionForReturn()
 {
-    isSelectionKept = true;
+    isSelectionKeptForReturn = true;
 
     // This list may show the members of a sector that is selected in another list. That selection is kept, too.
     auto* panelWithSector = CComponentMgr::getInstance()->find (lastStockChosen.getSender());
     if (auto* listOfSectors = dynamic_cast<CQuotationViewBase*> (panelWithSector))
-        listOfSectors->isSelectionKept = true;
+        listOfSectors->isSelectionKeptForReturn = true;
 }
 
 // Opens the page of a security. The page also gets this list, so that the user can step through it.

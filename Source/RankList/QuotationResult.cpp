@@ -24,7 +24,7 @@ std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     // An empty list can't be scrolled. The next result goes back to the former place.
-    auto formerPlace = codes.empty() ? Place() : takePlaceToRestore (model->getRequest().blockId);
+    auto formerPlace = codes.empty() ? Place() : takePlaceToBeginWith (model->getRequest().blockId);
     const bool isFormerSelectionListed = std::ranges::find (codes, formerPlace.code.toStdString()) != codes.end();
     if (! isFormerSelectionListed)
         formerPlace.code = {};
@@ -109,22 +109,18 @@ void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>
         model->setStockListSorted (codes, field, model->getRequest().descending);
 }
 
-// Sorts securities by their quotes. Only rows on screen have some, so the list takes the order of a whole block, which the library sorts.
+// Sorts securities by their quotes. The market data library only sorts whole blocks: it sorts one that contains these securities.
 void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& codes)
 {
-    const bool isRequested = isOrderRequested();
-    const bool hasArrived = isRequested && sortedBlock->members->getRow (0) != nullptr;
-    if (hasArrived)
+    const bool hasSortedBlockArrived = isOrderRequested() && sortedBlock->members->getRow (0) != nullptr;
+    if (hasSortedBlockArrived)
         return showInOrderOfBlock (codes);
 
-    // Until the block arrives in the chosen order, the rows stay as they are.
+    // Until the sorted block arrives, the rows stay as they are.
     const auto codesForNow = sortLikeRows (codes, model->getAllRows());
     if (codesForNow != getCodes())
         model->setStockList (codesForNow);
-    if (isRequested)
-        sortedBlock->members->reload();                  // This asks again only if the library didn't know the block.
-    else
-        requestSortedBlock();
+    requestSortedBlock();
 }
 
 // True if a block was requested in the order that the user has chosen for this list.
@@ -140,6 +136,8 @@ bool CQuotationViewWithResult::isOrderRequested() const
 // Has the market data library sort all shares of the market, or the block that was given to sortLikeBlock, by the column that the user has chosen.
 void CQuotationViewWithResult::requestSortedBlock()
 {
+    if (isOrderRequested())
+        return sortedBlock->members->reload();           // This asks again only if the library didn't know the block.
     const auto& chosenOrder = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
     auto& members = *sortedBlock->members;

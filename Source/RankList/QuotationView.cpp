@@ -105,14 +105,14 @@ CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
     // A user who comes back to the page may leave again before the rows have arrived. The list keeps the place that it has yet to go back to.
     const auto& blockId = model->getRequest().blockId;
-    const bool hasPlaceToRestore = placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0;
-    if (hasPlaceToRestore && placeToRestore.blockId == blockId)
-        return placeToRestore;
+    const bool hasPlaceToBeginWith = placeToBeginWith.code.isNotEmpty() || placeToBeginWith.firstRow > 0;
+    if (hasPlaceToBeginWith && placeToBeginWith.blockId == blockId)
+        return placeToBeginWith;
 
     const auto visibleRows = table.getView().getVisibleRange();
     const int currentRow = table.getView().getSelectedRow();
     const bool isSelectionOutOfSight = currentRow != noRow && ! visibleRows.contains (currentRow);
-    const auto codeToKeep = isSelectionKept ? selectedCode : juce::String();
+    const auto codeToKeep = isSelectionKeptForReturn ? selectedCode : juce::String();
     return { .blockId = blockId, .code = codeToKeep, .firstRow = visibleRows.getStart(), .isSelectionOutOfSight = isSelectionOutOfSight };
 }
 
@@ -148,22 +148,22 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
             table.getView().setColumnWidth (column.id, changedWidth);
     table.getView().scrollSideways (readInt (state, "Sideways"));
 
-    placeToRestore = { .blockId = next.blockId, .code = readText (state, "Code"),
-                       .firstRow = readInt (state, "Row"), .isSelectionOutOfSight = readBool (state, "IsSelectionOutOfSight") };
+    placeToBeginWith = { .blockId = next.blockId, .code = readText (state, "Code"),
+                         .firstRow = readInt (state, "Row"), .isSelectionOutOfSight = readBool (state, "IsSelectionOutOfSight") };
 }
 
 // Where the user left the list, if it showed this block then. Only the first call gets it, as a list goes back there once.
-CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::string& blockId)
+CQuotationViewBase::Place CQuotationViewBase::takePlaceToBeginWith (const std::string& blockId)
 {
-    return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
+    return placeToBeginWith.blockId == blockId ? std::exchange (placeToBeginWith, {}) : Place();
 }
 
 //=== What is listed ===================================================================================================
 
 // Lists a block. If the user left the page while this block was on show, it looks as he left it. Otherwise the row rowToSelect is selected.
-void CQuotationViewBase::showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect)
+void CQuotationViewBase::showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect)
 {
-    const auto formerPlace = takePlaceToRestore (toStd (toBlockId (blockId)));
+    const auto formerPlace = takePlaceToBeginWith (toStd (toBlockId (blockId)));
     setBlock (blockId, formerPlace.code, rowToSelect);
     goBackTo (formerPlace);
 }
@@ -418,7 +418,7 @@ void CQuotationViewBase::selectInitialRow()
         return;
     const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
     selectRowWithoutScrolling (selectedRow);
-    isSelectionKept = hasUserClickedRow;
+    isSelectionKeptForReturn = hasUserClickedRow;
 }
 
 // The user has deleted rows. If the selected ones are gone, the row that has moved up in their place is selected.
@@ -455,12 +455,13 @@ void CQuotationViewBase::rowSelected (int row)
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    isSelectionKept = true;
+    isSelectionKeptForReturn = true;
     mustScrollToSelection = false;
 
-    const bool hasSecurityArrived = code.isNotEmpty();
-    selectedRow = hasSecurityArrived ? noRow : row;      // Without its security, the row is selected again later, by selectInitialRow.
-    if (hasSecurityArrived && ! wasAlreadySelected)
+    selectedRow = noRow;                                 // From now on, the list finds the selected row by its security.
+    if (code.isEmpty())
+        selectedRow = row;                               // The security hasn't arrived yet. When it has, selectInitialRow selects this row again.
+    else if (! wasAlreadySelected)
         showInLinkedPanels (code);
 }
 

@@ -31,6 +31,7 @@ public:
     void updateVisibleRows();
     void setEmptyNotice (const juce::String& text);                              // what the list says while it has no rows
     void resetToTop (const juce::String& codeToSelect = {}, int rowToSelect = 0);        // the code, or else the row, is selected when new rows come
+    void selectWhenListChanges (const juce::String& code) { resetToTop (code); }         // and scrolls there
 
     // Selection
     virtual void selectStock (const juce::String& code);                         // scrolls to it
@@ -125,8 +126,8 @@ protected:
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void showInitialBlock() { showBlockAsUserLeftIt (juce::String (model->getRequest().blockId), selectedRow); } // of the settings or last visit
-    void showBlockAsUserLeftIt (const juce::String& blockId, int rowToSelect = 0);
+    void showInitialBlock() { showBlockAtFormerPlace (juce::String (model->getRequest().blockId), selectedRow); } // of the settings or last visit
+    void showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect = 0);
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;
     void markSortColumn();
@@ -146,8 +147,8 @@ protected:
 
     struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool isSelectionOutOfSight = false; };
     void goBackTo (const Place& place);
-    Place takePlaceToRestore (const std::string& blockId);                       // for the first call only: the list is scrolled there once
-    Place placeToRestore;                                                        // where the user left the list. code: selected by him
+    Place takePlaceToBeginWith (const std::string& blockId);                     // for the first call only: the list is scrolled there once
+    Place placeToBeginWith;                                                      // where the user left the list. code: selected by him
 
 private:
     enum class ColumnWidths { usual, asBefore };
@@ -173,7 +174,7 @@ private:
     CTableController table { this };
     juce::Range<int> rowsWithCells;
     bool wasAlreadySelected = false;                                             // the security that was selected last was so before
-    bool isSelectionKept = true;                                                 // until the user comes back; not a row that the list chose itself
+    bool isSelectionKeptForReturn = true;                                        // to the page; false for a row that the list chose itself
     juce::String clickedTitleKey;                                                // of the column whose title was clicked last
     juce::String emptyNotice;
     std::vector<LibraryQuestion*> questions;                                     // given to showFailuresOf

@@ -207,7 +207,7 @@ void CRankListComponent::setBlockForAll (const juce::String& blockId)
     block = blockId;
     constexpr int firstRow = 0;
     for (size_t i = 0; i < lists.size(); ++i)
-        getRanking (i).showBlockAsUserLeftIt (blockId, i == listWithSelection ? firstRow : CQuotationViewBase::noRow);
+        getRanking (i).showBlockAtFormerPlace (blockId, i == listWithSelection ? firstRow : CQuotationViewBase::noRow);
 }
 
 // Escape goes back to the former tab. All other keys are for the ranking with the selected share.

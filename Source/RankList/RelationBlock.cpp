@@ -13,7 +13,7 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
 
     keepOrderOfSectors();
-    getSectors().rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
+    getSectorsOfShare().rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
     {
         if (! getMembers().showsBlock (sector))
             getMembers().setBlock (sector, shareCode);
@@ -27,9 +27,9 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 // The sectors keep the order in which the market data library gives them. The user can't sort them by a click on a title.
 void CRelationBlockComponent::keepOrderOfSectors()
 {
-    getSectors().setSortField (givenOrder);
-    getSectors().getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
-    getSectors().setTableType (tableTypeOfSectors);      // Only new columns take over what is allowed.
+    getSectorsOfShare().setSortField (givenOrder);
+    getSectorsOfShare().getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
+    getSectorsOfShare().setTableType (tableTypeOfSectors);      // Only new columns take over what is allowed.
 }
 
 // Makes one of the two lists, with a caption above it. It shows what this panel tells it, whatever the user chooses in other panels of the page.
@@ -76,7 +76,7 @@ void CRelationBlockComponent::loadRelatedBlocks()
         rows.push_back ({ sector.code, sector.name });
 
     getMembers().setBlock ({});                          // until a sector is selected
-    getSectors().showRows (rows);
+    getSectorsOfShare().showRows (rows);
     const bool wasShareOnPage = readText (selectionToRestore, "Code") == shareCode;
     if (wasShareOnPage)
         restoreSelection();
@@ -86,13 +86,13 @@ void CRelationBlockComponent::loadRelatedBlocks()
 void CRelationBlockComponent::restoreSelection()
 {
     const auto formerSelection = std::exchange (selectionToRestore, {});
-    const auto sector = readText (formerSelection, "Sector");
-    const bool hasShareLeftSector = sector.isNotEmpty() && getSectors().getModel().rowOfCode (sector.toStdString()) < 0;
+    const auto formerSector = readText (formerSelection, "Sector");
+    const bool hasShareLeftSector = formerSector.isNotEmpty() && getSectorsOfShare().getModel().rowOfCode (formerSector.toStdString()) < 0;
     if (hasShareLeftSector)
         return;
-    getSectors().selectStock (sector);
+    getSectorsOfShare().selectStock (formerSector);
     getMembers().restoreListState (formerSelection["OrderOfMembers"]);
-    getMembers().setBlock (getSectors().getStockCode(), readText (formerSelection, "Member"));
+    getMembers().setBlock (getSectorsOfShare().getStockCode(), readText (formerSelection, "Member"));
 }
 
 // Keeps for when the user comes back to the page: the share, the selected sector, the selected member, and the order of the members.
@@ -101,7 +101,7 @@ juce::var CRelationBlockComponent::getPageState() const
     if (shareCode.isEmpty())
         return {};
     const auto stateOfMembers = getMembers().getListState();
-    const auto selectedMember = stateOfMembers["Code"], selectedSector = getSectors().getListState()["Code"];
+    const auto selectedMember = stateOfMembers["Code"], selectedSector = getSectorsOfShare().getListState()["Code"];
 
     // The list of members will scroll to the selected member by itself. Only its order and columns are kept.
     stateOfMembers.getDynamicObject()->removeProperty ("Code");

@@ -22,7 +22,7 @@ private:
     void makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
     void restoreSelection();
-    CQuotationViewBase& getSectors() const { return *static_cast<CQuotationViewBase*> (sectorPanel.get()); }
+    CQuotationViewBase& getSectorsOfShare() const { return *static_cast<CQuotationViewBase*> (sectorPanel.get()); }
     CQuotationViewBase& getMembers() const { return *static_cast<CQuotationViewBase*> (memberPanel.get()); }
 
     static constexpr int tableTypeOfSectors = 6, tableTypeOfMembers = 7;

@@ -41,18 +41,18 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
     listRecentSecurities();
 }
 
-// The list has its rows already. A user who comes back to the page finds them in the order that he had chosen, and the same share selected.
+// A user who comes back to the page finds the rows in the order that he had chosen, and the same share selected.
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const auto request = model->getRequest();            // It has the order that the user had chosen.
-    const auto formerSelection = takePlaceToRestore (request.blockId).code;
+    const auto formerOrder = model->getRequest();
+    const auto formerSelection = takePlaceToBeginWith (formerOrder.blockId).code;
     if (formerSelection.isNotEmpty())
     {
-        resetToTop (formerSelection);                    // It is selected as soon as the rows are sorted.
+        selectWhenListChanges (formerSelection);         // that is, when the rows are sorted
         showInLinkedPanels (formerSelection);
     }
-    model->sortRows (request.sortField, request.descending);
+    model->sortRows (formerOrder.sortField, formerOrder.descending);
 }
 
 // Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.

@@ -54,7 +54,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     const auto& blockId = model->getRequest().blockId;
     if (tabBar != nullptr)
         tabBar->selectTabByName (blockId);               // These tabs are named by their blocks.
-    const auto codeSelectedBefore = takePlaceToRestore (blockId).code;
+    const auto codeSelectedBefore = takePlaceToBeginWith (blockId).code;
     setBlock (blockId, codeSelectedBefore, selectedRow); // If the user wasn't here before, the row that the settings name is selected.
 }
 

@@ -82,10 +82,11 @@ void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 // Hides the stage column, which shows the amounts of the period. If the list was ranked by them, it will be ranked by today's amounts.
 void CFundFlowView::clearPeriod()
 {
+    const bool wasRankedByPeriod = isRankedByPeriod();
     period = {};
     periodFlows.clear();
     setStageColumnVisible (false);
-    if (isRankedByPeriod())
+    if (wasRankedByPeriod)
     {
         sortNewRowsBy (inflowOfTodayField, largestFirst);
         markSortColumn();
@@ -103,7 +104,7 @@ void CFundFlowView::showAll (const juce::String& blockId)
     if (areAmountsMissing)
         emptyUntilFiguresArrive (blockId);
     else
-        showBlockAsUserLeftIt (blockId);
+        showBlockAtFormerPlace (blockId);
 }
 
 // Lists only those members of the block that a search has found.
@@ -132,14 +133,13 @@ void CFundFlowView::amountsArrived()
 // Lists what a search has found, or else the whole block, in the order that was chosen last. The model knows the block and this order.
 void CFundFlowView::listInNewOrder()
 {
-    const auto& blockInNewOrder = model->getRequest();
-    const bool hasRows = model->getNumRows() > 0;
     if (! searchResult.empty())
-        refreshResultStocks (searchResult);
-    else if (hasRows)
+        return refreshResultStocks (searchResult);
+    const auto& blockInNewOrder = model->getRequest();
+    if (model->getNumRows() > 0)
         model->request (blockInNewOrder);
     else if (isVisible())                                // The page fills a hidden list when it shows the list again.
-        showBlockAsUserLeftIt (juce::String (blockInNewOrder.blockId));
+        showBlockAtFormerPlace (juce::String (blockInNewOrder.blockId));
 }
 
 // A narrow list is scrolled sideways to the amounts by which it is ranked.

@@ -192,10 +192,10 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
     crossHair.setPosition (placeInCrossHair);
     chart.getPriceAxis().showCursorValueAt (chart.getLocalPoint (this, mousePosition).toFloat());
 
-    const int topOfAdvice = crossHair.getHeight() * 5 / 7;       // The cells with the advice take two sevenths of the height.
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfAdvice - dateHeight);
+    const int topOfDays = crossHair.getHeight() * 5 / 7 - dateHeight;            // The advice below the days takes two sevenths of the height.
+    crossHairLabel.setBounds (crossHairLabel.getBounds().withY (topOfDays));
     crossHairLabel.setText (describeCandle (chart.indexAtX (mousePosition.x - chart.getX())));
-    crossHairLabel.setPosition (placeInCrossHair);       // This moves the label sideways only.
+    crossHairLabel.setPosition (placeInCrossHair);       // This moves the label sideways to the mouse, and leaves its top.
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

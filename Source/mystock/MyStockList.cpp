@@ -34,7 +34,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
     if (! isReopened())
     {
         setSortField (settings.getProperty ("sortTitleId", 0));
-        placeToRestore = { .blockId = model->getRequest().blockId, .code = codeToSelect };
+        placeToBeginWith = { .blockId = model->getRequest().blockId, .code = codeToSelect };
     }
     const bool showsRowNumbers = settings.getProperty ("showNumber", true);
     if (! showsRowNumbers)
