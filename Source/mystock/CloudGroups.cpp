@@ -13,6 +13,7 @@
 namespace
 {
 const juce::String unsentKey = "MyStockChanges";         // in the user's archive
+constexpr const char *copyOnServerKey = "there", *expectedCopyKey = "sent";      // of each group there
 
 // Splits the codes of a watch list, which the server joins by commas.
 juce::StringArray splitCodes (const juce::String& text)
@@ -58,7 +59,8 @@ bool CloudGroups::differsFromServer (const SyncedGroup& group) const
     return localGroup == nullptr || group.changedWhileBeingSent || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
-// The program may have ended before the server had all changes. The archive has the groups as the user left them, and as the server had them.
+// The program may have ended before the server had all changes. For each group, the archive has the name and codes that the user left, the server's
+// copy, and the copy that the server was expected to have after a request whose answer hadn't come yet.
 void CloudGroups::restoreUnsentChanges()
 {
     const auto storedGroups = readElements (UserSettings::getInstance()->getValue (unsentKey), "groups");
@@ -69,8 +71,8 @@ void CloudGroups::restoreUnsentChanges()
     syncedGroups.clear();
     for (const auto& storedGroup : storedGroups)
     {
-        auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup["there"]));
-        group.expectedOnServer = readCopy (storedGroup["sent"]);
+        auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup[copyOnServerKey]));
+        group.expectedOnServer = readCopy (storedGroup[expectedCopyKey]);
         if (! group.isDeletedHere())
             localGroups.push_back ({ GroupName (group.localName), splitCodes (readText (storedGroup, "codes")) });
     }
@@ -93,7 +95,7 @@ void CloudGroups::storeUnsentChanges()
     const auto store = [&] (const SyncedGroup& group, const juce::StringArray& localCodes)
     {
         storedGroups.add (makeObject ({ { "name", group.localName }, { "codes", localCodes.joinIntoString (",") },
-                                        { "there", writeCopy (group.onServer) }, { "sent", writeCopy (group.expectedOnServer) } }));
+                                        { copyOnServerKey, writeCopy (group.onServer) }, { expectedCopyKey, writeCopy (group.expectedOnServer) } }));
     };
     for (const auto& localGroup : localGroups)
         store (getSyncedGroup (localGroup.name.text), localGroup.codes);
@@ -195,7 +197,7 @@ void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGro
         if (wasMadeOrRenamed)
             group.onServer.name = expected.name;
         else if (! serverHas (group.onServer.name))
-            group.markDeletedOnServer();
+            group.markMissingOnServer();                 // It was deleted there, or has never been there.
 
         const bool hasExpectedName = expected.exists() && group.onServer.name == expected.name;
         if (hasExpectedName && expected.codes == splitCodes (serverGroups[expected.name].toString()))
@@ -270,12 +272,9 @@ CloudGroups::SyncedGroup& CloudGroups::addGroupOfServer (const juce::String& ser
         return group;
 
     // The user has renamed his group to this name, while another device made a group of this name. Both become one group.
-    // The server still has the user's group under its former name, too. As that name is gone here, the copy there will be deleted.
-    const auto copyOfFormerName = group.onServer;
-    group.markDeletedOnServer();
-    const juce::String deletedHere;
-    addSyncedGroup (deletedHere, copyOfFormerName);
-    return getSyncedGroup (serverName);                  // adding may have moved the groups in memory
+    // The server still has the user's group under its former name, too. That copy is no longer needed.
+    deleteOnServerLater (std::exchange (group.onServer, {}));
+    return getSyncedGroup (serverName);                  // the same group as above, which may have moved in memory
 }
 
 // Another device has deleted a group on the server, so it is deleted here, too. The default group always exists: it only becomes empty.
@@ -284,7 +283,7 @@ void CloudGroups::deleteHere (const juce::String& serverName)
     auto* group = findOnServer (serverName);
     if (group == nullptr)
         return;
-    group->markDeletedOnServer();
+    group->markMissingOnServer();
     if (isDefaultGroup (group->localName))
     {
         if (auto* localGroup = findGroup (localGroups, GroupName (group->localName)))
@@ -490,18 +489,16 @@ void CloudGroups::requestAnswered (const std::string& json)
     storeUnsentChanges();
 }
 
-// The server has carried out a change of a group, and has of it what was sent, unless another device has changed the group's codes meanwhile.
+// The server has carried out a change of a group, so it has the name and the codes that were sent. But if another device has changed the codes at
+// the same time, nobody knows whose codes the server got last: sendNewCodes will send them again.
 void CloudGroups::keepAccepted (SyncedGroup& group, const ServerCopy& accepted)
 {
-    if (! group.changedWhileBeingSent)
-    {
-        group.onServer = accepted;
-        return;
-    }
-    group.onServer.name = accepted.name;                 // the codes are uncertain: sendNewCodes sends them again
     const bool wasDeletion = ! accepted.exists();
-    if (wasDeletion)
-        mustReadListAgain = true;                        // the other device may have made the group again
+    group.onServer.name = accepted.name;
+    if (! group.changedWhileBeingSent)
+        group.onServer.codes = accepted.codes;
+    else if (wasDeletion)
+        mustReadListAgain = true;                        // The other device may have made the group again.
 }
 
 // Forgets groups that are gone both here and on the server.

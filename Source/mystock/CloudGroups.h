@@ -43,7 +43,7 @@ private:
         bool isDeletedHere() const { return localName.isEmpty(); }
         bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); }
-        void markDeletedOnServer() { onServer = {}; }
+        void markMissingOnServer() { onServer = {}; }
     };
 
     void restoreUnsentChanges();
@@ -82,6 +82,7 @@ private:
     void forgetDeleted();
 
     SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerCopy& onServer);
+    void deleteOnServerLater (const ServerCopy& copy) { addSyncedGroup ({}, copy); }     // sendDeletion does so, as no local group has this copy
     SyncedGroup* findOnServer (const juce::String& serverName);
     SyncedGroup& getSyncedGroup (const juce::String& localName);
 

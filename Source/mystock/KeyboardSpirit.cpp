@@ -294,8 +294,8 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
     setTitleShown (false);
 }
 
-// A key was pressed in a page's search field, which now says `text`. Return ends the search if the field is empty and the list is closed.
-// All other keys do the same as in any search field. Always returns true, since the page has no use for the keys.
+// A key was pressed in a page's search field, which now says `text`. If the list of matches is closed, Return also tells the page what the user has
+// typed, or that he has chosen nothing. Always returns true, since the page has no use for the keys.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
     const bool isReturnInClosedList = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;

@@ -17,7 +17,7 @@ CSearchBar::CSearchBar (bool hasResetButton)
     matchList.listener = this;
     editor.listener = this;
     editor.setKeyboardSpirit (&matchList);
-    editor.keepFocusWhenEmpty = true;
+    editor.keepsFocusWhenEmpty = true;
     editor.setBorder ({});
     editor.setIndents (6, 0);
     addAndMakeVisible (editor);

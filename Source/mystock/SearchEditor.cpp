@@ -104,13 +104,13 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (alive == nullptr)
         return true;
-    const bool isNothingShown = isEmpty() && ! isListOpen();
-    if (isNothingShown && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
-        giveFocusBack();
+    if (keepsFocusWhenEmpty)
+        return wasUsed || typedText.isNotEmpty();        // If nothing was typed, the key may confirm or close the dialog around this field.
 
-    // If nothing was typed, Return and Escape may be meant for the dialog around a field that keeps the keyboard: they confirm or close it.
-    const bool mayBeForDialog = keepFocusWhenEmpty && typedText.isEmpty();
-    return wasUsed || ! mayBeForDialog;
+    const bool isNothingShown = isEmpty() && ! isListOpen();
+    if (isNothingShown && hasKeyboardFocus (true))
+        giveFocusBack();
+    return true;
 }
 
 // Tells the listener the text if it is new, together with a key: the last letter, or Backspace if the user has deleted the text.
@@ -125,7 +125,7 @@ void MyEditor::reportNewText()
     const SafePointer<MyEditor> alive (this);
     const juce::KeyPress lastKey (text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter());
     listener->editorKeyPressed (lastKey, text);
-    if (alive != nullptr && text.isEmpty() && ! keepFocusWhenEmpty && hasKeyboardFocus (true))
+    if (alive != nullptr && text.isEmpty() && ! keepsFocusWhenEmpty && hasKeyboardFocus (true))
         giveFocusBack();
 }
 

@@ -26,7 +26,7 @@ public:
     void giveFocusBack();                                // to focusBeforeSearch, or the page around the bar that holds the field
 
     juce::String textOfShownSearch;                      // what the field says once the focus goes elsewhere; empty: no result is on show
-    bool keepFocusWhenEmpty = false;
+    bool keepsFocusWhenEmpty = false;
     bool grabFocusOnKey = true;                          // takes keys typed anywhere in the window
     SafePointer<juce::Component> focusBeforeSearch;      // had the keyboard when the first of them was typed
     static bool beginsSearch (const juce::KeyPress& key);                        // when it is typed elsewhere

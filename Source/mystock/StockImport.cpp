@@ -161,7 +161,8 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
 
         const auto [end, security] = readWord (characters, start, lookup);
         const bool isPartOfNumber = areBothSides (characters, end, isDigit);                     // 600000 in 6000001
-        const bool isPartOfUnknownName = start > endOfLatestFound && areBothSides (characters, start, isChinese);
+        const bool followsFoundName = start == endOfLatestFound;
+        const bool isPartOfUnknownName = ! followsFoundName && areBothSides (characters, start, isChinese);
         const bool isFalseSector = isPartOfUnknownName && security != nullptr && security->isIndex();        // 银行 in an unknown bank's name
         if (security != nullptr && ! isPartOfNumber && ! isFalseSector)
         {

@@ -129,7 +129,7 @@ CStockSelect::CStockSelect()
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
 
     editor.setExplicitFocusOrder (1);                    // has the keyboard when the dialog opens
-    editor.keepFocusWhenEmpty = true;
+    editor.keepsFocusWhenEmpty = true;
     editor.listener = this;
     editor.setKeyboardSpirit (&searchList);
     editor.setBorder ({});
