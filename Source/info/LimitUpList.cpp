@@ -54,7 +54,7 @@ void LimitUp_InfoComponent::paint (juce::Graphics& g)
         drawFailure (g, list.getBounds());
 }
 
-// Shares have reached or left their price limit, or the server couldn't be asked for these events.
+// Shares have reached or left their price limit, or asking for them has failed. The list keeps its place and selection, at first from the last visit.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
     const int formerPosition = getScrollPosition();
@@ -62,11 +62,11 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     list.repaint();
     const bool isListMissing = getNumRows() == 0 && data.hasFailed();
     if (isListMissing)
-        return;                                          // the place and the selection of the last visit are still needed when the list comes
+        return;                                          // What the user left on his last visit is restored when the list comes.
 
-    scrollOfLastVisit = 0;
+    scrollOfLastVisit = 0;                               // formerPosition has it
     if (formerPosition > 0)
-        moveDownWithEvents (formerPosition);
+        scrollToSameEvents (formerPosition);
     const int formerLatestEvent = latestEvent;
     latestEvent = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
     const bool hasNewDayBegun = latestEvent < formerLatestEvent;                 // events are numbered anew each day
@@ -75,8 +75,8 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     list.selectRow (findRowOfEvent (selectedEvent), withoutScrolling);
 }
 
-// New events come in at the top. A list that is scrolled down moves down by as many rows, so that the user still sees the same events.
-void LimitUp_InfoComponent::moveDownWithEvents (int formerPosition)
+// New events come in at the top. A list that was scrolled down moves down by as many rows, so that the user still sees the same events.
+void LimitUp_InfoComponent::scrollToSameEvents (int formerPosition)
 {
     const int numNewEvents = findRowOfEvent (latestEvent);                       // they stand above the event that was the latest until now
     if (numNewEvents >= 0)

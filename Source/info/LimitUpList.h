@@ -19,7 +19,7 @@ public:
 private:
     void limitUpDataChanged() override;
     int  getScrollPosition() const;
-    void moveDownWithEvents (int formerPosition);
+    void scrollToSameEvents (int formerPosition);
     int  findRowOfEvent (int number) const;
 
     int  getNumRows() override { return static_cast<int> (data.getStocks().size()); }

@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr int firstTickX = 6, tickWidth = 42, tickHeight = 18;                   // of the values that are written beside the axes
+constexpr int scaleStart = 6, tickWidth = 42, tickHeight = 18;                   // of the values that are written beside the axes
 constexpr float axisFont = 16.0f, nameFont = 20.0f;
 
 bool isZero (double value) { return std::abs (value) <= std::numeric_limits<double>::epsilon(); }
@@ -70,24 +70,24 @@ void CStarsXCoord::computeTicks()
     ticks.clear();
     const bool isWithoutValues = isZero (maxValue) && isZero (minValue);
     if (isWithoutValues)
-        return ticks.push_back ({ 0, firstTickX });
+        return ticks.push_back ({ 0, scaleStart });
 
     const double span = maxValue - minValue;
-    const int steps = countTicks (span) - 1, lastTickX = axisLine.getWidth() - tickWidth;
+    const int steps = countTicks (span) - 1, scaleEnd = axisLine.getWidth() - tickWidth;
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), firstTickX + i * ((lastTickX - firstTickX) / steps) });
-    ticks.push_back ({ maxValue, lastTickX });
+        ticks.push_back ({ minValue + i * (span / steps), scaleStart + i * ((scaleEnd - scaleStart) / steps) });
+    ticks.push_back ({ maxValue, scaleEnd });
 }
 
-// Where the bubble of a sector with this value lies. The lowest value lies at the first tick.
+// Where the bubble of a sector with this value lies. The lowest value lies at the first tick. If there is only one tick, it may be at the right end.
 int CStarsXCoord::valueToX (double value) const
 {
-    const int xOfLowest = ticks.front().pixel, lastTickX = axisLine.getWidth() - tickWidth;
+    const int xOfLowest = ticks.front().pixel, scaleEnd = axisLine.getWidth() - tickWidth;
     const double span = maxValue - minValue;
     const bool areAllValuesEqual = isZero (span);
     if (areAllValuesEqual)
         return xOfLowest;
-    const double pixelsPerUnit = (lastTickX - firstTickX) / span;
+    const double pixelsPerUnit = (scaleEnd - scaleStart) / span;
     return xOfLowest + static_cast<int> (pixelsPerUnit * (value - minValue));
 }
 

@@ -56,9 +56,6 @@ juce::Point<int> CResizableArea::getSizeForWidth (int width) const
     int cellsInLine = 1;                                 // the title takes a cell of the first line
     for (const auto& choice : choices)
     {
-        if (lineCount == 1)
-            firstLineEnd += cellWidth;                   // even if this choice wraps now: resized() may still find room for it
-
         const bool isLineFull = cellsInLine == maxPerLine || x + choice.button->getSuitWidth() > width;
         if (isLineFull)
         {
@@ -68,8 +65,11 @@ juce::Point<int> CResizableArea::getSizeForWidth (int width) const
         }
         x += cellWidth;
         ++cellsInLine;
+        if (lineCount == 1)
+            firstLineEnd = x;
     }
-    return { juce::jmin (firstLineEnd, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
+    const int spareCell = lineCount > 1 ? cellWidth : 0; // resized() may put one choice more into the first line
+    return { juce::jmin (firstLineEnd + spareCell, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
 }
 
 // The title stands at the left, and the choices wrap beside it.

@@ -49,8 +49,8 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     restoreSubPageStates (pageState);
     const auto sidebarSettings = settings["siderBar"].clone();
     const int wantedEntry = readInt (pageState, "curPageType", -1);
-    isChosenByUser = wantedEntry >= 0;                   // loadSubPage tells this to web pages
-    if (isChosenByUser)
+    opensSubPageByItself = wantedEntry < 0;              // Web pages are told whether the user has chosen them.
+    if (! opensSubPageByItself)
         sidebarSettings.getDynamicObject()->setProperty ("current", wantedEntry);
 
     sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = "siderBar", .groupName = title });
@@ -67,7 +67,7 @@ void TeacherSelector::applyLayoutParams (const juce::var& settings)
     const bool hasUserLostRight = sidebar->getSelectedIndex() < 0;
     if (hasUserLostRight)
         sidebar->refreshSelection();                     // opens the first sub-page that he may use
-    isChosenByUser = true;                               // from now on, only the user opens sub-pages
+    opensSubPageByItself = false;                        // From now on, only the user opens sub-pages.
     resized();
 }
 
@@ -106,12 +106,12 @@ void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& st
 {
     if (name.isEmpty())
         return;
-    const auto changeAddress = [advertAddress, byUser = isChosenByUser] (juce::String& address)
+    const auto changeAddress = [advertAddress, isChosenByUser = ! opensSubPageByItself] (juce::String& address)
     {
         if (advertAddress.isNotEmpty())
             address = advertAddress;
         else
-            address = address.replace ("#switch#", byUser ? "1" : "0");
+            address = address.replace ("#switch#", isChosenByUser ? "1" : "0");
     };
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
                      .openingOptions = state, .urlFilter = changeAddress });

@@ -39,7 +39,7 @@ private:
     PageArea page;
     std::map<juce::String, juce::var> subPageStates;     // by the id of the entry
     juce::String shownEntryId;
-    bool isChosenByUser = false;                         // else the sub-page came up by itself
+    bool opensSubPageByItself = true;                    // one that the user hasn't chosen
 
     JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
 };

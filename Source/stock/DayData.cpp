@@ -71,7 +71,7 @@ bool ShownRows::pageDown()
     firstRow += rowsPerPage;
     followsEndOfList = firstRow >= getFirstRowOfLastPage();
 
-    // The last row can be on show without the two empty rows that the last page has below it. Then the panel follows the end when a new row comes.
+    // The user may see the last row, but not yet the empty rows below it. Then the panel follows the end of the list as soon as a new row comes.
     hasPagedDownToLastRow = getEnd() == listLength;
     return true;
 }

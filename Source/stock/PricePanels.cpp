@@ -72,8 +72,8 @@ void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float pr
     drawBars (g, row, marginOfBars, level);
 }
 
-// Draws a bar for what was bought at a price, and to the right of it a bar for what was sold. At the price with the day's largest volume, both bars
-// together are as long as the cell. The right margin covers their end.
+// Draws a bar for what was bought at a price, and to the right of it a bar for what was sold. The day's largest volume would take the whole width of
+// the cell, but bars begin behind the left margin and are cut off at the right one.
 void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Point<float> margin, const PriceLevel& level) const
 {
     const auto largestVolume = static_cast<double> (prices.getMaxVolume());
@@ -86,7 +86,7 @@ void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Po
         const auto partOfLargest = static_cast<float> (static_cast<double> (volume) / largestVolume);
         const auto wantedLength = cell.getWidth() * partOfLargest;
         g.setColour (getSkinColour (colour));
-        g.fillRect (roomForBars.removeFromLeft (wantedLength));                  // a shorter bar if there is less room
+        g.fillRect (roomForBars.removeFromLeft (wantedLength));                  // cut off if there is less room
     };
     drawBar (level.buy, skin::priceVolume::buy);
     drawBar (level.sell, skin::priceVolume::sell);

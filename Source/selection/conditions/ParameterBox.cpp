@@ -16,11 +16,11 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns what replaces the marked text when the user types. For a figure without decimals, the point of "80.5" is refused, and the 5 behind the
-    // point, too: the value would become 805.
+    // Returns what replaces the marked text when the user types. A figure without decimals refuses the point of "80.5", and then the 5, too:
+    // otherwise, the value would become 805.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        const bool followsRefusedPoint = isBehindRefusedPoint (editor);
+        const bool isRefusedDecimal = isBehindRefusedPoint (editor);
         caretBehindRefusedPoint.reset();
         const bool isDeletion = typedText.isEmpty();
         if (isDeletion)
@@ -28,13 +28,13 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 
         const bool isPoint = typedText == "." || typedText == "," || typedText == "。"_s;        // as some number pads and Chinese keyboards write it
         const auto allowedText = findAllowedPart (isPoint ? juce::String (".") : typedText, editor);
-        if (allowedText.isNotEmpty() && ! followsRefusedPoint)
+        if (allowedText.isNotEmpty() && ! isRefusedDecimal)
             return allowedText;
 
         const auto marked = editor.getHighlightedRegion();
-        const bool isBehindPoint = editor.getText().substring (0, marked.getStart()).endsWithChar ('.');
-        const bool isPointMissing = isPoint && ! isBehindPoint;                  // a second point isn't: "5..3" becomes 5.3
-        if (isPointMissing || followsRefusedPoint)
+        const bool isRepeatedPoint = isPoint && editor.getText().substring (0, marked.getStart()).endsWithChar ('.');
+        const bool areNextDigitsRefused = isRefusedDecimal || (isPoint && ! isRepeatedPoint);    // "5..3" may become 5.3
+        if (areNextDigitsRefused)
         {
             caretBehindRefusedPoint = marked.getEnd();
             timeOfRefusal = juce::Time::getMillisecondCounter();

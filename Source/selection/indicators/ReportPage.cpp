@@ -50,8 +50,8 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Offers the tabs that the user may see. The tab on show stays while he may use it. Otherwise, the page of another tab is loaded: of the tab
-// that was on show when he left the page, or of the first that he may use.
+// Offers the tabs that the user may see. The tab on show stays while he may use it. Otherwise another one is shown: the tab of his last visit,
+// if its number is given and he may still use it, or else the first that he may use.
 void ReportComponent::showTabs (int tabOfLastVisit)
 {
     if (tabBar == nullptr)
@@ -62,13 +62,13 @@ void ReportComponent::showTabs (int tabOfLastVisit)
     std::erase_if (visibleTabs, [&] (const TabItem& tab) { return rights.checkPermission (tab.id) == FunctionRight::notListed; });
     tabBar->setTabs (visibleTabs);                       // marks the first tab that the user may use
 
-    const bool isShownTabUsable = tabBar->findTab (shownTab) >= 0 && rights.checkPermission (shownTab) == FunctionRight::usable;
-    if (isShownTabUsable)
+    const auto isUsable = [&] (const juce::String& id) { return tabBar->findTab (id) >= 0 && rights.checkPermission (id) == FunctionRight::usable; };
+    if (isUsable (shownTab))
         return tabBar->selectTabByName (shownTab);
 
-    const bool isOpening = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
-    const auto idOfLastVisit = isOpening ? visibleTabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
-    if (rights.checkPermission (idOfLastVisit) == FunctionRight::usable)
+    const bool isNumberGiven = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
+    const auto idOfLastVisit = isNumberGiven ? visibleTabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
+    if (isUsable (idOfLastVisit))
         tabBar->selectTabByName (idOfLastVisit);
     showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
 }

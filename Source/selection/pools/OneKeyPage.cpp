@@ -69,6 +69,7 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
 }
 
+// The user combines ranges of the market with signals, and includes or excludes ST shares, whose companies are in trouble.
 void CYIJianSanDiao::createConditions()
 {
     constexpr bool allowsOneSignalOnly = false;
@@ -80,7 +81,7 @@ void CYIJianSanDiao::createConditions()
     conditions.onConfirm = [this]
     {
         requestShares();
-        conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfList));
+        conditions.setSaveButtonVisible (! hasCombinationWith (requestedConditions));
     };
     conditions.onRestoreDefault = [this] { showSelectedCombination(); };
     conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
@@ -116,7 +117,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 // Shows the shares for which the user had asked when he left the page. He may have confirmed other conditions than those of the selected entry.
 void CYIJianSanDiao::restoreState (const juce::var& state)
 {
-    entryOfLastVisit = readText (state, "curId");
+    awaitedEntry = readText (state, "curId");
     conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                       .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
@@ -124,10 +125,10 @@ void CYIJianSanDiao::restoreState (const juce::var& state)
     requestShares();
 }
 
-// The selected combination, the confirmed conditions and the state of the list, for when the user comes back to the page.
+// Keeps the selected combination, even if it hasn't reached the sidebar since the last visit, the confirmed conditions, and the state of the list.
 juce::var CYIJianSanDiao::getPageState() const
 {
-    const auto selectedEntry = entryOfLastVisit.isNotEmpty() ? entryOfLastVisit : sidebar.getSelectedId();
+    const auto selectedEntry = awaitedEntry.isNotEmpty() ? awaitedEntry : sidebar.getSelectedId();
     if (selectedEntry.isEmpty())
         return {};
     const auto& confirmed = conditions.getCommittedChoices();
@@ -144,7 +145,7 @@ void CYIJianSanDiao::reloadData()
 }
 
 // Fills the sidebar with the combinations, when the page opens and when combinations or the user's rights have changed. The selected entry
-// stays. If there is none, the first usable one is selected.
+// stays. If there is none, the entry of the last visit is selected, once it has arrived, or else the first usable one.
 void CYIJianSanDiao::showEntries()
 {
     juce::Array<juce::var> entries;
@@ -152,23 +153,23 @@ void CYIJianSanDiao::showEntries()
         entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
     sidebar.setEntries (entries);
 
-    if (entryOfLastVisit.isNotEmpty())
-        selectEntryOfLastVisit();
-    if (entryOfLastVisit.isEmpty() && sidebar.getSelectedId().isEmpty())
+    if (awaitedEntry.isNotEmpty())
+        selectAwaitedEntry();                            // and awaits it no longer, unless it is still on its way
+    if (awaitedEntry.isEmpty() && sidebar.getSelectedId().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }
 
 // The user has come back to the page. The entry that he had selected may reach the sidebar later than others, because his own combinations and
 // his rights to the built-in ones come from the server.
-void CYIJianSanDiao::selectEntryOfLastVisit()
+void CYIJianSanDiao::selectAwaitedEntry()
 {
-    const bool isOwn = Combination::isOwnEntry (entryOfLastVisit);
+    const bool isOwn = Combination::isOwnEntry (awaitedEntry);
     const bool areEntriesLoaded = isOwn ? combinations->isLoaded() : ! Function_Mgr::getInstance()->getFunctions().empty();
-    if (sidebar.findItem (entryOfLastVisit) >= 0 && isUsable (entryOfLastVisit))
-        markEntry (entryOfLastVisit);
+    if (sidebar.findItem (awaitedEntry) >= 0 && isUsable (awaitedEntry))
+        markEntry (awaitedEntry);
     else if (areEntriesLoaded)
-        entryOfLastVisit.clear();
+        awaitedEntry.clear();                            // It no longer exists, or the user has lost the right to it.
 }
 
 void CYIJianSanDiao::selectFirstUsableEntry()
@@ -189,7 +190,7 @@ void CYIJianSanDiao::markEntry (const juce::String& id)
     const auto usualCallback = std::exchange (sidebar.onItemSelected, [] (auto&, auto&) { return true; });
     selectEntry (id);
     sidebar.onItemSelected = usualCallback;
-    entryOfLastVisit.clear();
+    awaitedEntry.clear();
 }
 
 // An entry of the sidebar was selected, so the page shows its combination. False: the user has no right to this combination.
@@ -197,7 +198,7 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 {
     if (! combinations->find (id) || ! isUsable (id))
         return false;
-    entryOfLastVisit.clear();
+    awaitedEntry.clear();
     showSelectedCombination();
     showOrHideControls();
     return true;
@@ -207,7 +208,7 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 void CYIJianSanDiao::showOrHideControls()
 {
     const auto selectedEntry = sidebar.getSelectedId();
-    const bool hasCombination = selectedEntry.isNotEmpty() || entryOfLastVisit.isNotEmpty();
+    const bool hasCombination = selectedEntry.isNotEmpty() || awaitedEntry.isNotEmpty();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     conditions.setContentVisible (hasCombination);
     results->getHead().setHistoryButtonVisible (isBuiltIn);
@@ -235,7 +236,7 @@ void CYIJianSanDiao::requestShares()
     if (wanted.signals.isEmpty())
         wanted.signals = confirmed.signals;
     conditions.setChoices (wanted);
-    conditionsOfList = wanted;
+    requestedConditions = wanted;
 
     results->refreshList();
     shares.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
@@ -311,7 +312,7 @@ void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, cons
     {
         markEntry (entry);
         conditions.setSaveButtonVisible (false);
-        if (conditionsOfList != saved)                   // The user has saved them without having confirmed them first.
+        if (requestedConditions != saved)                // The user has saved them without having confirmed them first.
             showSelectedCombination();
         showOrHideControls();
     }

@@ -27,7 +27,7 @@ private:
     void createConditions();
     void restoreState (const juce::var& state);
     void showEntries();
-    void selectEntryOfLastVisit();
+    void selectAwaitedEntry();
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
     void markEntry (const juce::String& id);
@@ -52,7 +52,7 @@ private:
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* results = nullptr;
     PoolData shares { Pool::signalCombination };
-    SelectStockChoices conditionsOfList;                 // which the listed shares meet; the user may have chosen others since
-    juce::String entryOfLastVisit;                       // until the sidebar has it
+    SelectStockChoices requestedConditions;              // which the listed shares meet; the user may have chosen others since
+    juce::String awaitedEntry;                           // was selected on the last visit, and will be again once the sidebar has it
     std::vector<CallbackHandle> callbacks;
 };

@@ -182,13 +182,13 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     requestShares();
 }
 
-// The user has come back to the page. Conditions and list become as he left them.
+// The user has come back to the page. Conditions and list become as he left them, unless he has chosen another list of fund holdings: all of these
+// lists open the same page.
 void PoolPage::restoreState()
 {
-    // All lists of fund holdings open this page. "name" is the title of the list that the user had left.
     const auto state = getStateToRestore();
-    const bool isStateOfShownList = readText (state, "name") == titleOfShownHoldings;
-    if (! state.isObject() || ! isStateOfShownList)
+    const bool hasChosenOtherHoldings = readText (state, "name") != titleOfShownHoldings;        // Both are empty if the page shows no holdings.
+    if (! state.isObject() || hasChosenOtherHoldings)
         return;
 
     results->getShareList().restoreListState (state["List"]);
