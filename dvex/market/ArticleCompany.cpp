@@ -133,27 +133,28 @@ void Reporter::tellAlert()
 }
 
 // Tells how the share did on a day, and which trading seats bought and sold most of it. These are branches of brokers, which the exchange publishes.
+// An article is put together from sentences with gaps: `tell` fills a gap, `mark` lets in the sentences on something, and `show` adds a table.
 void Reporter::tellSeats()
 {
     tellTrade();
     tellTrend();
     compareWithMarket();
-    const auto published = exchange.buyers().sharesWithSeats (security.code, session.day, session.day);
-    if (published.empty())
+    const auto daysWithSeats = exchange.buyers().sharesWithSeats (security.code, session.day, session.day);
+    if (daysWithSeats.empty())
         return;
-    const auto& share = published[0];
+    const auto& published = daysWithSeats[0];
     double netOfInstitutions = 0, netOfAll = 0;
     Exhibit table { .title = "龙虎榜席位 " + dayText (session.day), .columns = { "席位", "净额" } };
-    for (const auto& [name, money] : share.seats)
+    for (const auto& [seat, money] : published.seats)    // the largest buyers and sellers; sales are below 0
     {
-        table.rows.push_back ({ .cells = { { name }, flowCell (money) } });
+        table.rows.push_back ({ .cells = { { seat }, flowCell (money) } });
         netOfAll += money;
-        if (name == institutionSeat)                     // all institutions trade under one name
+        if (seat == institutionSeat)                     // all institutions trade under one name
             netOfInstitutions += money;
     }
     facts.show ("seats", std::move (table));
     facts.mark ("seatsPublished");
-    tell ("reason", share.reason);
+    tell ("reason", published.reason);
     tell ("seatsNet", (netOfAll > 0 ? "净买入" : "净卖出") + moneyText (netOfAll));
     tell ("institutionsNet", (netOfInstitutions > 0 ? "机构净买入" : "机构净卖出") + moneyText (netOfInstitutions));
     facts.mark ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7);      // smaller sums aren't worth a sentence

@@ -278,7 +278,7 @@ void Reporter::tellReport()
     facts.mark ("companyNews", isLarge || isUnusual (results.profit, resultsBefore.profit));         // newspapers don't write about other reports
 }
 
-// Tells what a company will have earned, ahead of its report: in January for the last year, and in July for the first half of this year.
+// Tells what a company expects to report: in January on last year, in July on the half year. The simulated exchange already has the later report.
 void Reporter::tellPreview()
 {
     const bool isOfWholeYear = monthOfYear (today) == 1;
@@ -292,8 +292,8 @@ void Reporter::tellPreview()
     const auto results = figuresOf (*report), resultsBefore = figuresOf (*reportBefore);
     facts.mark ("preview");
     tell ("period", yearText + (isOfWholeYear ? "年度" : "半年度"));
-    tell ("startYear", yearText);
-    tell ("until", lastDayOf (quarter));
+    tell ("firstDay", yearText + "1月1日");
+    tell ("lastDay", lastDayOf (quarter));
     tellGrowth (periodText (year, quarter), results, resultsBefore);
     tellRangeOfProfit (results.profit, resultsBefore.profit);
 }

@@ -55,7 +55,7 @@ inline constexpr std::string_view wordNames[] {
     "heldBefore", "balance", "balanceMove", "region", "concepts", "industry", "pe", "pb", "medianPe", "turnover", "peers", "risingPeers", "rank",
     "industryMove",
     // ArticleEvents.cpp
-    "report", "lastDay", "assets", "equity", "debt", "eps", "roe", "period", "startYear", "low", "high", "profitBefore", "least", "most",
+    "report", "lastDay", "assets", "equity", "debt", "eps", "roe", "period", "firstDay", "low", "high", "profitBefore", "least", "most",
     "recordDate", "exDate", "payment", "newShares", "paid", "allShares", "paidInAll", "close", "closeDate", "yield", "daysSuspended",
     "mostDaysSuspended", "firstDate", "lastDate", "lastPrice", "numberOfDays", "direction", "deviation", "threshold", "trader", "people", "post",
     "shares", "tradeDate", "planned", "board", "freeShares",

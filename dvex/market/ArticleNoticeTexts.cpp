@@ -87,7 +87,7 @@ const Sentence sentences[] = {
     { 52, "results !audited", "本报告期的财务报表未经审计。" },
     { 61, "results audited", "本摘要来自年度报告全文。投资者欲全面了解公司的经营成果、财务状况和发展规划，应当阅读全文。" },
     { 30, "preview", "#一、本期业绩预计情况" },
-    { 31, "preview", "业绩预告期间为{startYear}1月1日至{until}。" },
+    { 31, "preview", "业绩预告期间为{firstDay}至{lastDay}。" },
     { 32, "preview loses", "经财务部门初步测算，公司预计亏损，归属于上市公司股东的净亏损为{low}至{high}，上年同期为{profitBefore}。" },
     { 32, "preview turned", "经财务部门初步测算，公司预计扭亏为盈，归属于上市公司股东的净利润为{low}至{high}，上年同期为{profitBefore}。" },
     { 32, "preview profitUp", "经财务部门初步测算，公司预计归属于上市公司股东的净利润为{low}至{high}，上年同期为{profitBefore}，同比增长{least}至{most}。" },

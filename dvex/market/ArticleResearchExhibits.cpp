@@ -75,11 +75,12 @@ std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& a
                      .decimals = 1 };
 }
 
-// A table with the results of the newest six quarters. `reports` are the newest first.
+// A table with the results of the newest six quarters, from the newest seven reports. Each report covers its whole year so far, so the result of its
+// last quarter alone is the difference from the report before.
 Exhibit resultsByQuarter (const AnalystView& view, const std::vector<Report>& reports)
 {
     auto table = tableOfResults (view, "单季业绩", "季度");
-    table.hasBars = view.isProfitable() && ! view.yearToDate.changedSign();
+    table.hasBars = view.yearToDate.profit > 0 && view.yearToDate.profitYearBefore > 0;  // bars show growth, which only profits have
     for (size_t i = 0; i < 6; ++i)
     {
         const auto &report = reports[i], &reportBefore = reports[i + 1];

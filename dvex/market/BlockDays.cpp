@@ -11,15 +11,12 @@
 
 namespace market
 {
-namespace
-{
 constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;    // the opening auction counts as a minute, too
 
-int64_t weightOf (const DayFacts& facts) { return market::weightOf (facts.circulatingShares, facts.bar.scale); }
-} // namespace
+static int64_t weightOf (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.scale); }
 
 BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
-    : directory (d), model (m), shares (s), states (static_cast<size_t> (d.blockCount())) {}
+    : directory (d), model (m), shareDays (s), states (static_cast<size_t> (d.blockCount())) {}
 
 BlockDays::~BlockDays() = default;
 
@@ -60,7 +57,7 @@ BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 // A second set of shares and blocks, for a day that is over: the first set keeps what it has computed of the present day.
 struct BlockDays::Past
 {
-    Past (const BlockDays& present, int itsDay) : day (itsDay), shares (present.shares), blocks (present.directory, present.model, shares) {}
+    Past (const BlockDays& present, int itsDay) : day (itsDay), shares (present.shareDays), blocks (present.directory, present.model, shares) {}
     const int day;
     const ShareDays shares;
     const BlockDays blocks;
@@ -99,7 +96,7 @@ void BlockDays::State::forgetDay()
 }
 
 // What is kept of a block holds for one day, and as long as nobody makes a manual trade.
-bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shares.manualTradeCount(); }
+bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
 // Begins a day of an index or a sector, unless it has begun: finds its members with their weights, and its earlier closes.
 void BlockDays::beginDay (State& state, int block, int day) const
@@ -108,7 +105,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
         return;
     state.forgetDay();
     state.day = day;
-    state.manualTrades = shares.manualTradeCount();
+    state.manualTrades = shareDays.manualTradeCount();
 
     double dividends = 0;                                // that members have paid, as parts of their prices
     std::array<DayFacts::Past, 3> past;                  // what members were worth one, three and five days ago, and had paid by then
@@ -116,7 +113,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
-        const auto facts = shares.facts (share, day);
+        const auto facts = shareDays.facts (share, day);
         const double partOfBlock = share.usualValue() / usualValue;  // turns a part of the share's price into one of the block's value
         dividends += facts.dividends * partOfBlock;
         for (size_t i = 0; i < past.size(); ++i)
@@ -164,7 +161,7 @@ static Sums sumUpMembers (const std::vector<Member>& members, const Sums& emptyS
 const PathView& BlockDays::minutesOf (const Share& share, int day, int first, int last) const
 {
     thread_local ShareDays::CopiedMinutes minutes;
-    shares.copyMinutes (share, day, first, last, minutes);
+    shareDays.copyMinutes (share, day, first, last, minutes);
     return minutes.view;
 }
 
@@ -261,9 +258,10 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
         addDayFromFile (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
     else
     {
-        const int firstMinute = member.isAmountRounded() ? 0 : sums.firstMinute; // rounds sums since the opening
+        // Amounts are rounded so that all minutes add up to the rounded amount of the day. This takes the minutes since the opening.
+        const int firstNeededMinute = member.isAmountRounded() ? 0 : sums.firstMinute;
         const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
-        const auto& minutes = minutesOf (share, day, firstMinute, lastMinute);
+        const auto& minutes = minutesOf (share, day, firstNeededMinute, lastMinute);
         addPrices (sums, member, minutes);
         if (! sums.isRunning())                          // the trade of a running minute isn't known yet
             addVolumes (sums, member, minutes);
@@ -301,7 +299,7 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
         minutes[0] += bar.scale.wholeYuan (bar.amount);
         return;
     }
-    const auto path = shares.path (share, bar);
+    const auto path = shareDays.path (share, bar);
     int64_t amountBefore = 0;
     for (int m = 0; m < std::ssize (minutes); ++m)
     {
@@ -356,7 +354,7 @@ void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, i
     const bool isSingleMinute = sums.size() == 1;
     if (isSingleMinute || member.isFromFile)             // a file has flows for the whole day only
     {
-        const auto atEnd = shares.snapshot (share, day, { .minute = endOfMinutes }, ShareDays::flows);
+        const auto atEnd = shareDays.snapshot (share, day, { .minute = endOfMinutes }, ShareDays::flows);
         const auto flows = flowsInYuan (atEnd.flows, member.scale);
         for (auto& sum : sums)
             sum += flows;
@@ -364,11 +362,11 @@ void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, i
     }
 
     // The flows of a minute follow from those of all minutes before it.
-    auto flows = shares.flowsAtOpening (share, shares.facts (share, day).bar);
+    auto flows = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
     const auto& minutes = minutesOf (share, day, 0, endOfMinutes - 1);
     for (int m = 0; m < endOfMinutes; ++m)
     {
-        flows.addMinute (minutes[m], minutes.firstPriceOf (m), shares.randomBitsOfFlows (share, day, m));
+        flows.addMinute (minutes[m], minutes.firstPriceOf (m), shareDays.randomBitsOfFlows (share, day, m));
         if (m >= firstMinute)
             sums[static_cast<size_t> (m - firstMinute)] += flowsInYuan (flows.soFar(), member.scale);
     }
@@ -535,9 +533,10 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// The days of some indices are given by a file, as `bars`. The last one takes the place of what the members of the index add up to.
-static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
+// Some indices have their days from a file. Such a day takes the place of what the members of the index add up to.
+static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<FixedBar>& file, int day)
 {
+    const auto bars = barsOfFile (file, limitPercentOfIndices, 0, day);
     if (bars.empty())
         return;
     const auto& lastBar = bars.back();
@@ -560,7 +559,7 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
-        const auto member = shares.snapshot (share, day, progress, parts, &facts);   // finds `facts`, too
+        const auto member = shareDays.snapshot (share, day, progress, parts, &facts); // finds `facts`, too
         const int previousClose = facts.bar.previousClose;
         if (previousClose == 0)                          // the share isn't listed yet
             continue;
@@ -586,20 +585,22 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
 
 // Begins a day of an index or a sector. The first snapshot of a share on a day takes long, because the share keeps much of it for later ones.
 // If there are many members, several threads take these first snapshots.
-void BlockDays::prepareDay (State& state, int block, int day, Progress progress, unsigned parts) const
+void BlockDays::prepareDay (int block, int day, Progress progress, unsigned parts) const
 {
+    auto& state = states[block];
     const auto& members = directory.memberShares (block);
     constexpr size_t manyMembers = 500;
     const int dayPreparedBefore = state.preparedDay.exchange (day);
     if (members.size() > manyMembers && dayPreparedBefore != day)
-        parallelFor (members.size(), [&] (size_t i) { shares.snapshot (shareOf (members[i]), day, progress, parts); });
+        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, progress, parts); });
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
 }
 
 // The latest snapshot of an index or a sector, if it is of the same moment and has all that is wanted now; otherwise null.
-std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (State& state, int day, Progress progress, unsigned parts, bool withRange) const
+std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const
 {
+    auto& state = states[block];
     std::lock_guard lock (state.mutex);
     const bool isOfSameMoment = isUpToDate (state, day) && state.latestAt == progress;
     const bool hasAllParts = (state.latestParts & parts) == parts;
@@ -622,30 +623,35 @@ void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const Bl
     snapshot.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
 }
 
+// When the latest slot of three seconds ended that was over at some moment of a day.
+static int64_t endOfLatestSlot (int day, Progress progress)
+{
+    const bool isMinuteRunning = progress.slots > 0;
+    const auto latestSlot = isMinuteRunning ? progress : Progress { .minute = progress.minute - 1, .slots = slotsPerMinute };
+    return slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
+}
+
 // What an index or a sector does at one moment of a day: its points, its trade and its money flows, as its members add up to them.
+// `parts` are flags of ShareDays::Parts, for figures that are only found if they are wanted; so are the day's highest and lowest points.
 std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const
 {
-    auto& state = states[block];
-    if (auto kept = keptSnapshot (state, day, progress, parts, withRange))
+    if (auto kept = keptSnapshot (block, day, progress, parts, withRange))
         return kept;
 
-    prepareDay (state, block, day, progress, parts);
+    prepareDay (block, day, progress, parts);
     auto snapshot = std::make_shared<BlockSnapshot>();
     const auto values = addMembers (*snapshot, block, day, progress, parts);
-    std::vector<BlockMinute> minutesForRange;
-    if (withRange && snapshot->opened)
-        minutesForRange = minutes (block, day, progress);
+    const auto minutesForRange = withRange && snapshot->opened ? minutes (block, day, progress) : std::vector<BlockMinute>();
 
+    auto& state = states[block];
     std::lock_guard lock (state.mutex);
     setPoints (*snapshot, state, values);
-    const auto latestSlot = progress.slots > 0 ? progress : Progress { .minute = progress.minute - 1, .slots = slotsPerMinute };
     if (snapshot->opened)
-        snapshot->lastTime = slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
+        snapshot->lastTime = endOfLatestSlot (day, progress);
     if (! minutesForRange.empty())
         findRange (*snapshot, minutesForRange);
-    constexpr int limitPercentOfIndices = 10;            // if a file has the day, it replaces what the members add up to
     if (const auto* file = fixedBarsOf (block))
-        takeDayFromFile (*snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
+        takeDayFromFile (*snapshot, *file, day);
 
     state.latest = snapshot;
     state.latestAt = progress;

@@ -46,6 +46,7 @@ struct FullDay
 struct BlockMember;
 struct MinuteSums;
 struct BlockValues;
+struct MemberDay;
 
 struct BlockDay
 {
@@ -56,8 +57,6 @@ struct BlockDay
 };
 struct DaySpan { int first = 0, last = -1; };
 BlockDay dayOf (const BlockSnapshot& snapshot, int day);
-
-struct MemberDay;
 
 class BlockDays
 {
@@ -93,8 +92,8 @@ private:
     BlockMinute runningMinute (State& state, int day, Progress progress) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const;
     void   addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
-    void   prepareDay (State& state, int block, int day, Progress progress, unsigned parts) const;
-    std::shared_ptr<const BlockSnapshot> keptSnapshot (State& state, int day, Progress progress, unsigned parts, bool withRange) const;
+    void   prepareDay (int block, int day, Progress progress, unsigned parts) const;
+    std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const;
     static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);
     BlockValues addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const;
     enum class Content { everything, levels };                                  // levels: closes and opens are enough
@@ -115,7 +114,7 @@ private:
 
     const Directory& directory;
     const DailyModel& model;
-    const ShareDays& shares;
+    const ShareDays& shareDays;
     mutable States<State> states;
     mutable std::mutex pastMutex;
     mutable std::shared_ptr<const Past> latestPast;      // of the day that was asked for last

@@ -316,7 +316,7 @@ std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberD
 std::vector<MemberDay> BlockDays::followMembers (int block, int day, int presentDay) const
 {
     const auto& numbers = directory.memberShares (block);
-    const double usualValueOfAll = usualValueOf (block);
+    const double usualValueOfBlock = usualValueOf (block);
     std::vector<MemberDay> members (numbers.size());
     parallelForParts (numbers.size(), [&] (size_t, size_t first, size_t end)
     {
@@ -326,9 +326,9 @@ std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present
             const auto bar = memberDays (model, share, day, day, presentDay).front();
             const auto capital = model.capitalChange (share, day);   // new shares since 2024 began, and dividends as parts of the price
             const double circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
-            const double partOfAll = share.usualValue() / usualValueOfAll;
-            members[i] = { .path = shares.path (share, bar), .valuePerPriceStep = weightOf (circulatingShares, bar.scale),
-                           .previousClose = bar.previousClose, .dividends = capital.dividends * partOfAll };
+            const double partOfBlock = share.usualValue() / usualValueOfBlock;   // of what the share pays, the block feels this part
+            members[i] = { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (circulatingShares, bar.scale),
+                           .previousClose = bar.previousClose, .dividends = capital.dividends * partOfBlock };
         }
     });
     return members;
@@ -399,7 +399,7 @@ void BlockDays::addValuesByMinute (const Share& share, int first, int presentDay
 
         std::array<int, tradingMinutesPerDay> prices;    // in price steps
         if (bar.traded)
-            shares.findPrices (share, bar, prices);
+            shareDays.findPrices (share, bar, prices);
         else
             prices.fill (bar.previousClose);
         const double valuePerPriceStep = circulatingShares * bar.scale.price (1);
@@ -493,12 +493,12 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
 {
     std::lock_guard lock (state.historyMutex);
     const int dayBefore = std::max (1, first - 1);       // is kept, too: the change on day `first` is counted from its close
-    const bool isOutdated = state.presentDayOfHistory != presentDay || state.manualTradesInHistory != shares.manualTradeCount();
+    const bool isOutdated = state.presentDayOfHistory != presentDay || state.manualTradesInHistory != shareDays.manualTradeCount();
     if (isOutdated || state.history.empty())
     {
         state.history = makeDays (block, dayBefore, presentDay - 1, presentDay);
         state.presentDayOfHistory = presentDay;
-        state.manualTradesInHistory = shares.manualTradeCount();
+        state.manualTradesInHistory = shareDays.manualTradeCount();
     }
     else if (state.history.front().bar.day > dayBefore)
         extendHistory (state, block, dayBefore, presentDay);
@@ -520,9 +520,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
 {
     if (const auto* rows = fixedBarsOf (block))          // a file, which also has the present day
     {
-        constexpr int limitPercent = 10;                 // a bar needs price limits, though an index has none
         std::vector<BlockDay> days;
-        for (const auto& bar : barsOfFile (*rows, limitPercent, first, presentDay))
+        for (const auto& bar : barsOfFile (*rows, limitPercentOfIndices, first, presentDay))
             days.push_back ({ .bar = bar });
         return days;
     }
@@ -534,7 +533,7 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
 
     // To find highest and lowest points takes long. One thread does so at a time, while others can still ask for days without them.
     std::lock_guard lock (state.rangesMutex);
-    const auto manualTrades = shares.manualTradeCount(); // tells keepRanges() whether prices have changed meanwhile
+    const auto manualTrades = shareDays.manualTradeCount(); // tells keepRanges() whether prices have changed meanwhile
     auto days = historyFrom (state, block, first, presentDay);
     completeRanges (days, block, shown, presentDay);
     state.keepRanges (days, presentDay, manualTrades);

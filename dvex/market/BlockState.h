@@ -9,9 +9,9 @@
 
 namespace market
 {
-// Circulating value is counted in this part of a yuan.
-constexpr int weightSteps = 10000;
-inline int64_t weightOf (double circulating, const Scale& scale) { return static_cast<int64_t> (circulating) * (weightSteps / scale.stepsPerYuan); }
+constexpr int limitPercentOfIndices = 10;                // their bars need price limits, too, though an index has none
+constexpr int weightSteps = 10000;                       // the value of shares is counted in this part of a yuan
+inline int64_t valuePerPriceStep (double shares, const Scale& scale) { return static_cast<int64_t> (shares) * (weightSteps / scale.stepsPerYuan); }
 inline int inHundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
 struct BlockMember

@@ -32,7 +32,7 @@ struct ExecutivePlan
 
 // One share shows users all kinds of buyers: each kind buys it on the day before the exchange was started.
 bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
-bool doAllKindsBuy (const DailyModel& model, const Share& share, int day) { return isExampleForUsers (share) && day == model.programStartDay - 1; }
+bool isExampleOfAllBuyers (const DailyModel& m, const Share& share, int day) { return isExampleForUsers (share) && day == m.programStartDay - 1; }
 
 // Makes up what the executives of a company trade within ten days, mostly nothing. `day` is one of these days.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
@@ -181,20 +181,20 @@ double Buyers::indexChange (const Share& share, int day) const
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Which part of a company's circulating shares was traded on a day. It is 0 if it is certainly below 20%, which takes less time to find out.
-static double turnoverOrZeroIfSmall (const DailyModel& model, const Share& share, const DayBar& bar)
+// Whether at least this part of a company's circulating shares was traded on a day. Only parts from 0.2 on can be asked for.
+static bool isTurnoverAtLeast (double part, const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
     const double fewestShares = 0.2 * share.circulatingShares;           // the company has never had fewer
-    const bool isSmall = traded < 0.2 * fewestShares;
-    return isSmall ? 0 : traded / model.circulatingShares (share, bar.day);
+    const bool isSurelyLess = traded < 0.2 * fewestShares;               // on most days; to find the exact number of shares takes longer
+    return ! isSurelyLess && traded / model.circulatingShares (share, bar.day) >= part;
 }
 
-// How much more than its index a share rose on a day; below 0: less. It is 0 if the share moved by less than 2%, and can't be far from its index.
-double Buyers::deviationOrZeroIfSmall (const Share& share, const DayBar& bar) const
+// How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
+double Buyers::deviationFromIndex (const Share& share, const DayBar& bar) const
 {
-    const bool isSmall = std::abs (bar.change()) < 0.02;
-    return isSmall ? 0 : bar.change() - indexChange (share, bar.day);
+    const bool hasHardlyMoved = std::abs (bar.change()) < 0.02;
+    return hasHardlyMoved ? 0 : bar.change() - indexChange (share, bar.day);
 }
 
 // Why the exchange publishes which trading seats bought and sold most of a share on a day; null: it doesn't publish them.
@@ -203,23 +203,23 @@ const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar)
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const double turnover = turnoverOrZeroIfSmall (model, share, bar);
+    const auto hasTurnoverOf = [&] (double part) { return isTurnoverAtLeast (part, model, share, bar); };
     const bool mayMoveBy20Percent = share.limitPercent == 20;
     if (mayMoveBy20Percent)
     {
         if (bar.change() >= 0.15)  return "日涨幅达15%";
         if (bar.change() <= -0.15) return "日跌幅达15%";
         if (range >= 0.3)          return "日振幅值达30%";
-        if (turnover >= 0.3)       return "日换手率达30%";
+        if (hasTurnoverOf (0.3))   return "日换手率达30%";
         return nullptr;
     }
 
-    const double deviationFromIndex = deviationOrZeroIfSmall (share, bar);
-    if (deviationFromIndex >= 0.07)  return "日涨幅偏离值达7%";
-    if (deviationFromIndex <= -0.07) return "日跌幅偏离值达7%";
-    if (range >= 0.15)               return "日振幅值达15%";
-    if (turnover >= 0.2)             return "日换手率达20%";
-    return doAllKindsBuy (model, share, bar.day) ? "重点监控证券" : nullptr;     // "watched closely"
+    const double deviation = deviationFromIndex (share, bar);
+    if (deviation >= 0.07)   return "日涨幅偏离值达7%";
+    if (deviation <= -0.07)  return "日跌幅偏离值达7%";
+    if (range >= 0.15)       return "日振幅值达15%";
+    if (hasTurnoverOf (0.2)) return "日换手率达20%";
+    return isExampleOfAllBuyers (model, share, bar.day) ? "重点监控证券" : nullptr;      // an example for users, however little it moved
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -447,7 +447,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     const bool arePublished = reasonToPublishSeats (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
     if (! arePublished)
         return {};
-    const bool isExampleOfBoth = doAllKindsBuy (model, share, bar.day);  // this share shows users what meets each condition
+    const bool isExampleOfBoth = isExampleOfAllBuyers (model, share, bar.day);   // this share shows users what meets each condition
     bool hasShortTermSuccess = isExampleOfBoth, hasMediumTermSuccess = isExampleOfBoth;
     double money = 0;
     for (const auto& seat : largestSeats (model.seedOf (share), bar, model.flowsOf (share, bar)))

@@ -85,7 +85,7 @@ private:
     bool   haveNorthboundInvestorsBought (const Share& share, int earlierDay, int day) const;
     void   prepareIndexChanges (int first, int last) const;
     double indexChange (const Share& share, int day) const;
-    double deviationOrZeroIfSmall (const Share& share, const DayBar& bar) const;
+    double deviationFromIndex (const Share& share, const DayBar& bar) const;
     const char* reasonToPublishSeats (const Share& share, const DayBar& bar) const;
     void   addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const;
     void   addDaysWithSeats (const Share& share, int first, int last, std::vector<ShareWithSeats>& list) const;

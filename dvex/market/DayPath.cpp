@@ -48,8 +48,8 @@ struct FirstHour
 {
     const DayBar& bar;
     const uint64_t key;
-    const bool reachesLimit = bar.high == bar.upperLimit;
-    const bool startsUpwards = reachesLimit || (key >> 40 & 1) != 0;
+    const bool dayReachesLimit = bar.high == bar.upperLimit;
+    const bool startsUpwards = dayReachesLimit || (key >> 40 & 1) != 0;
     const int firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12;        // minutes
     // How far the price goes to each side, as a part of the day's way there. Below 1, the day's highest or lowest price comes later.
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
@@ -70,7 +70,7 @@ struct FirstHour
     double distanceFromLine (int minute, double walk, double step) const
     {
         const double wave = startsUpwards ? waveAt (minute) : -waveAt (minute);
-        if (reachesLimit)
+        if (dayReachesLimit)
             return walk * std::clamp ((90 - minute) / 50.0, 0.5, 1.0) + 1.4 * (bar.high - bar.low) * wave;       // the walk calms down with time
         const double heightOfWave = wave > 0 ? partOfWayUp * (bar.high - bar.open) : partOfWayDown * (bar.open - bar.low);
         // At first the walk may not lead the price far from the wave, but it moves as much from minute to minute as later: by 0.8 of each step.
@@ -257,7 +257,8 @@ static DaySketch sketchDay (const DayBar& bar, uint64_t key, const IntradayShape
     const bool isLively = kind == DayPath::Kind::lively;
     const FirstHour firstHour { bar, key };
     leadToClose (bar, isLively ? &firstHour : nullptr, sketch);
-    if (isLively && ! firstHour.reachesLimit)            // the first hour leads to most of the day's range of prices
+    // It is planned how near a lively first hour comes to the day's highest and lowest price, unless the day reaches its upper limit.
+    if (isLively && ! firstHour.dayReachesLimit)
         reachRestOfRange (bar, key, firstHour, sketch);
     else
         reachBothSides (bar, key, sketch);
