@@ -97,7 +97,7 @@ void Search::setEntries (Kind kind, const std::vector<std::string>& shortCodes, 
         info.subKind = info.kind;
     }
     std::unique_lock lock (mutex);
-    entriesOfProgram[kind].swap (entries);
+    functionsAndIndicators[kind].swap (entries);
 }
 
 // The securities of which a key or an end of the name begins with the text, each with its best match.
@@ -118,7 +118,7 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
     return found;
 }
 
-// Finds what begins with a text, or has it within its name. The best matches come first.
+// Finds securities, functions and indicators whose code, name or initials begin with a text, and securities that have it in their name. Best first.
 Search::Matches Search::find (const std::string& anyCaseText, int mask, size_t limit)
 {
     if (anyCaseText.empty())
@@ -126,7 +126,7 @@ Search::Matches Search::find (const std::string& anyCaseText, int mask, size_t l
     const auto text = upperCase (anyCaseText);
     auto found = findSecurities (text, mask);
     std::shared_lock lock (mutex);
-    for (const auto& [kind, entries] : entriesOfProgram)
+    for (const auto& [kind, entries] : functionsAndIndicators)
         for (const auto& entry : entries)
         {
             const auto beginsWithText = [&] (const std::string& key) { return key.starts_with (text); };
@@ -137,10 +137,8 @@ Search::Matches Search::find (const std::string& anyCaseText, int mask, size_t l
         }
 
     const auto wantedCount = std::min (limit, found.size());
-    std::ranges::partial_sort (found, found.begin() + static_cast<ptrdiff_t> (wantedCount), {}, [] (const Found& each)
-    {
-        return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry);
-    });
+    const auto bestFirst = [] (const Found& each) { return std::tie (each.match, each.entry->kind, each.entry->info.shortCode, each.entry); };
+    std::ranges::partial_sort (found, found.begin() + static_cast<ptrdiff_t> (wantedCount), {}, bestFirst);
     Matches matches { {}, found.size() };
     for (size_t i = 0; i < wantedCount; ++i)
         matches.best.push_back (found[i].entry->info);

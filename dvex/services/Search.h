@@ -44,6 +44,6 @@ private:
     std::vector<Entry> securities;
     std::vector<Key> keysOfSecurities;                   // sorted, for binary search: imports of lists ask for tens of thousands
     std::shared_mutex mutex;
-    std::map<Kind, std::vector<Entry>> entriesOfProgram; // functions and indicators
+    std::map<Kind, std::vector<Entry>> functionsAndIndicators;       // that the program has named
 };
 }

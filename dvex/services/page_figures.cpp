@@ -122,14 +122,11 @@ json::Value toJson (const std::vector<FigureTable::Fact>& facts)
     return list;
 }
 
-// What pages call the kind of figures in a column of a table.
-static const char* nameOf (FigureTable::Kind kind)
+// The word that tells a web page how to draw a column of a table: as prices, as coloured percentages, as small curves, and so on.
+static const char* nameForPages (FigureTable::Kind kindOfColumn)
 {
-    constexpr const char* names[]
-    {
-        "text", "price", "number", "percent", "points", "money", "part", "curve", "flows", "breadth", "stocks"
-    };
-    return names[static_cast<size_t> (kind)];
+    constexpr const char* names[] { "text", "price", "number", "percent", "points", "money", "part", "curve", "flows", "breadth", "stocks" };
+    return names[static_cast<size_t> (kindOfColumn)];
 }
 
 // The table for pages. A row may tell the reason for which its security is in the table. The guide says how to read the figures.
@@ -137,7 +134,7 @@ json::Value FigureTable::toJson() const
 {
     json::Array columnRecords, rowRecords;
     for (const auto& column : columns)
-        columnRecords.add (json::Object { { "title", column.title }, { "kind", nameOf (column.kind) } });
+        columnRecords.add (json::Object { { "title", column.title }, { "kind", nameForPages (column.kind) } });
     for (const auto& row : rows)
         rowRecords.add (json::Object { { "code", row.code }, { "name", row.name }, { "link", row.link }, { "cells", json::Array (row.cells) },
                                        { "reason", row.reason } });

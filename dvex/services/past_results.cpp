@@ -20,6 +20,7 @@ namespace
 using market::Buyer;
 using market::Exchange;
 using market::Signals;
+using qzxg::StrategyPool;
 using Picks = std::vector<Signals::Pick>;
 
 constexpr int quietDaysBeforePick = 10;                  // a share that was picked on one of these days isn't picked anew
@@ -153,9 +154,8 @@ Picks signalPicks (const Library& library, const std::vector<std::string>& codes
 
 // Picks the shares that are in a strategy pool now, on the past days on which they gave all these signals, or the usual two if none is named.
 // The pools `technical` and `funds` depend on signals alone, so all shares are searched for them.
-Picks strategyPicks (Library& library, qzxg::StrategyPool type, std::vector<std::string> signals, const Days& days)
+Picks strategyPicks (Library& library, StrategyPool type, std::vector<std::string> signals, const Days& days)
 {
-    using qzxg::StrategyPool;
     static const std::map<StrategyPool, std::vector<const char*>> poolNames {
         { StrategyPool::research, { "MuBiao_YB" } }, { StrategyPool::whiteHorse, { "MuBiao_BM" } },
         { StrategyPool::forecast, { "MuBiao_YQ" } }, { StrategyPool::basic, { "MuBiao_JC" } },
@@ -309,9 +309,8 @@ FindPicks finderOfSignals (const std::vector<std::string>& signals, int withinDa
 
 // Makes a search for the past picks of a strategy pool. If the pool has what one kind of buyer bought, the text names a condition for his purchases.
 // For all other pools it lists signals, except for `contested`: this pool has everything that any of these buyers bought.
-FindPicks finderOfPool (qzxg::StrategyPool pool, const std::string& conditionOrSignals)
+FindPicks finderOfPool (StrategyPool pool, const std::string& conditionOrSignals)
 {
-    using qzxg::StrategyPool;
     static const std::map<StrategyPool, Buyer> buyers {
         { StrategyPool::executives, Buyer::executives }, { StrategyPool::seats, Buyer::seats }, { StrategyPool::mainForce, Buyer::mainForce } };
     if (pool == StrategyPool::contested)
@@ -323,8 +322,8 @@ FindPicks finderOfPool (qzxg::StrategyPool pool, const std::string& conditionOrS
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer->second, library, days, condition); });
 }
 
-// Picks the shares that a lesson chooses by its conditions, on the last day only.
-Picks picksOfLesson (const Library& library, const Days& days)
+// Picks the shares that meet all conditions of the example for choosing shares by conditions, on the last day only.
+Picks picksByConditions (const Library& library, const Days& days)
 {
     const auto steps = screenShares (library.exchange, days.last);
     Picks picks;
@@ -333,21 +332,20 @@ Picks picksOfLesson (const Library& library, const Days& days)
     return picks;
 }
 
-// Makes a function that finds the past picks of a strategy by its name. Any other text lists signals: "放量上攻,蓝变粉".
-FindPicks finderOf (const std::string& text)
+// Makes a function that finds the past picks of a strategy, by its name, or of signals: "放量上攻,蓝变粉". One strategy is named after its signals.
+FindPicks finderOf (const std::string& strategyOrSignals)
 {
-    using qzxg::StrategyPool;
     const auto ofPool = [] (StrategyPool pool) { return finderOfPool (pool, {}); };
     static const std::map<std::string, FindPicks> strategies {
-        { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksOfLesson },
+        { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksByConditions },
         { "研报", ofPool (StrategyPool::research) }, { "白马", ofPool (StrategyPool::whiteHorse) }, { "预期", ofPool (StrategyPool::forecast) },
         { "基础", ofPool (StrategyPool::basic) }, { "综合", ofPool (StrategyPool::combined) }, { "放量上攻,趋势共振", ofPool (StrategyPool::choice) } };
-    if (const auto found = strategies.find (text); found != strategies.end())
+    if (const auto found = strategies.find (strategyOrSignals); found != strategies.end())
         return found->second;
 
-    const auto signals = runtime::split (text, ",");
-    const bool isCombination = signals.size() > 1;
-    return finderOfSignals (signals, isCombination ? daysForAllSignals : 1);
+    const auto signals = runtime::split (strategyOrSignals, ",");
+    const int withinDays = signals.size() > 1 ? daysForAllSignals : 1;   // a share needn't give several signals on the same day
+    return finderOfSignals (signals, withinDays);
 }
 
 constexpr int followedDays = 20;                         // trading days after a pick
