@@ -89,7 +89,7 @@ double sumOfSquaredDistances (std::span<const double> values, double mean)
     return std::accumulate (values.begin(), values.end(), 0.0, [mean] (double sum, double x) { return sum + (x - mean) * (x - mean); });
 }
 
-size_t findHighest (const Series& x, size_t first, size_t last)                  // the earliest of equal values
+size_t findEarliestHighest (const Series& x, size_t first, size_t last)
 {
     return (size_t) (std::max_element (x.begin() + (int64_t) first, x.begin() + (int64_t) last + 1) - x.begin());
 }
@@ -149,20 +149,17 @@ Series seriesCount (const Series& condition, int period)
 Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
 Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
 
-// For each bar, how many bars ago the highest of the latest values was. The bar's period says how many values count, and 0 means all so far.
-// Of equal values, the earliest one is the highest. Only when all values count, it is the latest one.
+// For each bar, how many bars ago the highest of the latest values was. The bar's period says how many values count. If several of them are equally
+// high, the earliest is meant. A period of 0 stands for all values so far, and then the latest is meant.
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
-    size_t highestSoFar = firstValidIndex (x);
-    for (size_t i = highestSoFar; i < x.size(); ++i)
+    size_t latestHighestSoFar = firstValidIndex (x);
+    for (size_t i = latestHighestSoFar; i < x.size(); ++i)
     {
-        if (x[i] >= x[highestSoFar])
-            highestSoFar = i;
-
-        size_t highest = highestSoFar;
-        if (periods[i] != allBarsSoFar)
-            highest = findHighest (x, windowStart (periods, i), i);
+        if (x[i] >= x[latestHighestSoFar])
+            latestHighestSoFar = i;
+        const size_t highest = periods[i] == allBarsSoFar ? latestHighestSoFar : findEarliestHighest (x, windowStart (periods, i), i);
         result[i] = (double) (i - highest);
     }
     return result;

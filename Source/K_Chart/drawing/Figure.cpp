@@ -9,26 +9,24 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// Which fractions of the way from start to end lie between two edges: 0 is the start, 1 is the end.
-juce::Range<float> findFractionsBetween (float firstEdge, float secondEdge, float start, float end)
+// Which part of a line lies between the left and the right edge of an area: 0 is the start of the line, 1 is its end. The range is empty if no part
+// does. With y in place of x, this also finds the part between the top and the bottom.
+juce::Range<float> findPartBetween (float leftEdge, float rightEdge, float startX, float endX)
 {
-    const float way = end - start;
-    const bool isParallelToEdges = std::abs (way) < 1.0e-6f;
-    if (isParallelToEdges)
-    {
-        const bool isBetweenEdges = start >= firstEdge && start <= secondEdge;
-        return { 0.0f, isBetweenEdges ? 1.0f : 0.0f };
-    }
-    const auto [entry, exit] = std::minmax ({ (firstEdge - start) / way, (secondEdge - start) / way });
-    return { std::max (0.0f, entry), std::min (1.0f, exit) };
+    const juce::Range<float> wholeLine (0, 1), nothing;
+    const float width = endX - startX;
+    const bool isVertical = std::abs (width) < 1.0e-6f;
+    if (isVertical)
+        return startX >= leftEdge && startX <= rightEdge ? wholeLine : nothing;
+    const auto [entry, exit] = std::minmax ({ (leftEdge - startX) / width, (rightEdge - startX) / width });
+    return wholeLine.getIntersectionWith ({ entry, exit });
 }
 
 // The part of a line inside the area, or nothing if the line misses the area.
 std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
 {
-    // Fractions of the line's length: 0 is its start, 1 is its end.
-    const auto betweenSides = findFractionsBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
-    const auto betweenTopAndBottom = findFractionsBetween (area.getY(), area.getBottom(), line.getStartY(), line.getEndY());
+    const auto betweenSides = findPartBetween (area.getX(), area.getRight(), line.getStartX(), line.getEndX());
+    const auto betweenTopAndBottom = findPartBetween (area.getY(), area.getBottom(), line.getStartY(), line.getEndY());
     const auto inside = betweenSides.getIntersectionWith (betweenTopAndBottom);
     if (inside.isEmpty())
         return std::nullopt;
@@ -36,8 +34,8 @@ std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
     return Line (start + way * inside.getStart(), start + way * inside.getEnd());
 }
 
-// The toolkit paints a long flat line much faster in short pieces.
-void addInPieces (juce::Path& path, const Line& line)
+// Continues the path along a line. The toolkit paints a long flat line much faster in short pieces.
+void continueAlong (juce::Path& path, const Line& line)
 {
     constexpr float pieceLength = 50;
     const int pieces = juce::jmax (1, static_cast<int> (line.getLength() / pieceLength));
@@ -45,17 +43,17 @@ void addInPieces (juce::Path& path, const Line& line)
         path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
 }
 
-// The dashes of a polyline are a pattern that is repeated along the whole line. Finds the start of the pattern that covers a place on a segment,
-// or the start of the segment if the pattern begins before it.
-Point findStartOfPattern (const Line& segment, Point place, float lengthBeforeSegment, float patternLength)
+// The dashes of a polyline are a pattern that is repeated along the whole line. Goes back from a place on a segment to where the pattern begins that
+// covers this place, but not beyond the start of the segment.
+Point goBackToStartOfPattern (const Line& segment, Point place, float lengthBeforeSegment, float patternLength)
 {
     const float lengthInSegment = segment.getStart().getDistanceFrom (place);
     const float lengthInPattern = std::fmod (lengthBeforeSegment + lengthInSegment, patternLength);
     return segment.getPointAlongLine (std::max (lengthInSegment - lengthInPattern, 0.0f));
 }
 
-// Adds the visible parts of a polyline to the path. patternLength: the length after which its dashes repeat, 0 for a solid line.
-// Each part of a dashed line begins with a whole pattern. Otherwise the dashes would wander along the line while the chart scrolls.
+// Adds the parts of a polyline that lie in the area to the path. patternLength: the length after which its dashes repeat, 0 for a solid line.
+// A dashed part may begin a little outside the area, so that it begins with a whole dash. Otherwise the dashes would move along a scrolled line.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> area, float patternLength)
 {
     std::optional<Point> endOfPath;
@@ -71,10 +69,10 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
             if (! continuesPath)
             {
                 if (patternLength > 0)
-                    visiblePart->setStart (findStartOfPattern (segment, visiblePart->getStart(), lengthBeforeSegment, patternLength));
+                    visiblePart->setStart (goBackToStartOfPattern (segment, visiblePart->getStart(), lengthBeforeSegment, patternLength));
                 path.startNewSubPath (visiblePart->getStart());
             }
-            addInPieces (path, *visiblePart);
+            continueAlong (path, *visiblePart);
             endOfPath = visiblePart->getEnd();
         }
         lengthBeforeSegment += segment.getLength();

@@ -40,8 +40,16 @@ Line lineBetweenPoints (const FigureInput& input, double price)
     return { input.at (0).x, y, input.at (1).x, y };
 }
 
-// Short price levels at both points.
-Figure levelsOfPoints (const FigureInput& input)
+// Price levels as wide as the chart at both points. The first price needs no label: the ratios of all other levels count from there.
+Figure wideLevelsOfPoints (const FigureInput& input)
+{
+    Figure figure (horizontalAt (input.at (0).y, input.chart));
+    addLevel (figure, horizontalAt (input.at (1).y, input.chart), formatRatio (input, 1, input.points[1].price), Figure::Stroke::userStyle);
+    return figure;
+}
+
+// Price levels at both points, from the first point's bar to the second point's.
+Figure shortLevelsOfPoints (const FigureInput& input)
 {
     Figure figure;
     for (const double price : { input.points[0].price, input.points[1].price })
@@ -53,9 +61,8 @@ Figure levelsOfPoints (const FigureInput& input)
 // Price levels as wide as the chart: at the prices of both points, and at the golden ratios of the way from the first price to the second.
 Figure goldenLevels (const FigureInput& input)
 {
+    auto figure = wideLevelsOfPoints (input);
     const double first = input.points[0].price, second = input.points[1].price;
-    Figure figure (horizontalAt (input.at (0).y, input.chart));
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), formatRatio (input, 1, second), Figure::Stroke::userStyle);
     if (first != second)
         for (const float ratio : goldenRatios)
         {
@@ -83,7 +90,7 @@ Figure goldenMultiples (const FigureInput& input)
 // Price levels between the bars of both points: at their prices, and at the golden ratios of the way from the first price to the second.
 Figure goldenSpan (const FigureInput& input)
 {
-    auto figure = levelsOfPoints (input);
+    auto figure = shortLevelsOfPoints (input);
     const double first = input.points[0].price, second = input.points[1].price;
     if (first != second)
         for (const float ratio : spanRatios)
@@ -112,15 +119,14 @@ Points completePercentLevels (const FigureInput& input)
     return points;
 }
 
-// Price levels at all points. From the second one on, each tells its price, and how far it is on the way from the first price (0) to the second (1).
+// Price levels at the two points that the user places, and at further points between and beyond their prices. The label of a level tells its price,
+// and how far it is on the way from the first price (0) to the second (1).
 Figure percentLevels (const FigureInput& input)
 {
-    const double first = input.points[0].price, second = input.points[1].price;
-    Figure figure (horizontalAt (input.at (0).y, input.chart));
-    addLevel (figure, horizontalAt (input.at (1).y, input.chart), formatRatio (input, 1, second), Figure::Stroke::userStyle);
-
-    // The user places two points. The further levels get points of their own when he has finished.
+    auto figure = wideLevelsOfPoints (input);
+    // A finished drawing has all its points. While the user is still placing the first two, the others are missing and are added here.
     const auto points = input.isBeingPlaced ? completePercentLevels (input) : input.points;
+    const double first = points[0].price, second = points[1].price;
     for (size_t i = 2; i < points.size(); ++i)
     {
         const double price = points[i].price;
@@ -148,7 +154,7 @@ Figure rangeRuler (const FigureInput& input)
 // Price levels at both points, and at two targets: where the price will be if it moves on by the same difference once or twice.
 Figure measureTarget (const FigureInput& input)
 {
-    auto figure = levelsOfPoints (input);
+    auto figure = shortLevelsOfPoints (input);
     const double first = input.points[0].price, second = input.points[1].price;
     if (first != second)
         for (const double times : { 1.0, 2.0 })

@@ -193,10 +193,11 @@ void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
         listener->mainScaleChanged();
 }
 
-// Lays out everything in the pane by the same range of values.
+// Lays out everything in the pane by the range of values on show. If a notice that this range has changed is still on its way to the pane, it is
+// cancelled, as it would only lead here again.
 void CK_MainBlock::updateScales()
 {
-    valueRange->cancelReport();                          // the report of a new range would only lead here again
+    valueRange->cancelNoticeOfChange();
     priceAxis->updateRange();
     candleView->relayout();
     for (auto& overlay : overlays)

@@ -34,23 +34,26 @@ int getWindowStart (const KernelCall& call, int bar, int length)
     return std::max (bar - length + 1, call.argument1.firstValid);
 }
 
-// COUNT (X, N), N being a series: how many of the last N values are positive. N = 0 stands for all values so far, and then negative ones count, too.
+// COUNT (X, N), N being a series: for each bar, how many of the last N values are positive, or for N = 0, how many of all values so far aren't 0.
+// Returns the first bar that has a result.
 int count (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     std::vector<int> counts (static_cast<size_t> (call.barCount) + 1);
-    int* positivesBefore = counts.data();             // by bar: how many values before it are positive
-    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
-        positivesBefore[i + 1] = positivesBefore[i] + (x[i] >= 1e-6f ? 1 : 0);
+    int* positivesUpTo = counts.data() + 1;           // by bar, beginning with bar -1, up to which there are none
+    constexpr double smallestPositive = 1e-6f;
+    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
+        positivesUpTo[bar] = positivesUpTo[bar - 1] + (x[bar] >= smallestPositive ? 1 : 0);
 
-    int countSoFar = 0;
-    return fillForward (call, [&] (int i) -> double
+    int nonZerosSoFar = 0;
+    return fillForward (call, [&] (int bar) -> double
     {
-        countSoFar += isNonZero (x[i]) ? 1 : 0;
-        const int length = toNearestLength (call.argument2.values[i]);
+        nonZerosSoFar += isNonZero (x[bar]) ? 1 : 0;
+        const int length = toNearestLength (call.argument2.values[bar]);
         if (length == 0)
-            return countSoFar;
-        return positivesBefore[i + 1] - positivesBefore[getWindowStart (call, i, length)];
+            return nonZerosSoFar;
+        const int barBeforeWindow = getWindowStart (call, bar, length) - 1;
+        return positivesUpTo[bar] - positivesUpTo[barBeforeWindow];
     });
 }
 

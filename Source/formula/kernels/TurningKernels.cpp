@@ -182,14 +182,15 @@ public:
         : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
         , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100), speed (step)
         , isBelowMarket (highs[0] + lows[0] >= highs[1] + lows[1])       // if the market begins with a fall
-        , price (isBelowMarket ? getLowest (length - 1) : getHighest (length - 1))
+        , price (isBelowMarket ? getLowest (length - 1) : getHighest (length - 1)), turn (getSide())
     {
     }
 
     // The stop is a price that follows the market, from below or from above. This moves it from the bar before to this bar: it comes nearer to the
-    // market, and faster after each new high or low. If the market has touched it, it changes to the other side instead, and true is returned.
-    bool moveTo (int bar)
+    // market, and faster after each new high or low. If the market has touched it, it turns instead: it changes to the other side.
+    void moveTo (int bar)
     {
+        turn = 0;
         const int previousBar = bar - 1;
         const double extreme = isBelowMarket ? getHighest (previousBar) : getLowest (previousBar);
         const bool isFirstMove = previousBar == length;                  // It always brings the stop nearer, and at the first speed.
@@ -199,20 +200,21 @@ public:
             price = extreme;                                             // the highest or lowest price that the market has reached
             isBelowMarket = ! isBelowMarket;
             speed = step;
-            return true;
+            turn = getSide();
+            return;
         }
 
         const bool isNewExtreme = isBelowMarket ? highs[bar] > extreme : lows[bar] < extreme;
         if (! isFirstMove && isNewExtreme)
             speed = std::min (speed + step, speedLimit);
         price += (extreme - price) * speed;
-        return false;
     }
 
     double getPrice() const { return price; }
-    int getSide() const { return isBelowMarket ? 1 : -1; }
+    int getTurn() const { return turn; }              // 1: begins to lie below the market at this bar, -1: above it, 0: neither
 
 private:
+    int getSide() const { return isBelowMarket ? 1 : -1; }
     // Of the last N bars up to this one.
     double getHighest (int bar) const { return *std::max_element (highs + bar - length + 1, highs + bar + 1); }
     double getLowest (int bar) const { return *std::min_element (lows + bar - length + 1, lows + bar + 1); }
@@ -222,6 +224,7 @@ private:
     double step, speedLimit, speed;
     bool isBelowMarket;
     double price;
+    int turn;
 };
 
 // SAR (N, S, M): the parabolic stop, which moves towards the highest or lowest price of the last N bars. Its speed begins with S percent and grows up
@@ -234,14 +237,14 @@ template <bool wantsTurns> int parabolic (const KernelCall& call)
         return noResult;
 
     ParabolicStop stop (call, length);
-    call.out[length] = wantsTurns ? stop.getSide() : stop.getPrice();
-    for (int bar = length + 1; bar < call.barCount; ++bar)
+    const int firstResult = length;                   // the stop begins after the first N bars
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const bool hasChangedSide = stop.moveTo (bar);
-        const int turn = hasChangedSide ? stop.getSide() : 0;
-        call.out[bar] = wantsTurns ? turn : stop.getPrice();
+        if (bar > firstResult)
+            stop.moveTo (bar);
+        call.out[bar] = wantsTurns ? stop.getTurn() : stop.getPrice();
     }
-    return length;
+    return firstResult;
 }
 
 constexpr KernelRow rows[] {
