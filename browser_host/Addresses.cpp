@@ -71,21 +71,21 @@ bool isSimulatedHost (const std::string& host) { return host.ends_with (".test")
 
 // The main program simulates some web servers. Inside the browser, their addresses have a scheme of their own, so that WebKit asks the main program
 // for them: "https://web.x.test/a" becomes "tarnwick://web.x.test/a". All other addresses stay as they are.
-std::string toBrowserAddress (const std::string& webAddress)
+std::string toInternalAddress (const std::string& publicAddress)
 {
-    const auto [scheme, host, pathAndQuery] = parseAddress (webAddress);
+    const auto [scheme, host, pathAndQuery] = parseAddress (publicAddress);
     const bool isOfWeb = scheme == "http" || scheme == "https";
     if (! isOfWeb || ! isSimulatedHost (host))
-        return webAddress;
+        return publicAddress;
     const auto slash = pathAndQuery.starts_with ('/') ? "" : "/";
     return std::string (simulatedScheme) + "://" + host + slash + pathAndQuery;
 }
 
 // "tarnwick://web.x.test/a", an address of a simulated web server inside the browser, becomes "https://web.x.test/a". All others stay as they are.
-std::string toWebAddress (const std::string& browserAddress)
+std::string toPublicAddress (const std::string& internalAddress)
 {
-    const auto [scheme, host, pathAndQuery] = parseAddress (browserAddress);
-    return scheme == simulatedScheme ? "https://" + host + pathAndQuery : browserAddress;
+    const auto [scheme, host, pathAndQuery] = parseAddress (internalAddress);
+    return scheme == simulatedScheme ? "https://" + host + pathAndQuery : internalAddress;
 }
 
 // hostList: for example "web.x.test,live.x.test:443". The ports don't matter.

@@ -17,8 +17,8 @@ std::string decodePercentCodes (const std::string& text);        // "%20" is a b
 
 bool isSimulatedHost (const std::string& host);          // ends in .test
 
-std::string toBrowserAddress (const std::string& webAddress);    // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
-std::string toWebAddress (const std::string& browserAddress);    // and back
+std::string toInternalAddress (const std::string& publicAddress);        // https://web.x.test/a -> tarnwick://web.x.test/a; others stay
+std::string toPublicAddress (const std::string& internalAddress);        // and back
 
 class TrustedPages
 {

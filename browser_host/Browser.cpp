@@ -427,7 +427,8 @@ void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
         navigation.serverSentFrame (address);
 }
 
-// A page is to be loaded. Some addresses call the main program instead, and some are replaced by others. True: WebKit loads the page as it is.
+// A page is to be loaded. True: WebKit loads it from this address. Some addresses call the main program instead. Those of web servers that the main
+// program simulates are replaced by internal ones, for which WebKit asks the main program: "https://web.x.test/a" by "tarnwick://web.x.test/a".
 bool Browser::followLink (const std::string& address, bool isRedirect, bool opensNewWindow)
 {
     if (address == loadAgainLink)
@@ -444,15 +445,15 @@ bool Browser::followLink (const std::string& address, bool isRedirect, bool open
     }
     if (opensNewWindow)
     {
-        mainProgram.tell ("software://toPopupWindow/" + toWebAddress (address));
+        mainProgram.tell ("software://toPopupWindow/" + toPublicAddress (address));
         return false;
     }
 
-    const auto browserAddress = toBrowserAddress (address);
-    const bool isOfSimulatedServer = browserAddress != address;
-    if (isOfSimulatedServer)
+    const auto internalAddress = toInternalAddress (address);
+    const bool mustBeReplaced = internalAddress != address;
+    if (mustBeReplaced)
     {
-        webkit_web_view_load_uri (webView, browserAddress.c_str());
+        webkit_web_view_load_uri (webView, internalAddress.c_str());
         return false;
     }
     const bool isFile = parseAddress (address).scheme == "file";

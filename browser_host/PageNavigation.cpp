@@ -29,7 +29,7 @@ std::string withoutHeading (const std::string& address) { return withoutSkin (ad
 // The main program opens a page, or shows a content of its own as if it came from that address.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
-    openedAddress = toBrowserAddress (address);
+    openedAddress = toInternalAddress (address);
     openedContent = content;
     wantedPage = { openedAddress };
 

@@ -42,7 +42,7 @@ void PageRequests::requestArrived (WebKitURISchemeRequest* request)
         return sendContent (request, readErrorPage());
     ++lastNumber;
     waitingRequests[lastNumber] = WEBKIT_URI_SCHEME_REQUEST (g_object_ref (request));
-    mainProgram.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toWebAddress (address));
+    mainProgram.tell ("qzFetch=" + std::to_string (lastNumber) + ";" + toPublicAddress (address));
 }
 
 // The main program answers the request of a page: "12;1;" and the content for request 12, or "12;0;" if there is no content.

@@ -26,13 +26,14 @@ int PositionScores::getCapitalSum() const
     return knownScores.empty() ? noScore : std::accumulate (knownScores.begin(), knownScores.end(), 0);
 }
 
-// Asks for today's scores with the advice that follows from them, and for the history, which is the advice of earlier days.
+// The exchange advises which part of one's capital to hold in shares. Asks for today's advice with the scores that it follows from, and for the
+// advice of earlier days, which is the history. From then on, the exchange also sends newer advice by itself.
 PositionData::PositionData()
     : scoresQuestion ([this] (const juce::var& answer) { readToday (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
 {
-    pushes = adviceFeed().subscribe ([this] (const std::string& json, const std::string&) { readPush (json); });
-    resumptions = adviceFeed().resumed.subscribe ([this]
+    newAdviceCallback = adviceFeed().subscribe ([this] (const std::string& json, const std::string& /*always empty*/) { readNewAdvice (json); });
+    reconnectedCallback = adviceFeed().resumed.subscribe ([this]                 // newer advice may have been missed before
     {
         scoresQuestion.askAgain();
         historyQuestion.askAgain();
@@ -120,7 +121,7 @@ void PositionData::readHistory (const juce::var& answer)
 }
 
 // The exchange has sent newer advice, or newer scores. The path names their category.
-void PositionData::readPush (const std::string& json)
+void PositionData::readNewAdvice (const std::string& json)
 {
     const auto push = parsePush (json);
     for (const juce::String category : categories)

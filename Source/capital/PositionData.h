@@ -38,12 +38,12 @@ public:
 private:
     void readToday (const juce::var& answer);
     void readHistory (const juce::var& answer);
-    void readPush (const std::string& json);
+    void readNewAdvice (const std::string& json);
     bool readCategory (const juce::String& category, const juce::var& content);
     bool addRecord (const juce::var& content);
 
     PositionScores scores;
     std::map<int, PositionRecord> history;
     LibraryQuestion scoresQuestion, historyQuestion;
-    CallbackHandle pushes, resumptions;
+    CallbackHandle newAdviceCallback, reconnectedCallback;
 };

@@ -159,24 +159,23 @@ void CloudGroups::listArrived (const std::string& json)
     if (codesOfGroups == nullptr)
     {
         getLogger().warn ("The server's watch lists can't be read");
-        reconnectLater();                                // sending changes without knowing these lists could empty them
-        return;
+        return reconnectLater();                         // sending changes without knowing these lists could empty them
     }
 
     const auto& serverGroups = codesOfGroups->getProperties();
     settleUnansweredRequests (serverGroups);
-    juce::StringArray order { getMyStockGroupName() };
+    juce::StringArray localNamesInOrder { getMyStockGroupName() };               // the default group always comes first
     for (const auto& [serverName, codes] : serverGroups)
     {
-        const auto& group = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
-        order.addIfNotAlreadyThere (group.localName, true);
+        const auto& mergedGroup = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
+        localNamesInOrder.addIfNotAlreadyThere (mergedGroup.localName, true);
     }
 
     // The groups take the server's order. Groups that the server doesn't have come last.
-    const auto getPlace = [&] (const MyStockGroup& group)
+    const auto getPlace = [&] (const MyStockGroup& localGroup)
     {
-        const int place = order.indexOf (group.name.text, true);
-        return place < 0 ? order.size() : place;
+        const int place = localNamesInOrder.indexOf (localGroup.name.text, true);
+        return place < 0 ? localNamesInOrder.size() : place;
     };
     std::ranges::stable_sort (localGroups, {}, getPlace);
 
@@ -344,10 +343,7 @@ void CloudGroups::sendNextChange()
     if (isWaitingForServer)
         return;
     if (mustReadListAgain)
-    {
-        subscribeAndReadList();
-        return;
-    }
+        return subscribeAndReadList();
     const bool wasChangeSent = sendDeletion() || sendNewName() || sendSpareName() || sendNewCodes();
     if (! wasChangeSent)
         finishSending();
@@ -358,10 +354,7 @@ void CloudGroups::sendNextChange()
 void CloudGroups::finishSending()
 {
     if (std::exchange (wasAnswerLost, false))
-    {
-        subscribeAndReadList();
-        return;
-    }
+        return subscribeAndReadList();
     connectAgain.resetPause();
     planRetryOfRefused();
 }

@@ -82,11 +82,11 @@ juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const Grou
 // Returns `done` if the present user may change watch lists, or else why he may not.
 WatchListResult CMyStockMgr::checkUserRight() const
 {
-    const int level = CUserMgr::getInstance()->getUserLevel();
-    if (level == account_levels::visitor)
+    const int levels = CUserMgr::getInstance()->getUserLevel();                  // each level is a bit
+    if (levels == account_levels::visitor)
         return WatchListResult::signInNeeded;
-    const bool hasOtherLevel = (level & ~levelsWithWatchLists) != 0;
-    return hasOtherLevel ? WatchListResult::notAllowed : WatchListResult::done;
+    const bool doAllLevelsAllowWatchLists = (levels & ~levelsWithWatchLists) == 0;
+    return doAllLevelsAllowWatchLists ? WatchListResult::done : WatchListResult::notAllowed;
 }
 
 // Changes the codes of a group by the function `editCodes`, if the user may do so and the group exists.

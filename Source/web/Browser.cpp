@@ -252,12 +252,13 @@ void CCefBrowser::handleHostMessage (const HostMessage& message)
         CWebComponentMgr::getInstance()->giveKeyToMainWindow (value.getIntValue(), *this);
 }
 
-// The host has opened the window of its pages, which becomes a part of this component.
+// The program that runs the web pages of this component has opened a window for them, which becomes a part of the component. In a new window, pages
+// have sound, and no holes are cut out yet for menus that cover the page.
 void CCefBrowser::pageWindowOpened (uint64_t window)
 {
     pageWindow = window;
-    isPageSilent = false;
-    coveredParts.clear();
+    isPageMuted = false;
+    holesInPageWindow.clear();
     embeddedPage = std::make_unique<EmbeddedPage> (static_cast<unsigned long> (window));
     placePage();
 }
@@ -394,11 +395,11 @@ void CCefBrowser::placePage()
         return;
 
     const bool isInSight = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
-    const bool mustBeSilent = ! isInSight;
-    if (mustBeSilent != isPageSilent)
+    const bool mustBeMuted = ! isInSight;
+    if (mustBeMuted != isPageMuted)
     {
-        isPageSilent = mustBeSilent;
-        send (mustBeSilent ? "qzShown=0" : "qzShown=1");
+        isPageMuted = mustBeMuted;
+        send (mustBeMuted ? "qzShown=0" : "qzShown=1");
     }
     if (! isInSight)
         return removePageFromSight();
@@ -443,20 +444,20 @@ void CCefBrowser::timerCallback()
 // The page's window covers all that the toolkit draws there. So holes are cut into the window where other components are to be seen.
 void CCefBrowser::cutOutCoveredParts()
 {
-    auto newParts = findCoveredParts (*this);
+    auto newHoles = findCoveredParts (*this);
     for (const auto& part : findPartsScrolledAway (*this))
-        newParts.add (part);
-    if (newParts == coveredParts)
+        newHoles.add (part);
+    if (newHoles == holesInPageWindow)
         return;
 
-    coveredParts = newParts;
-    std::vector<platform::WindowPart> holes;
-    for (const auto& part : coveredParts)
+    holesInPageWindow = newHoles;
+    std::vector<platform::WindowPart> holesInPixels;
+    for (const auto& hole : holesInPageWindow)
     {
-        const auto pixels = part * getDesktopScaleFactor();
-        holes.push_back ({ pixels.getX(), pixels.getY(), pixels.getWidth(), pixels.getHeight() });
+        const auto pixels = hole * getDesktopScaleFactor();
+        holesInPixels.push_back ({ pixels.getX(), pixels.getY(), pixels.getWidth(), pixels.getHeight() });
     }
-    platform::cutOutOfPage (static_cast<unsigned long> (pageWindow), holes);
+    platform::cutOutOfPage (static_cast<unsigned long> (pageWindow), holesInPixels);
 }
 
 void CCefBrowser::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

@@ -145,9 +145,9 @@ private:
     std::set<juce::String> missingFiles;                 // addresses that the page asked for in vain
     std::optional<juce::uint32> latestBreakdown;         // of a host
     std::optional<juce::uint32> waitingForHostSince;     // when a page was asked for; none: the host has answered since
-    juce::Array<juce::Rectangle<int>> coveredParts;
+    juce::Array<juce::Rectangle<int>> holesInPageWindow;      // where other components are to be seen
     bool videoFillsScreen = false;
-    bool isPageSilent = false;                           // as long as the page is out of sight
+    bool isPageMuted = false;                            // as long as the page is out of sight
     PlaceWatcher placeWatcher { *this, [this] { placePage(); } };        // the page's window knows nothing of the components around it
     std::unique_ptr<EmbeddedPage> embeddedPage;          // holds the page's window; goes first, while all other members are there
 

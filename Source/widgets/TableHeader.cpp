@@ -111,18 +111,18 @@ int TableHeader::findResizableAt (int x) const
     return 0;
 }
 
-// How many of the other visible columns would stand before the dragged one if it were dropped here.
+// How many of the other visible columns would stand at the left of the dragged one if it were dropped here. Frozen columns always
+// stand at the left of all others, also while these are scrolled underneath them.
 int TableHeader::getDropPosition (int x) const
 {
     const bool isDroppedAmongFrozen = x < table.columns.getFrozenWidth();
     int position = 0;
     for (const auto& place : table.columns.getPlaces())
     {
-        if (isDroppedAmongFrozen && ! place.frozen)
-            break;                                       // all further columns stand behind the frozen ones, wherever they are scrolled to
         const bool isLeftOfMouse = place.x + place.column->width / 2 < x;
-        const bool isCutOffAtRight = place.getRight() > table.body->getWidth();  // behind such a column, the dropped one would be out of sight
-        if (place.column->id != pressedColumn && isLeftOfMouse && ! isCutOffAtRight)
+        const bool staysAtRight = isDroppedAmongFrozen && ! place.frozen;
+        const bool isCutOffAtRight = place.getRight() > table.body->getWidth();  // at the right of it, the dropped column would be out of sight
+        if (place.column->id != pressedColumn && isLeftOfMouse && ! staysAtRight && ! isCutOffAtRight)
             ++position;
     }
     return position;
@@ -152,10 +152,7 @@ void TableHeader::mouseDown (const juce::MouseEvent& event)
 {
     action = Action::none;
     if (event.mods.isPopupMenu())
-    {
-        showContextMenu();
-        return;
-    }
+        return showContextMenu();
 
     const int resizableColumn = findResizableAt (event.x);
     if (resizableColumn != 0)

@@ -54,9 +54,9 @@ TEST (Addresses, APageIsTrustedForItsRealAddress)
                                                         "file:///etc/passwd", "file://web.tarnwick.test/etc/passwd" })
         EXPECT_FALSE (places.isTrusted (other)) << other;
 
-    EXPECT_EQ (browser_host::toBrowserAddress ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
-    EXPECT_EQ (browser_host::toBrowserAddress ("https://real.example/a"), "https://real.example/a");
-    EXPECT_EQ (browser_host::toWebAddress ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
+    EXPECT_EQ (browser_host::toInternalAddress ("http://web.tarnwick.test:80/a?b#c"), "tarnwick://web.tarnwick.test/a?b#c");
+    EXPECT_EQ (browser_host::toInternalAddress ("https://real.example/a"), "https://real.example/a");
+    EXPECT_EQ (browser_host::toPublicAddress ("tarnwick://web.tarnwick.test/a?b"), "https://web.tarnwick.test/a?b");
 }
 
 TEST (Addresses, OwnPagesAreFoundInAFolderOfAnyName)

@@ -153,9 +153,9 @@ void CYIJianSanDiao::showEntries()
         entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
     sidebar.setEntries (entries);
 
-    if (awaitedEntry.isNotEmpty())
-        selectAwaitedEntry();                            // and awaits it no longer, unless it is still on its way
-    if (awaitedEntry.isEmpty() && sidebar.getSelectedId().isEmpty())
+    selectAwaitedEntry();
+    const bool isStillOnItsWay = awaitedEntry.isNotEmpty();
+    if (! isStillOnItsWay && sidebar.getSelectedId().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }

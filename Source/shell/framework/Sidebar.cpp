@@ -46,11 +46,12 @@ std::vector<SidebarComponent::SidebarItem> SidebarComponent::parseItems (const j
     return items;
 }
 
+// Reads the entries of the list. In entryTree, headings contain their sub-entries. In allEntries, all stand in one row, as on the screen.
 void SidebarComponent::readItems (const juce::var& list)
 {
-    entries = parseItems (list);
+    entryTree = parseItems (list);
     allEntries.clear();
-    addToAllEntries (entries);
+    addToAllEntries (entryTree);
 }
 
 // Each heading is followed by its sub-entries.
@@ -92,7 +93,7 @@ void SidebarComponent::applyLayoutParams (const juce::var& settings)
 void SidebarComponent::rebuildButtons()
 {
     buttons.clear();
-    addButtons (entries, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
+    addButtons (entryTree, horizontal ? juce::Justification::centredLeft : juce::Justification::centred);
     lookAndFeelChanged();                                // gives the buttons their colours
 }
 
@@ -233,10 +234,7 @@ void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner
         return;
 
     if (! isAccepted)
-    {
-        markSelected (formerId);
-        return;
-    }
+        return markSelected (formerId);
 
     const bool isFormerEntryStillThere = findEntry (formerId) != nullptr;
     if (isFormerEntryStillThere)

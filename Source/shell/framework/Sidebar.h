@@ -70,7 +70,7 @@ private:
     int  getHeightOf (const CHvButton& button) const;
 
     const bool horizontal;
-    std::vector<SidebarItem> entries;
+    std::vector<SidebarItem> entryTree;
     std::vector<const SidebarItem*> allEntries;                                  // with the sub-entries, in the order of the list
     std::vector<std::unique_ptr<CHvButton>> buttons;                             // of those on show
     juce::String selectedId;
