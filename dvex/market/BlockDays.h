@@ -99,7 +99,7 @@ private:
     enum class Content { everything, levels };                                  // levels: closes and opens are enough
     std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, Content content = Content::everything) const;
     Sums   sumUpDays (int block, int first, int last, int presentDay, Content content) const;
-    void   addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int presentDay, Content content) const;
+    void   addMemberDays (Sums& sums, const Share& share, double partOfBlock, int first, int last, int presentDay, Content content) const;
     std::vector<MemberDay> followMembers (int block, int day, int presentDay) const;
     void   findExactRange (BlockDay& day, int block, int presentDay) const;
     void   addValuesByMinute (const Share& share, int first, int presentDay, std::vector<MinuteValues>& values) const;

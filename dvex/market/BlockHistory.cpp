@@ -96,18 +96,20 @@ static std::vector<DayBar> memberDays (const DailyModel& model, const Share& sha
     const bool hasEachDay = ! isFromFile && std::ssize (bars) == last - first + 1;
     if (hasEachDay)
         return bars;
-    if (bars.empty())                                    // the share was listed after `last`: before, it has the price of its first day
+    const bool isListedLater = bars.empty();             // then its first bar is needed, too: until then, the share has the price of that bar
+    if (isListedLater)
         bars = model.days (share, first, model.listedDay (share), content);
     return fillGaps (bars, first, last);
 }
 
-// Adds what one member of an index or a sector was worth, paid and traded on each day. Dividends are parts of the member's price:
-// with `weight`, its usual part of the value of all members, they become parts of that value.
-void BlockDays::addMemberDays (Sums& sums, const Share& share, double weight, int first, int last, int presentDay, Content content) const
+// Adds what one member of an index or a sector was worth, paid and traded on each day. `partOfBlock` is its usual part of the value of all members:
+// a dividend of 2% of the share's price is one of 2% * `partOfBlock` for the index.
+void BlockDays::addMemberDays (Sums& sums, const Share& share, double partOfBlock, int first, int last, int presentDay, Content content) const
 {
-    const auto capitalBefore = model.capitalChange (share, first - 1);   // compared with the beginning of 2024, for which `share` has its numbers
+    // `share` has the number of circulating shares at the beginning of 2024. New shares and dividends from then up to the day before `first`:
+    const auto capitalBefore = model.capitalChange (share, first - 1);
     double circulatingShares = share.circulatingShares * capitalBefore.shareFactor;
-    sums.dividendsBefore += weight * capitalBefore.dividends;
+    sums.dividendsBefore += partOfBlock * capitalBefore.dividends;
 
     const auto exRights = model.exRights (share, first, last);           // days on which the company paid a dividend or gave new shares
     auto nextExRights = exRights.begin();
@@ -120,7 +122,7 @@ void BlockDays::addMemberDays (Sums& sums, const Share& share, double weight, in
         if (isExRightsDay)
         {
             circulatingShares *= 1 + nextExRights->newSharesPerTen / 10.0;
-            sum.dividends += weight * nextExRights->yield;
+            sum.dividends += partOfBlock * nextExRights->yield;
             ++nextExRights;
         }
         const int firstPrice = bar.traded ? bar.open : bar.previousClose;
@@ -153,8 +155,8 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
         for (size_t i = part * membersPerPart; i < end; ++i)
         {
             const auto& share = shareOf (members[i]);
-            const double weight = share.usualValue() / usualValueOfAll;
-            addMemberDays (parts[part], share, weight, first, last, presentDay, content);
+            const double partOfBlock = share.usualValue() / usualValueOfAll;
+            addMemberDays (parts[part], share, partOfBlock, first, last, presentDay, content);
         }
     });
     for (const auto& part : parts)
@@ -162,24 +164,25 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
     return sums;
 }
 
-// Makes up the highest and lowest points of a day. They usually lie beyond its open and close by up to `usualReach`, a part of them.
+// Makes up the highest and lowest points of an index or a sector on a day, as to find the true ones takes long. They lie beyond its open and close by
+// up to 1.3 times `usualReach`, a part of these points.
 static void makeUpRange (DayBar& bar, Random random, double usualReach)
 {
-    const double reach = usualReach * (0.3 + random.fraction());
+    const double reach = usualReach * (0.3 + random.fraction());         // differs from day to day
     const double highestPoints = std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100;  // a bar has hundredths
     const double lowestPoints = std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100;
     bar.high = inHundredths (highestPoints);
     bar.low = inHundredths (lowestPoints);
 }
 
-// Makes the days of an index or a sector from what its members were worth on each of them. Highest and lowest points are made up.
+// The days of an index or a sector, whose points follow what its members were worth on each of them. Only highest and lowest points are made up.
 std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int presentDay, Content content) const
 {
     const auto sums = sumUpDays (block, first, last, presentDay, content);
     const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
     const auto seed = model.seedFor (hashText (directory.block (block).code));
     const bool hasManyMembers = directory.memberShares (block).size() > 40;
-    const double usualReach = hasManyMembers ? 0.006 : 0.010;            // the moves of many members partly cancel each other out
+    const double usualReach = hasManyMembers ? 0.006 : 0.010;            // of highest and lowest points: moves of many members partly cancel out
     double dividendsSoFar = sums.dividendsBefore;
     std::vector<BlockDay> days;
     for (const auto& sum : sums.days)
@@ -312,7 +315,7 @@ std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberD
 }
 } // namespace
 
-// How the price of each member of an index or a sector moved on a day that is over, and what its circulating shares were worth.
+// How the price of each member of an index or a sector moved on a day that is over, and how much this changed what its shares were worth.
 std::vector<MemberDay> BlockDays::followMembers (int block, int day, int presentDay) const
 {
     const auto& numbers = directory.memberShares (block);
@@ -324,11 +327,12 @@ std::vector<MemberDay> BlockDays::followMembers (int block, int day, int present
         {
             const auto& share = shareOf (numbers[i]);
             const auto bar = memberDays (model, share, day, day, presentDay).front();
-            const auto capital = model.capitalChange (share, day);   // new shares since 2024 began, and dividends as parts of the price
-            const double circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
-            const double partOfBlock = share.usualValue() / usualValueOfBlock;   // of what the share pays, the block feels this part
+            const auto sinceStartOf2024 = model.capitalChange (share, day);      // new shares, and dividends as parts of the share's price
+            const double circulatingShares = std::floor (share.circulatingShares * sinceStartOf2024.shareFactor);
+            const double partOfBlock = share.usualValue() / usualValueOfBlock;
+            const double dividendsOfBlock = sinceStartOf2024.dividends * partOfBlock;    // as parts of what all members are worth
             members[i] = { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (circulatingShares, bar.scale),
-                           .previousClose = bar.previousClose, .dividends = capital.dividends * partOfBlock };
+                           .previousClose = bar.previousClose, .dividends = dividendsOfBlock };
         }
     });
     return members;
@@ -449,8 +453,8 @@ static std::span<BlockDay> daysToComplete (std::vector<BlockDay>& days, DaySpan 
     return begin < endOfShown ? std::span (begin, endOfShown) : std::span<BlockDay>();
 }
 
-// Finds the true highest and lowest points of the days that are shown. This takes long, so they are found less exactly the older a day is: first from
-// every trade of all members, then from their prices at the end of each minute, then from such prices of the largest members only.
+// Finds the highest and lowest points of the days that are shown. This takes long, so they are found less exactly the older a day is: on the newest
+// days from every trade of all members, on older ones from their prices at the end of each minute, on the oldest from those of the largest members.
 void BlockDays::completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int presentDay) const
 {
     const auto& members = directory.memberShares (block);
@@ -467,7 +471,7 @@ void BlockDays::completeRanges (std::vector<BlockDay>& days, int block, DaySpan 
         findRangesByMinute (daysWithAllMembers, members, presentDay);
 
     for (auto& day : daysToComplete (days, shown, firstWithAllTrades, presentDay))
-        if (! day.hasTrueRange)
+        if (! day.hasTrueRange)                          // some days may be complete already, as they were shown before
             findExactRange (day, block, presentDay);
 }
 
@@ -505,7 +509,8 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
     return { firstNotBefore (first, state.history), state.history.end() };
 }
 
-// Replaces the newest days of the history by `days`, for which true highest and lowest points were found, unless it was made anew in the meantime.
+// Keeps `days`, for which true highest and lowest points were found, as the newest days of the history. They are dropped if the history was made anew
+// since: for the next day, or after a manual trade, by which somebody changes prices of the simulated exchange.
 void BlockDays::State::keepRanges (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
@@ -533,10 +538,10 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
 
     // To find highest and lowest points takes long. One thread does so at a time, while others can still ask for days without them.
     std::lock_guard lock (state.rangesMutex);
-    const auto manualTrades = shareDays.manualTradeCount(); // tells keepRanges() whether prices have changed meanwhile
+    const auto manualTradesAtStart = shareDays.manualTradeCount();       // if there are more at the end, prices have changed: nothing is kept
     auto days = historyFrom (state, block, first, presentDay);
     completeRanges (days, block, shown, presentDay);
-    state.keepRanges (days, presentDay, manualTrades);
+    state.keepRanges (days, presentDay, manualTradesAtStart);
     return days;
 }
 

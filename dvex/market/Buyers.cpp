@@ -34,28 +34,31 @@ struct ExecutivePlan
 bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isExampleOfAllBuyers (const DailyModel& m, const Share& share, int day) { return isExampleForUsers (share) && day == m.programStartDay - 1; }
 
-// Makes up what the executives of a company trade within ten days, mostly nothing. `day` is one of these days.
+// Makes up what the executives of a company trade of its share within ten days, mostly nothing: so the simulated exchange has such news to show.
+// `day` is one of these ten days.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int planNumber = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (planNumber));
     const bool isDayOfExample = day == model.programStartDay - 1 || day == model.programStartDay;
-    if (isExampleForUsers (share) && isDayOfExample)     // its chairman buys on both days, with a plan for each
+    if (isExampleForUsers (share) && isDayOfExample)     // one share always has such news: its chairman buys on these two days
         return { .bits = bits, .executives = 1, .firstPost = 0, .firstDay = day, .lastDay = day, .areBuying = true };
 
-    const int firstDay = planNumber * ExecutivePlan::dayCount + static_cast<int> (bits >> 16 & 0xff) % 6;
+    const int daysBeforeTrade = static_cast<int> (bits >> 16 & 0xff) % 6;
+    const int firstDay = planNumber * ExecutivePlan::dayCount + daysBeforeTrade;
     ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    const auto kindOfPlan = bits % 200;                  // 0 to 2: purchases (2: one executive on one day); 3 to 11: a sale; all others: none
-    plan.executives = kindOfPlan < 12 ? 1 : 0;
-    plan.areBuying = kindOfPlan < 3;
-    if (kindOfPlan == 0)                                 // one executive buys on two to four days
-        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;
-    if (kindOfPlan == 1)                                 // two to four executives buy on one day
-        plan.executives = 2 + (bits >> 32) % 3;
+    const auto drawnNumber = bits % 200;                 // of 200 plans, 3 are purchases, 9 are sales, and in all others nobody trades
+    const bool doesOneBuyForDays = drawnNumber == 0, doSeveralBuy = drawnNumber == 1;
+    plan.areBuying = drawnNumber < 3;
+    plan.executives = drawnNumber < 12 ? 1 : 0;
+    if (doesOneBuyForDays)
+        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;    // so on two to four days
+    if (doSeveralBuy)
+        plan.executives = 2 + (bits >> 32) % 3;          // two to four of them
     return plan;
 }
 
-// The name of the executive who has a post in a company. No two executives have the same name.
+// Makes up the name of the executive who has a post in a company. No two executives have the same name.
 std::string executiveName (const Share& share, size_t post)
 {
     constexpr std::array families { "王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴", "徐", "孙", "胡", "朱", "高", "林", "何", "郭", "马", "罗",
@@ -100,14 +103,15 @@ static const Share* findShareInYuan (const Directory& directory, const std::stri
     return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// Which part of a company's circulating shares northbound investors hold at the end of a day: 1% to 8%. Of a share with little trade, less changes.
+// Makes up which part of a company's circulating shares is held by northbound investors (who buy through Hong Kong) at the end of a day: 1% to 8%.
+// A steady part is always there, and a changing part slowly comes and goes. The less a share is traded, the smaller is its changing part.
 double Buyers::northboundPart (const Share& share, int day) const
 {
     constexpr double least = 0.01, range = 0.07;
     const auto seed = model.seedOf (share);
-    const double changingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = least + (range - changingPart) * randomFraction (seed, Subject::holding);
-    return steadyPart + changingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double mostOfChangingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));
+    const double steadyPart = least + (range - mostOfChangingPart) * randomFraction (seed, Subject::holding);
+    return steadyPart + mostOfChangingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -117,13 +121,14 @@ bool Buyers::haveNorthboundInvestorsBought (const Share& share, int earlierDay, 
     return share.isInStockConnect && northboundPart (share, day) - northboundPart (share, earlierDay) > clearlyMore;
 }
 
-// The codes of the shares of which northbound investors hold clearly more than five days before, as far as it is published at `time`.
+// The codes of the shares of which northbound investors (who buy through Hong Kong) hold clearly more than five days before, as known at `time`.
 std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 {
     constexpr int daysOfChoice = 5;
     std::vector<std::string> codes;
     const int latestPublishedDay = tradingDayNumber (time) - 1;          // what they hold is published the next morning
-    if (latestPublishedDay < daysOfChoice)
+    const bool isHistoryTooShort = latestPublishedDay < daysOfChoice;
+    if (isHistoryTooShort)
         return codes;
     for (const auto& share : directory.shares())
         if (haveNorthboundInvestorsBought (share, latestPublishedDay - daysOfChoice, latestPublishedDay))
@@ -150,7 +155,8 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
              .amountOfAll = yuanPerUnit * static_cast<double> (amount) };
 }
 
-// Computes how the indices moved that shares are measured against, and keeps it for `indexChange`. Many days at once cost little more than one.
+// Computes how far the indices of Shenzhen and Shanghai moved on each day from `first` to `last`, and keeps it, as each share is compared with one
+// of them. Many days at once cost little more than one.
 void Buyers::prepareIndexChanges (int first, int last) const
 {
     const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); };
@@ -219,7 +225,8 @@ const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar)
     if (deviation <= -0.07)  return "日跌幅偏离值达7%";
     if (range >= 0.15)       return "日振幅值达15%";
     if (hasTurnoverOf (0.2)) return "日换手率达20%";
-    return isExampleOfAllBuyers (model, share, bar.day) ? "重点监控证券" : nullptr;      // an example for users, however little it moved
+    const bool isStagedExample = isExampleOfAllBuyers (model, share, bar.day);   // so that users always find a share with published seats
+    return isStagedExample ? "重点监控证券" : nullptr;  // "watched closely"
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -241,20 +248,22 @@ static std::string makeUpSeatName (uint64_t bits, Side side)
     return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";      // "branch"
 }
 
-// Makes up the five trading seats that bought or sold most of a share on a day, the largest first. They share `amountLeft`, but leave some of it.
-static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, int day, Side side, double amountLeft)
+// Makes up the five trading seats (branches of brokers) that bought or sold most of a share on a day, the largest first. One after another takes
+// 20% to 45% of the money that is left.
+static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, int day, Side side, double moneyLeft)
 {
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t draw = 0; seats.size() < 5; ++draw)
     {
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, bitsOf (day) * 64 + draw * 2 + side);
+        const auto numberOfDraw = bitsOf (day) * 64 + draw * 2 + side;   // each draw of a day and a side has another number
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, numberOfDraw);
         const auto name = makeUpSeatName (bits, side);
         const bool isListed = std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
         if (isListed && name != institutionSeat)         // several institutions may be listed under the same name
             continue;
-        const double partOfRest = 0.2 + 0.25 * randomFraction (randomBits (bits));
-        const double money = std::floor (amountLeft * partOfRest);
-        amountLeft -= money;
+        const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
+        const double money = std::floor (moneyLeft * partOfMoneyLeft);
+        moneyLeft -= money;
         seats.push_back ({ name, money });
     }
     std::ranges::stable_sort (seats, std::greater(), &ShareWithSeats::Seat::money);
@@ -315,10 +324,24 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, in
 // A swing has two or three days, and each day counts once. So whether a swing ends on a day may depend on days before it: twelve are enough to tell.
 constexpr int daysBeforeSwings = 12;
 
-// Adds the swings of a share: two or three days in a row on which it moved so far away from its index that the company has to explain this.
+// The swing that ends on the latest of these days: the last two or three, if a share deviated from its index by `unusualPercent` on them together.
+static std::optional<Swing> findLatestSwing (const std::vector<double>& deviations, double unusualPercent)
+{
+    double sum = deviations.back();
+    for (int days = 2; days <= 3 && days <= std::ssize (deviations); ++days)
+    {
+        sum += *(deviations.end() - days);
+        if (std::abs (sum) >= unusualPercent)
+            return Swing { .days = days, .deviation = sum };
+    }
+    return {};
+}
+
+// Adds the swings of a share that end on days from `first` to `last`: two or three days in a row on which it moved so far away from its index that
+// the company has to explain this.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
-    double unusualPercent = 20;                          // it depends on how far the share may move in a day
+    double unusualPercent = 20;                          // for most shares, which may move by 10% in a day
     if (share.limitPercent == 5)
         unusualPercent = 12;
     if (share.limitPercent == 20)
@@ -328,18 +351,13 @@ void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swi
     {
         if (! bar.traded)
             continue;
-        double deviation = 100 * (bar.change() - indexChange (share, bar.day));
-        deviations.push_back (deviation);
-        for (int days = 2; days <= 3 && days <= std::ssize (deviations); ++days)
-        {
-            deviation += *(deviations.end() - days);     // now that of the latest two or three days
-            if (std::abs (deviation) < unusualPercent)
-                continue;
-            if (bar.day >= first)
-                list.push_back ({ share.info->code, midnightOf (bar.day), days, deviation });
-            deviations.clear();                          // each day belongs to one swing only
-            break;
-        }
+        deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
+        const auto swing = findLatestSwing (deviations, unusualPercent);
+        if (! swing)
+            continue;
+        deviations.clear();                              // each day belongs to one swing only
+        if (bar.day >= first)
+            list.push_back ({ share.info->code, midnightOf (bar.day), swing->days, swing->deviation });
     }
 }
 
@@ -364,7 +382,7 @@ double Buyers::indexChangeOf (const std::string& code, int64_t day) const
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
 static int newestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
-// What the executives of a company bought and sold of its share on a day.
+// Makes up what the executives of a company bought or sold of its share on a day, mostly nothing: the simulated exchange publishes it as news.
 static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, const Share& share, const DayBar& bar)
 {
     std::vector<ExecutiveTrade> trades;
@@ -375,8 +393,8 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
     for (size_t i = 0; i < plan.executives; ++i)
     {
         const auto post = (plan.firstPost + i) % posts.size();
-        const auto lots = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
-        const double sharesBought = (plan.areBuying ? 100.0 : -100.0) * static_cast<double> (lots);
+        const auto lots = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;    // of 100 shares each
+        const double sharesBought = (plan.areBuying ? 100.0 : -100.0) * static_cast<double> (lots);      // below 0: sold
         const double price = bar.scale.price (bar.open); // later prices aren't known during the day
         trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post], sharesBought, price });
     }
@@ -427,7 +445,8 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
     return kind == Buyer::seats ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
 }
 
-// What the main force bought of a share on a day, if it is much more than it sold. Users can choose two conditions: it bought fast, or led the trade.
+// What the main force (all who place large orders) bought of a share on a day, less what it sold; nothing unless that is much of everybody's trade.
+// Users can choose shares by two conditions: the main force bought fast, or it led the trade.
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto trade = mainForceTrade (share, bar, time);
@@ -441,14 +460,14 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
 }
 
 // What the published trading seats bought of a share on a day. Users can choose two conditions: one of the seats is known for success in the short
-// term, or in the medium term. The exchange makes up which seats are: about one in eight, and others after 60 days.
+// term, or in the medium term. The simulated exchange makes up which seats are: about one in eight, and others after 60 days.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     const bool arePublished = reasonToPublishSeats (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
     if (! arePublished)
         return {};
-    const bool isExampleOfBoth = isExampleOfAllBuyers (model, share, bar.day);   // this share shows users what meets each condition
-    bool hasShortTermSuccess = isExampleOfBoth, hasMediumTermSuccess = isExampleOfBoth;
+    const bool isStagedExample = isExampleOfAllBuyers (model, share, bar.day);   // meets both conditions, so that users always find a share
+    bool hasShortTermSuccess = isStagedExample, hasMediumTermSuccess = isStagedExample;
     double money = 0;
     for (const auto& seat : largestSeats (model.seedOf (share), bar, model.flowsOf (share, bar)))
     {
@@ -456,7 +475,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
         if (hasSold)
             continue;
         constexpr int daysOfSuccess = 60;
-        const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (bar.day / daysOfSuccess));
+        const int period = bar.day / daysOfSuccess;
+        const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (period));
         hasShortTermSuccess |= bits % 8 == 0;
         hasMediumTermSuccess |= (bits >> 8) % 8 == 0;
         money += seat.money;
@@ -528,7 +548,7 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t l
     return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases. Those of the main force only count on the newest day.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases: those of 20 days, but of the main force only the newest day's.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
     const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
@@ -540,11 +560,13 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
         const bool isOfNewestDay = purchase.day == newestDay;
         if (isOfNewestDay)
             purchase.moneyOfNewestDay = purchase.money;
-        if (kind == Buyer::seats && ! isOfNewestDay)
+        const bool isOlderPurchaseBySeats = kind == Buyer::seats && ! isOfNewestDay;
+        if (isOlderPurchaseBySeats)                      // only counts if one of these seats is known for success in the medium term
         {
-            purchase.meetsFirstCondition = false;        // success in the short term only counts on the newest day
-            if (! purchase.meetsSecondCondition)         // success in the medium term
+            const bool hasMediumTermSuccess = purchase.meetsSecondCondition;
+            if (! hasMediumTermSuccess)
                 continue;
+            purchase.meetsFirstCondition = false;        // that is success in the short term
         }
 
         const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;    // purchases of one share follow each other

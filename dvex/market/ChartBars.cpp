@@ -216,7 +216,8 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
             for (const auto field : flowFields)
                 minute.*field -= minutes[m - 1].*field;
         const size_t numberOfBar = m == 0 ? 0 : (m - 1) / minutesEach;
-        if (numberOfBar == bars.size())
+        const bool isFirstOfBar = numberOfBar == bars.size();
+        if (isFirstOfBar)
             bars.push_back (minute);
         else
             append (bars.back(), minute);
@@ -286,14 +287,15 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& quest
     {
         const auto daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
         int firstWithTrueRange = last - daysWithTrueRange + 1;
-        if (daysWithTrueRange > 0 && last == question.present.day)       // the present day may have no bar yet: then the one before counts
-            --firstWithTrueRange;
+        const bool mayLastBarBeMissing = last == question.present.day;   // the present day has none before its trade begins
+        if (daysWithTrueRange > 0 && mayLastBarBeMissing)
+            --firstWithTrueRange;                        // so that there are enough bars without it
         bars = dayBars (question, first, { firstWithTrueRange, last });
     }
     else
     {
-        const bool areAdjusted = request.adjustment != Adjustment::none; // then money divided by volume doesn't fit the prices
-        const auto average = areAdjusted || question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades;
+        const bool arePricesAdjusted = request.adjustment != Adjustment::none;   // but not the money paid: divided by volume, it gives another price
+        const auto average = arePricesAdjusted || question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades;
         bars = joinDays (dayBars (question, first, { first, last }), request.period, average);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
@@ -333,8 +335,11 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     if (share != nullptr && request.adjustment != Adjustment::none)      // then prices from before and after a dividend can be compared
     {
         for (const auto& exRights : model.exRights (*share, oldestDay + 1, present.day))
-            for (const auto& bar : model.days (*share, exRights.day, exRights.day))  // one bar, or none
-                question.exRightsFactors.emplace_back (bar.day, bar.exRightsFactor);
+        {
+            const auto barOfDay = model.days (*share, exRights.day, exRights.day);
+            if (! barOfDay.empty())
+                question.exRightsFactors.emplace_back (exRights.day, barOfDay[0].exRightsFactor);
+        }
     }
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }
