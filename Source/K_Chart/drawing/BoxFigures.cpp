@@ -123,7 +123,8 @@ static const std::vector<float>& getTurnHeights (int tool)
     return heights.at (tool);
 }
 
-// Adds the turning points of all further waves to the first wave, which the user has placed. They only have a place on screen, and no bar yet.
+// Adds the turning points of all further waves to the first wave, which the user has placed. Each wave is as wide as the first. The new points only
+// have a place on screen, and no bar yet.
 Points completeWaves (const FigureInput& input)
 {
     auto points = input.points;
@@ -203,32 +204,27 @@ struct Bubble { juce::Rectangle<float> box; std::vector<Point> outline; };
 
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 
-// A speech bubble above or below the tip of its pointer. pointerStart: the middle of the edge towards the tip, where the pointer leaves the box.
+// A speech bubble: a box above or below the tip of its pointer. The pointer leaves the box in the middle of the edge that is nearer to the tip.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
 {
     const bool isAboveTip = pointerStart.y < tip.y;
     const float left = pointerStart.x - width / 2, right = left + width;
     const float top = isAboveTip ? pointerStart.y - height : pointerStart.y, bottom = top + height;
-    const float edgeAtPointer = isAboveTip ? bottom : top, oppositeEdge = isAboveTip ? top : bottom;
-
-    // The outline goes from the tip to the box, around the box, and back to the tip.
-    return { { left, top, width, height },
-             { tip, { pointerStart.x - halfPointer, edgeAtPointer }, { left, edgeAtPointer }, { left, oppositeEdge },
-               { right, oppositeEdge }, { right, edgeAtPointer }, { pointerStart.x + halfPointer, edgeAtPointer }, tip } };
+    const float nearEdge = isAboveTip ? bottom : top, farEdge = isAboveTip ? top : bottom;
+    const Point pointerLeft (pointerStart.x - halfPointer, nearEdge), pointerRight (pointerStart.x + halfPointer, nearEdge);
+    const Point nearLeft (left, nearEdge), farLeft (left, farEdge), farRight (right, farEdge), nearRight (right, nearEdge);
+    return { { left, top, width, height }, { tip, pointerLeft, nearLeft, farLeft, farRight, nearRight, pointerRight, tip } };
 }
 
-// A speech bubble left or right of the tip of its pointer. pointerStart: where the pointer leaves the box, next to a corner.
+// A speech bubble: a box left or right of the tip of its pointer. The pointer leaves the box at the corner that is nearest to the tip.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
     const bool isLeftOfTip = pointerStart.x < tip.x, isHigherThanTip = pointerStart.y < tip.y;
-    const float sideAtPointer = pointerStart.x, oppositeSide = isLeftOfTip ? sideAtPointer - width : sideAtPointer + width;
-    const float pointerTop = pointerStart.y - halfPointer, pointerBottom = pointerStart.y + halfPointer;
-    const float top = isHigherThanTip ? pointerBottom - height : pointerTop, bottom = top + height;
-
-    // The outline goes from the tip to the box, around the box, and back to the tip.
-    return { { std::min (sideAtPointer, oppositeSide), top, width, height },
-             { tip, { sideAtPointer, pointerTop }, { sideAtPointer, top }, { oppositeSide, top },
-               { oppositeSide, bottom }, { sideAtPointer, bottom }, { sideAtPointer, pointerBottom }, tip } };
+    const float nearSide = pointerStart.x, farSide = isLeftOfTip ? nearSide - width : nearSide + width;
+    const Point pointerTop (nearSide, pointerStart.y - halfPointer), pointerBottom (nearSide, pointerStart.y + halfPointer);
+    const float top = isHigherThanTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
+    const Point nearTop (nearSide, top), farTop (farSide, top), farBottom (farSide, bottom), nearBottom (nearSide, bottom);
+    return { { std::min (nearSide, farSide), top, width, height }, { tip, pointerTop, nearTop, farTop, farBottom, nearBottom, pointerBottom, tip } };
 }
 
 // Moves the box of a note onto the chart; the tip of its pointer stays where it is. A note that is wholly out of view stays so.
@@ -242,12 +238,11 @@ void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
     bubble.box += shift;
     for (auto& corner : bubble.outline)
         corner += shift;
-    bubble.outline.front() = tip;
-    bubble.outline.back() = tip;
+    bubble.outline.front() = bubble.outline.back() = tip;                        // the outline begins and ends there
 }
 }
 
-// A text in a speech bubble. Its pointer touches the first point; the second point is where the pointer leaves the box.
+// The user's text in a speech bubble. The bubble's pointer touches the first point; the second point is where the pointer leaves the box.
 Figure note (const FigureInput& input)
 {
     constexpr float margin = 5, widthWithoutText = 80, heightWithoutText = 30;

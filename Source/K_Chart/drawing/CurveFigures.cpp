@@ -45,6 +45,15 @@ Figure ellipse (const FigureInput& input)
     return Figure (ellipsePoints (centre, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
 }
 
+// Half an ellipse that runs counter-clockwise from its start. Finds the side of the ellipse where it ends.
+static float findEndOfArc (Point start, Point middle)
+{
+    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
+    if (goesUp)
+        return goesRight ? atTop : atLeft;               // from the bottom over the right side, or from the right side over the top
+    return goesRight ? atRight : atBottom;               // from the left side over the bottom, or from the top over the left side
+}
+
 // Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
 Figure arc (const FigureInput& input)
 {
@@ -52,15 +61,11 @@ Figure arc (const FigureInput& input)
     if (haveSameXOrY (start, middle))
         return {};
 
-    // Counter-clockwise, an arc that sets out up and to the right runs from the bottom of its ellipse to the top.
-    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    const float endOfUpwardArc = goesRight ? atTop : atLeft, endOfDownwardArc = goesRight ? atRight : atBottom;
-    const float endAngle = goesUp ? endOfUpwardArc : endOfDownwardArc;
-    const bool isCentreAboveOrBelowStart = endAngle == atTop || endAngle == atBottom;
-    const Point centre = isCentreAboveOrBelowStart ? Point (start.x, middle.y) : Point (middle.x, start.y);
-
-    // Angles grow clockwise, so the points are listed from the end of the arc back to its start, half a turn away.
-    const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y), startAngle = endAngle + pi;
+    const float endAngle = findEndOfArc (start, middle);
+    const bool endsAboveOrBelowStart = endAngle == atTop || endAngle == atBottom;
+    const Point centre = endsAboveOrBelowStart ? Point (start.x, middle.y) : Point (middle.x, start.y);
+    const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
+    const float startAngle = endAngle + pi;              // angles grow clockwise, so the points are listed from the end back to the start
     return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, startAngle), Figure::Stroke::solid);
 }
 
@@ -88,7 +93,10 @@ Figure arcs (const FigureInput& input)
     const float startAngle = outside.y < centre.y ? atLeft : atRight;
     Figure figure (Line (centre, outside), Figure::Stroke::dashed);
     for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
-        figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);
+    {
+        const float radius = part * largestRadius;
+        figure.addPath (ellipsePoints (centre, radius, radius, startAngle, startAngle + pi), Figure::Stroke::solid);
+    }
     return figure;
 }
 
@@ -119,7 +127,7 @@ Figure curveOfThree (const FigureInput& input)
     });
 }
 
-// A sine wave over the whole chart. Its first point stands in the middle between crest and trough, its second point at a crest or trough.
+// A sine wave over the whole chart. It crosses its middle line at the first point, and has its next crest or trough at the second point.
 Figure sine (const FigureInput& input)
 {
     const auto middle = input.at (0), crest = input.at (1);

@@ -15,11 +15,11 @@ juce::Range<float> findPartBetween (float leftEdge, float rightEdge, float start
 {
     const juce::Range<float> wholeLine (0, 1), nothing;
     const float width = endX - startX;
-    const bool isVertical = std::abs (width) < 1.0e-6f;
+    const bool isVertical = std::abs (width) < 1.0e-6f;  // then it lies between the edges as a whole, or not at all
     if (isVertical)
         return startX >= leftEdge && startX <= rightEdge ? wholeLine : nothing;
-    const auto [entry, exit] = std::minmax ({ (leftEdge - startX) / width, (rightEdge - startX) / width });
-    return wholeLine.getIntersectionWith ({ entry, exit });
+    const float partUntilLeftEdge = (leftEdge - startX) / width, partUntilRightEdge = (rightEdge - startX) / width;
+    return wholeLine.getIntersectionWith (juce::Range<float>::between (partUntilLeftEdge, partUntilRightEdge));
 }
 
 // The part of a line inside the area, or nothing if the line misses the area.
@@ -52,8 +52,8 @@ Point goBackToStartOfPattern (const Line& segment, Point place, float lengthBefo
     return segment.getPointAlongLine (std::max (lengthInSegment - lengthInPattern, 0.0f));
 }
 
-// Adds the parts of a polyline that lie in the area to the path. patternLength: the length after which its dashes repeat, 0 for a solid line.
-// A dashed part may begin a little outside the area, so that it begins with a whole dash. Otherwise the dashes would move along a scrolled line.
+// Adds those parts of a polyline to the path that lie in the area. patternLength: the length after which its dashes repeat, 0 for a solid line.
+// A dashed part begins a little earlier, with a whole dash. Otherwise the dashes would move along the line when the user scrolls the chart.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> area, float patternLength)
 {
     std::optional<Point> endOfPath;

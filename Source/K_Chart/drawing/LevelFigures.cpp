@@ -119,12 +119,12 @@ Points completePercentLevels (const FigureInput& input)
     return points;
 }
 
-// Price levels at the two points that the user places, and at further points between and beyond their prices. The label of a level tells its price,
-// and how far it is on the way from the first price (0) to the second (1).
+// Price levels at the two points that the user places, and at further points between and beyond their prices. A finished drawing has all these
+// points; while the user is still placing the first two, the others are added here. The label of a level tells its price, and how far it is on the
+// way from the first price (0) to the second (1).
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);
-    // A finished drawing has all its points. While the user is still placing the first two, the others are missing and are added here.
     const auto points = input.isBeingPlaced ? completePercentLevels (input) : input.points;
     const double first = points[0].price, second = points[1].price;
     for (size_t i = 2; i < points.size(); ++i)

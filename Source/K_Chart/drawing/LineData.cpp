@@ -35,7 +35,7 @@ juce::Font readFont (const juce::var& entry, const char* faceKey, const char* he
     return { face.isNotEmpty() ? face : juce::String ("Microsoft YaHei"), height, juce::Font::plain };
 }
 
-// The drawing as an entry of the security's file, where every value is a text.
+// The drawing as an entry of the security's file, where every value is a text. An entry that this program couldn't read goes back as it came.
 juce::var Line_Data::toJson() const
 {
     if (! isReadable())

@@ -1,6 +1,7 @@
 #include "K_Chart/drawing/LineManager.h"
 
 #include "K_Chart/drawing/DrawTools.h"
+#include "K_Chart/drawing/Figures.h"
 #include "K_Chart/drawing/LineSettings.h"
 #include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Securities.h"
@@ -166,8 +167,9 @@ FigureChart CLine_Manager::getChart() const
              },
              .priceAt = [this] (juce::Point<float> place)
              {
+                 constexpr bool snapsToPrice = false;    // to the open, high, low or close of the bar
                  KeyPoint point { .x = place.x, .y = place.y };
-                 requestChartPoint (point, false);
+                 requestChartPoint (point, snapsToPrice);
                  return point.price;
              },
              .barsBetween = requestBarsBetween };
@@ -196,17 +198,16 @@ juce::Rectangle<int> CLine_Manager::getArea (const Figure& figure, const std::ve
     return area.expanded (handleSize).getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
 }
 
-// Finds out where all drawings stand on the chart now, if something has changed since the last time. A dragged drawing stays under the mouse.
+// Finds out where all drawings stand on the chart now, if something has changed since the last time. A drawing that the user is dragging stays
+// under the mouse; the others stand where the chart shows their bars and prices.
 void CLine_Manager::layOut()
 {
     if (! isLayoutOutdated)
         return;
     isLayoutOutdated = false;
 
-    std::vector<KeyPoint> draggedPoints;
-    const auto* formerlyShown = findShownLine (selectedLine.get());
-    if (drag && formerlyShown != nullptr)
-        draggedPoints = formerlyShown->points;
+    const auto* draggedLine = drag ? findShownLine (selectedLine.get()) : nullptr;
+    const auto draggedPoints = draggedLine != nullptr ? draggedLine->points : std::vector<KeyPoint>();
 
     shownLines.clear();
     for (const auto& line : getCurrentLines())
@@ -234,16 +235,16 @@ void CLine_Manager::layOutDraft()
         drawDraft();
 }
 
-// Adds a drawing to those on show, unless one of the bars that it stands on isn't loaded yet.
+// Adds a drawing to those on show, unless one of the bars that it stands on isn't loaded yet. A box around bars is fitted to their prices
+// anew, as the newest bar may have grown.
 void CLine_Manager::showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points)
 {
     if (! std::ranges::all_of (points, hasPlaceOnScreen))
         return;
     const auto chart = getChart();
-    const auto& tool = *findTool (line->id);
-    const bool growsWithNewestBar = tool.rule == PointRule::boxOfBars;
-    if (growsWithNewestBar)
-        arrangePoints (tool, points, std::nullopt, chart);
+    const bool isBoxAroundBars = findTool (line->id)->rule == PointRule::boxOfBars;
+    if (isBoxAroundBars)
+        figures::fitBox (points, chart);
     auto figure = draw ({ .points = points, .data = *line, .chart = chart });
     shownLines.push_back ({ line, std::move (points), std::move (figure) });
 }
@@ -375,15 +376,16 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     if (! first)
         return;
     deselect();
-    const bool isOnlyPoint = tool.pointsToPlace == 1;    // the user can still move it until he releases the mouse
-    draft = Draft { .tool = &tool, .points = { *first }, .numPlacedPoints = isOnlyPoint ? 0 : 1 };
+    const bool isOnlyPoint = tool.pointsToPlace == 1;
+    const int numPlacedPoints = isOnlyPoint ? 0 : 1;     // the user can still move an only point until he releases the mouse
+    draft = Draft { .tool = &tool, .points = { *first }, .numPlacedPoints = numPlacedPoints };
     draft->data.id = tool.entry.id;
     draft->data.style = chooseFirstStyle (tool);
     drawDraft();
     repaint();
 }
 
-// Moves the last point of the drawing that is being placed to the mouse. If the point needs a bar and there is none, it stays where it was.
+// Moves the last point of an unfinished drawing to the mouse. needsBar: where there is no bar under the mouse, the point stays where it was.
 void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
 {
     layOut();                                            // the chart may have moved since the other points were placed
@@ -391,14 +393,15 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
     if (! point || ! std::ranges::all_of (draft->points, hasPlaceOnScreen))
         return;
     const auto formerArea = getArea (draft->figure, draft->points);
-    draft->points.resize ((size_t) draft->numPlacedPoints);
+    draft->points.resize ((size_t) draft->numPlacedPoints);                      // removes the point that was under the mouse until now
     draft->points.push_back (*point);
     arrangePoints (*draft->tool, draft->points, draft->points.size() - 1, getChart());
     drawDraft();
     repaint (formerArea.getUnion (getArea (draft->figure, draft->points)));
 }
 
-// Places the next point of a drawing where the user has released the mouse. If the tool needs a bar and there is none, nothing happens.
+// Places the next point of an unfinished drawing where the user has released the mouse. With the last point, the drawing is finished. If the
+// tool needs a bar there and the chart has none, nothing happens.
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
     layOut();
@@ -422,8 +425,8 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 // line. If the mouse has met no bar at all since the press, the user can still choose the end with another click.
 void CLine_Manager::finishRegression (juce::Point<float> place)
 {
-    const bool hasEnd = draft->hasPointUnderMouse();     // the mouse has moved over a bar since the press
-    if (hasEnd)
+    const bool hasMetBarSincePress = draft->hasPointUnderMouse();
+    if (hasMetBarSincePress)
     {
         moveDraft (place, draft->tool->isPlacedOnBarsOnly());
         finishDraft();
@@ -476,8 +479,8 @@ void CLine_Manager::mouseMove (const juce::MouseEvent& event)
     updateCursor (event.position);
 }
 
-// A press begins a new drawing if a tool is chosen, deletes the drawing under the mouse if the eraser is chosen, or else selects the drawing.
-// The other points of a new drawing are placed when the user releases the mouse.
+// With a drawing tool, a press begins a new drawing, whose other points are placed when the user releases the mouse. With the eraser, it deletes
+// the drawing under the mouse. With neither, it selects this drawing, and the user can drag it.
 void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
     lastMousePlace = event.position;
@@ -512,16 +515,17 @@ void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
         drag->movedPoint = boxOfNote;
 }
 
-// Moves the drawing that is being placed, or the selected drawing. A quick mouse reports only some places of its way. A drawing that has to
-// stay on the bars follows the whole way in small steps, so that it gets as far as the newest bar.
+// Moves the last point of an unfinished drawing, or else the selected drawing. A quick mouse reports only some places of its way. A drawing that
+// has to stay on the bars follows the whole way in small steps. So it stops at the newest bar, and not somewhere before it.
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
     const auto formerPlace = lastMousePlace, way = event.position - formerPlace;
     lastMousePlace = event.position;
 
     constexpr int unsteadiness = 2, stepLength = 4;      // pixels; the hand may move a little during a mere click
-    const bool isDragging = drag && (drag->hasMoved || event.getDistanceFromDragStart() > unsteadiness);
-    if (! draft && ! isDragging)
+    const bool isMouseAwayFromPress = event.getDistanceFromDragStart() > unsteadiness;
+    const bool isDraggingSelected = drag && (drag->hasMoved || isMouseAwayFromPress);
+    if (! draft && ! isDraggingSelected)
         return;
 
     const auto& tool = draft ? *draft->tool : *findTool (selectedLine->id);
@@ -537,7 +541,8 @@ void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
     }
 }
 
-// Moves the selected drawing, or one point of it, as far as the mouse has moved since the press, if it can go there.
+// Moves the selected drawing, or the point of it whose handle was pressed, as far as the mouse has moved since the press. Some drawings must stay
+// on the bars; these don't follow the mouse beyond the newest bar.
 void CLine_Manager::dragSelected (juce::Point<float> place)
 {
     auto* item = findShownLine (selectedLine.get());
@@ -547,7 +552,8 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     const bool isMouseOffBars = tool.isDraggedOverBarsOnly() && ! hasBarAt (place);
     if (isMouseOffBars)
         return;
-    const auto points = findDraggedPoints (tool, place - drag->start);
+    const auto wayOfMouse = place - drag->start;
+    const auto points = findDraggedPoints (tool, wayOfMouse);
     if (! points)
         return;
 
@@ -558,34 +564,36 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     repaint (formerArea.getUnion (getArea (item->figure, item->points)));
 }
 
-// The bar and the price for a point that the user drags to this place. No answer: the tool doesn't let the point leave the bars or the view.
+// The bar and the price for a point that the user drags to this place. Some tools keep their points on the bars and in view, a few of them only
+// while a single point is dragged, and not the whole drawing. No answer: the point must not go to this place.
 std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const
 {
-    const bool movesAsWhole = ! drag->movedPoint;
-    if (movesAsWhole && tool.mayLeaveBarsAsWhole)
-        return findKeyPoint (place, false, false);
+    const bool isWholeDrawingDragged = ! drag->movedPoint;
+    const bool mayGoAnywhere = isWholeDrawingDragged && tool.mayLeaveBarsAsWhole;
+    const bool needsBar = tool.isPlacedOnBarsOnly() && ! mayGoAnywhere;
+    const bool staysInView = tool.isDraggedOverBarsOnly() && ! mayGoAnywhere;
+    const bool snapsToPrice = tool.othersSnapToPrice && ! isWholeDrawingDragged;
 
-    const bool snapsToPrice = ! movesAsWhole && tool.othersSnapToPrice;
-    const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
+    const auto point = findKeyPoint (place, snapsToPrice, needsBar);
     const bool isLeftOfView = point && point->x < 0;
-    return isLeftOfView && tool.isDraggedOverBarsOnly() ? std::nullopt : point;
+    return isLeftOfView && staysInView ? std::nullopt : point;
 }
 
-// Where the points of the selected drawing go when the mouse has moved some way from the press. No answer: a point can't go there.
+// Where the points of the selected drawing are after the mouse has moved this way since the press. No answer: one of them must not go there.
 std::optional<std::vector<KeyPoint>> CLine_Manager::findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const
 {
     auto points = drag->points;
     for (size_t i = 0; i < points.size(); ++i)
     {
-        const bool isMoved = ! drag->movedPoint || i == *drag->movedPoint;       // without a moved point, the whole drawing moves
-        if (! isMoved)
+        const bool isWholeDrawingDragged = ! drag->movedPoint;
+        if (! isWholeDrawingDragged && i != *drag->movedPoint)
             continue;
         const auto draggedPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
         if (! draggedPoint)
             return std::nullopt;
         points[i] = *draggedPoint;
     }
-    arrangePoints (tool, points, drag->movedPoint, getChart());
+    arrangePoints (tool, points, drag->movedPoint, getChart());                  // the others may have to follow, for instance to the same price
     return points;
 }
 
@@ -647,13 +655,13 @@ void CLine_Manager::showContextMenu()
     menu.showMenuAsync ({}, toMessageThread (*this, [] (CLine_Manager& self, int id) { self.onToolCommand (id); }));
 }
 
-// Carries out a command from the menu of the selected drawing, or the Delete key.
+// Carries out a command from the menu of the selected drawing, or the Delete key. The key also gives up a drawing that isn't finished yet.
 void CLine_Manager::onToolCommand (int id)
 {
     if (id == deleteOneLine)
     {
         const auto unwanted = selectedLine;
-        deselect();                                      // also gives up a drawing that the user hasn't finished yet
+        deselect();                                      // which gives up the unfinished drawing
         if (unwanted != nullptr)
             deleteLine (unwanted);
     }
@@ -666,7 +674,8 @@ void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
     lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
 }
 
-// Carries out a command from the palette for all drawings on show.
+// Carries out a command from the palette of drawing tools, for all drawings over the present bars: hides or shows them, deletes them, or opens the
+// window for their looks.
 void CLine_Manager::onPaletteAction (int id)
 {
     if (id == hideOrShowLines)
@@ -693,7 +702,8 @@ void CLine_Manager::saveLines()
         lines->saveAndShow();
 }
 
-// Gives all drawings of a tool the style of the model, over all periods. alsoHidesOrShows: they are also hidden or shown like the model.
+// Gives all drawings of a tool the style of the model, also those over bars of other periods, such as weeks. alsoHidesOrShows: they are also
+// hidden if the model is hidden, or else shown.
 void CLine_Manager::restyleAll (const Line_Data& model, bool alsoHidesOrShows)
 {
     if (lines == nullptr)
