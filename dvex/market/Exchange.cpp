@@ -24,20 +24,21 @@ struct Exchange::Inside
             takeMinutesFromFile (file, settings);
     }
 
-    // Takes over a day of a share whose minutes are given in a file. The bar of the day follows from them.
+    // Takes over the minutes of a share's day from a file, instead of making them up. The day's prices and volume follow from them.
     void takeMinutesFromFile (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
         const int day = tradingDayNumber (file.day);
-        const auto bars = share != nullptr && isTradingDay (file.day) ? model.days (*share, day, day) : std::vector<DayBar>();
-        if (bars.empty())
+        const bool canBeTraded = share != nullptr && isTradingDay (file.day);
+        const auto madeUpDay = canBeTraded ? model.days (*share, day, day) : std::vector<DayBar>();
+        if (madeUpDay.empty())                           // the share wasn't listed yet
         {
             settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
             return;
         }
         GivenDay given;
-        given.bar = bars[0];
-        given.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, given.bar, share->key));          // changes the bar, too
+        given.bar = madeUpDay[0];
+        given.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, given.bar, share->key));          // corrects the bar
         given.flows = model.flowsOf (*share, given.bar);
         model.setGivenDay (*share, std::move (given));
     }
@@ -50,20 +51,22 @@ struct Exchange::Inside
         return { .day = midnightOf (event.day), .cash = cash, .newSharesPerTen = event.newSharesPerTen };
     }
 
-    // The quotes of shares, indices and sectors at a moment. What wasn't traded on that day keeps an empty quote.
+    // The quotes of shares, indices and sectors at a moment. They stay empty for those whose days are from a file that ends before that day.
     std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& moment, bool withRanges) const
     {
         std::vector<v1::Dyna> list (codes.size());
         parallelFor (codes.size(), [&] (size_t i)
         {
-            if (const auto* info = directory.find (codes[i]))
-                if (auto quote = source.snapshot (*info, moment, withRanges).quote; quote.time >= moment.midnight)
-                    list[i] = std::move (quote);
+            const auto* info = directory.find (codes[i]);
+            auto quote = info != nullptr ? source.snapshot (*info, moment, withRanges).quote : v1::Dyna();
+            const bool isOfThatDay = quote.time >= moment.midnight;
+            if (isOfThatDay)
+                list[i] = std::move (quote);
         });
         return list;
     }
 
-    // The moment that a time stands for: now, if it is still to come today. None: it is on a day without trade, or on a day to come.
+    // The moment that a time stands for: the present one if the time is still to come today. None: it is on a day without trade, or on a day to come.
     std::optional<Present> momentAt (int64_t time) const
     {
         const auto moment = presentAt (std::min (clock.now(), time));            // on the latest day with trade
@@ -73,11 +76,11 @@ struct Exchange::Inside
     // The quotes at a time; the present ones if it is still to come today. `withRanges`: also the highest, lowest and average points of indices.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
-        const auto moment = momentAt (time);             // the present one at the latest
-        if (! moment)
+        const auto moment = momentAt (time);
+        if (! moment)                                    // a day without trade, or one to come
             return std::vector<v1::Dyna> (codes.size());
-        const bool isStillToCome = moment->time < time;
-        if (isStillToCome)
+        const bool isPresentMoment = moment->time < time;            // it stands for all that is still to come today
+        if (isPresentMoment)
             return readQuotes (quotes, codes, *moment, withRanges);
         // `shares` and `blocks` keep what they have computed of the present moment. An earlier one must not replace it, so it gets its own.
         const ShareDays sharesThen (shares);
@@ -96,9 +99,10 @@ struct Exchange::Inside
             return list;
         parallelFor (codes.size(), [&] (size_t i)
         {
-            if (const auto* share = directory.findShare (codes[i]))
-                if (const auto bars = model.days (*share, moment->day, moment->day); ! bars.empty() && bars[0].traded)
-                    list[i] = read (*share, bars[0], *moment);
+            const auto* share = directory.findShare (codes[i]);
+            const auto day = share != nullptr ? model.days (*share, moment->day, moment->day) : std::vector<DayBar>();   // one bar, or none
+            if (! day.empty() && day[0].traded)
+                list[i] = read (*share, day[0], *moment);
         });
         return list;
     }
@@ -237,8 +241,9 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
         if (const auto* info = find (codes[i]))
             values[i] = inside->quotes.value (*info, present, fieldId);
     };
-    const bool isFirstRankingOfDay = codes.size() >= 1000 && inside->latestRankedDay.exchange (present.day) != present.day;
-    if (isFirstRankingOfDay)                             // much is computed of each share for the first time, so several threads share the work
+    const bool isLongList = codes.size() >= 1000;        // such as that of all shares
+    const bool isFirstOfDay = isLongList && inside->latestRankedDay.exchange (present.day) != present.day;
+    if (isFirstOfDay)                                    // much is computed of each share for the first time, so several threads share the work
         parallelFor (codes.size(), findValue);
     else
         for (size_t i = 0; i < codes.size(); ++i)
@@ -253,9 +258,10 @@ uint64_t Exchange::changeCount (const std::string& code) const
     if (info == nullptr)
         return 0;
     const auto present = inside->clock.present();
+    // The count at a moment of today. Its last 16 bits are for trades that are made by hand.
     const auto countAt = [&] (int minute, int slot)
     {
-        constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;        // there are fewer, so each moment has a number of its own
+        constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;        // more than there are, so that no two moments share a number
         const auto slotNumber = static_cast<uint64_t> ((present.day * minutesOfDay + minute) * slotsOfMinute + slot);
         return (slotNumber << bitsForTrades) + inside->shares.manualTradeCount();
     };
@@ -316,18 +322,19 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// What was traded in each minute of a day, in yuan. An index or a sector without a file is the sum of its members, today and on the day before.
+// What was traded in each minute of a day, in yuan. On the latest two days, the members of an index or a sector add up to it, unless a file gives it.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
     if (info == nullptr)
         return {};
     const auto present = inside->clock.present();
-    const int number = tradingDayNumber (day), block = inside->directory.findBlock (info->code);
-    const bool isSumOfMembers = block >= 0 && number >= present.day - 1 && inside->blocks.fixedBarsOf (block) == nullptr;
+    const int dayNumber = tradingDayNumber (day), block = inside->directory.findBlock (info->code);
+    const bool isSumOfMembers = block >= 0 && dayNumber >= present.day - 1 && inside->blocks.fixedBarsOf (block) == nullptr;
     if (isSumOfMembers)
     {
-        const auto amounts = inside->blocks.amounts (block, number, number == present.day ? present.progress : wholeDay);
+        const auto progress = dayNumber == present.day ? present.progress : wholeDay;
+        const auto amounts = inside->blocks.amounts (block, dayNumber, progress);
         return { amounts.begin(), amounts.end() };
     }
     std::vector<double> list;
@@ -402,8 +409,8 @@ std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int 
         return reports;
     constexpr int fourthQuarter = 4;                     // its report is the annual one
     const auto publishedOn = [&] (int year) { return inside->company.publishedOn (*share, year, fourthQuarter); };
-    const int lastYear = yearOf (now()) - 1, newest = publishedOn (lastYear) <= now() ? lastYear : lastYear - 1;
-    for (int year = newest; year > newest - count; --year)
+    const int lastYear = yearOf (now()) - 1, newestYear = publishedOn (lastYear) <= now() ? lastYear : lastYear - 1;
+    for (int year = newestYear; year > newestYear - count; --year)
     {
         const auto report = inside->company.latestReport (*share, publishedOn (year));
         reports.push_back ({ year, report.incomeYearToDate, report.profitYearToDate, report.equity });
@@ -439,7 +446,7 @@ double Exchange::yearlyDividend (const std::string& code, int64_t time) const
     return dividend->cash / sharesForEachOldOne;
 }
 
-// Adds the days on which a suspension of a share began, or was over.
+// Adds the days on which trade in a share was suspended or taken up again, each with the length of the suspension.
 static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
 {
     const auto isTradedOn = [&] (int day) { return model.latestTradingDay (share, day) == day; };
@@ -449,12 +456,12 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
         const bool isTraded = isTradedOn (day);
         if (isTraded != wasTraded)
         {
-            const int latestTrade = model.latestTradingDay (share, day - 1);             // days: the suspension lies between these two
-            int nextTrade = day;
-            while (! isTradedOn (nextTrade))
-                ++nextTrade;
+            const int lastDayBefore = model.latestTradingDay (share, day - 1);
+            int firstDayAfter = day;
+            while (! isTradedOn (firstDayAfter))         // the simulation knows the days to come, too
+                ++firstDayAfter;
             list.push_back ({ .kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension, .code = share.info->code,
-                              .day = midnightOf (day), .daysSuspended = nextTrade - latestTrade - 1 });
+                              .day = midnightOf (day), .daysSuspended = firstDayAfter - lastDayBefore - 1 });
         }
         wasTraded = isTraded;
     }
@@ -473,13 +480,14 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& company,
         }
 }
 
-// Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports. Dividends are announced some days ahead.
+// Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
 {
     using Kind = CompanyEvent::Kind;
-    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay), latestAnnounced = today + 10;
+    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    const int lastAnnounced = today + 10;                // dividends are announced ten trading days ahead
     const auto& code = share.info->code;
-    for (const auto& event : model.exRights (share, first, std::min (last, latestAnnounced)))
+    for (const auto& event : model.exRights (share, first, std::min (last, lastAnnounced)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
             list.push_back ({ .kind = Kind::exRights, .code = code, .day = dividend.day, .dividend = dividend });
     const int listedDay = model.listedDay (share);

@@ -40,11 +40,11 @@ template <typename PresentDay> void fillMoves (const PresentDay& today, double c
     q.change5Days = growth (today.last, close5Days);
 }
 
-// How many minutes of trade there have been today, the opening auction left out. A day from a file is over, whatever the time.
-int minutesOfTrade (bool isFromFile, Progress progress)
-{
-    return std::clamp (isFromFile ? tradingMinutesPerDay : progress.minute, 1, tradingMinutesPerDay - 1);
-}
+// How many minutes of trade a day has had so far, the opening auction left out: at least one, because averages are divided by it.
+int minutesOfTrade (Progress progress) { return std::clamp (progress.minute, 1, tradingMinutesPerDay - 1); }
+
+// How far the latest day of a share, an index or a sector has come. A day from a file is over, whatever the time.
+Progress progressOf (bool isFromFile, const Present& present) { return isFromFile ? wholeDay : present.progress; }
 
 // Fills in the net flows of several days: today's, which `record` already has, and those of the days before.
 template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundFlow& record)
@@ -134,11 +134,11 @@ double valueOf (const Snapshot& snapshot, int fieldId)
 // How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
 int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.sharesPerLot; }
 
-// In how many trades the first `lots` of a day were made: at least one in each slot with trade. On busy days, single trades are larger.
-int64_t tradeCountOf (const DayBar& bar, int64_t lots, int64_t slotsWithTrade)
+// Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
+int64_t countTradesSoFar (const DayBar& bar, int64_t lotsSoFar, int64_t slotsWithTrade)
 {
     const auto lotsOfDay = bar.lots / unitsPerLot (bar), lotsPerTrade = 4 + lotsOfDay / 30000;
-    return slotsWithTrade + (lots - slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
+    return slotsWithTrade + (lotsSoFar - slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
 }
 
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
@@ -176,7 +176,9 @@ void addTrades (std::span<const SlotTrade> trades, const Minute& minute, int64_t
     }
 }
 
-// The nearest price above or below another one that can be ordered. Dear shares skip some prices, but never a limit or the price of the next trade.
+constexpr int up = 1, down = -1;          // directions in which prices are looked for
+
+// The nearest price above or below another one at which there may be orders. Dear shares skip some prices, but never a limit or the next trade's.
 int nextLevel (int price, int direction, const DayBar& bar, int priceOfNextTrade)
 {
     int nearest = levelBeside (price, direction);
@@ -193,6 +195,18 @@ bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
         return today.last > today.minuteAgo;
     return (randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) & 1) != 0;
 }
+
+// The best bid and ask of a share: the highest price at which investors want to buy it, and the lowest at which they want to sell (0: nobody does).
+// At the upper price limit, buyers wait in a queue, and nobody sells. At the lower limit, sellers wait, and nobody buys. Between them, sellers still
+// ask for the latest price if a buyer has just paid it. Otherwise, buyers still offer it.
+struct BestPrices { int bid = 0, ask = 0; };
+BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, bool hasBuyerPaid)
+{
+    const bool isAtUpperLimit = today.last >= bar.upperLimit, isAtLowerLimit = today.last <= bar.lowerLimit;
+    const int bid = isAtUpperLimit || ! hasBuyerPaid ? today.last : nextLevel (today.last, down, bar, today.nextPrice);
+    const int ask = isAtLowerLimit || hasBuyerPaid ? today.last : nextLevel (today.last, up, bar, today.nextPrice);
+    return { .bid = isAtLowerLimit ? 0 : bid, .ask = isAtUpperLimit ? 0 : ask };
+}
 } // namespace
 
 Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
@@ -200,76 +214,75 @@ Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, con
 {
 }
 
-// Makes up what was traded of a share in the first `minutes` after the close, at its closing price. Only the STAR board has such trade, on most days.
+// Makes up a share's trade after the close, at its closing price, as far as it has come after so many minutes. Only shares of the STAR board have it,
+// and not on every day.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
-    const bool isTraded = share.board == Board::star && bar.traded && random % 10 < 8;
-    if (! isTraded || minutes <= 0)
+    const bool isDayWithBuyers = random % 10 < 8;        // eight days of ten
+    if (share.board != Board::star || ! bar.traded || ! isDayWithBuyers || minutes <= 0)
         return {};
-    const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
-    const auto usualLots = static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay);
-    const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, usualLots);                     // at least one in each minute
-    const double minutesBehind = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));         // trade isn't quite steady
-    const double partSoFar = minutes >= afterHoursMinutes ? 1 : (minutes - minutesBehind) / afterHoursMinutes;
-    const auto lots = static_cast<int64_t> (static_cast<double> (lotsInAll) * partSoFar);
-    return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
+    const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));              // up to 0.34% of what was traded until the close
+    const auto drawnLots = static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay);
+    const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, drawnLots);                     // at least one in each minute
+    const double delay = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));         // in minutes, so that trade isn't quite steady
+    const double partSoFar = minutes >= afterHoursMinutes ? 1 : (minutes - delay) / afterHoursMinutes;
+    const auto lotsSoFar = static_cast<int64_t> (static_cast<double> (lotsInAll) * partSoFar);
+    return { bar.scale.shares (lotsSoFar), bar.scale.yuan (lotsSoFar * bar.close) };
 }
 
-// Makes up how many shares are ordered at a price, compared with the usual number. In 60 slots of three seconds, it moves from one random number to
-// the next. It changes only once in some slots, and each time a little more or less at random.
-double Quotes::ordersAt (const Share& share, const Present& present, int price) const
+// Makes up how many shares investors want to buy or sell at a price, compared with the usual number (1). Every three minutes, this demand reaches a
+// new random value. On the way there, it changes every 6 to 30 seconds.
+double Quotes::demandAt (const Share& share, const Present& present, int price) const
 {
-    constexpr int slotsToNextNumber = 60;
+    constexpr int slotsBetweenValues = 60;               // of three seconds
     const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
-    const int shiftOfPrice = static_cast<int> (key >> 20 & 0xff) % slotsToNextNumber;
-    const int slotsPerChange = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
-    const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
-    const int slot = minutes * slotsPerMinute + present.progress.slots + shiftOfPrice;
-    const int latestChange = slot - slot % slotsPerChange;   // in this slot
-    const auto randomNumber = [&] (int number)
+    const int headStart = static_cast<int> (key >> 20 & 0xff) % slotsBetweenValues;      // so that prices reach their values at different times
+    const int slotsBetweenChanges = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
+    const int minutesInAll = present.day * tradingMinutesPerDay + present.progress.minute;       // of all trading days so far
+    const int slotsInAll = minutesInAll * slotsPerMinute + present.progress.slots + headStart;
+    const int latestChange = slotsInAll - slotsInAll % slotsBetweenChanges;
+    const auto drawValue = [&] (int number)
     {
         const double luck = randomFraction (key, static_cast<uint64_t> (number));
-        return 0.25 + 2.2 * luck * luck;
+        return 0.25 + 2.2 * luck * luck;                 // often little demand, seldom much
     };
-    const int number = latestChange / slotsToNextNumber;
-    const double wayToNext = static_cast<double> (latestChange % slotsToNextNumber) / slotsToNextNumber;
-    const double ordered = randomNumber (number) * (1 - wayToNext) + randomNumber (number + 1) * wayToNext;
-    return ordered * (0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (latestChange)));
+    const int latestValue = latestChange / slotsBetweenValues;
+    const double wayToNext = static_cast<double> (latestChange % slotsBetweenValues) / slotsBetweenValues;       // 0 to 1
+    const double demand = drawValue (latestValue) * (1 - wayToNext) + drawValue (latestValue + 1) * wayToNext;
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (latestChange));        // up to 6%
+    return demand * smallDeviation;
 }
 
-// Fills in the five best prices at which somebody wants to buy, and the five best at which somebody wants to sell, with the shares ordered there.
+// Makes up a share's order book: the five best prices at which investors want to buy (bids) and to sell (asks), with the shares ordered at each.
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
-    constexpr int up = 1, down = -1;
     const auto& bar = facts.bar;
-    const auto next = [&] (int price, int direction) { return nextLevel (price, direction, bar, today.nextPrice); };
-    const double usualUnits = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);   // lots, but single shares if the bar is from a file
-    // Fills one side of the orders, from the best price on. Returns how many shares are ordered there. A queue waits at the best price only.
-    const auto fillSide = [&] (int best, int direction, bool hasQueue, double (&prices)[5], int64_t (&volumes)[5])
+    const double usualOrders = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);      // lots, or single shares if the day is from a file
+    const auto isAllowed = [&] (int price) { return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; };
+    // Fills the bids or the asks, from the best price on. Returns how many shares are ordered in all. At one price limit, a long queue waits.
+    const auto fillSide = [&] (int bestPrice, int direction, int limitWithQueue, double (&prices)[5], int64_t (&volumes)[5])
     {
-        double sum = 0;
-        int price = best;
-        for (int i = 0; i < 5 && price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; ++i)
+        double sharesOrdered = 0;
+        int price = bestPrice;
+        for (int i = 0; i < 5 && isAllowed (price); ++i)
         {
-            const double units = usualUnits * (hasQueue && i == 0 ? 60 : 1) * ordersAt (share, present, price);
+            const int lengthOfQueue = price == limitWithQueue ? 60 : 1;          // compared with usual orders
+            const double ordered = usualOrders * lengthOfQueue * demandAt (share, present, price);
+            const auto atLeastOneLot = std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (ordered));
             prices[i] = bar.scale.price (price);
-            volumes[i] = bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (units)));
-            sum += static_cast<double> (volumes[i]);
-            price = next (price, direction);
+            volumes[i] = bar.scale.shares (atLeastOneLot);
+            sharesOrdered += static_cast<double> (volumes[i]);
+            price = nextLevel (price, direction, bar, today.nextPrice);
         }
-        return sum;
+        return sharesOrdered;
     };
-    // At the upper limit, buyers wait in a queue, and nobody wants to sell. At the lower limit, sellers wait, and nobody wants to buy. Between them,
-    // sellers still ask for the latest price if a buyer has just paid it. Otherwise, buyers still offer it.
-    const bool isAtUpperLimit = today.last >= bar.upperLimit, isAtLowerLimit = today.last <= bar.lowerLimit;
     const bool hasBuyerPaid = didBuyerComeLast (today, model.seedOf (share), present.progress.minute);
-    const int bestBid = isAtUpperLimit || ! hasBuyerPaid ? today.last : next (today.last, down);
-    const int bestAsk = isAtLowerLimit || hasBuyerPaid ? today.last : next (today.last, up);
-    const double bids = isAtLowerLimit ? 0 : fillSide (bestBid, down, isAtUpperLimit, orders.bid, orders.bidVolume);
-    const double asks = isAtUpperLimit ? 0 : fillSide (bestAsk, up, isAtLowerLimit, orders.ask, orders.askVolume);
+    const auto best = findBestPrices (bar, today, hasBuyerPaid);
+    const double bids = fillSide (best.bid, down, bar.upperLimit, orders.bid, orders.bidVolume);
+    const double asks = fillSide (best.ask, up, bar.lowerLimit, orders.ask, orders.askVolume);
     orders.orderDifference = bids - asks;
-    orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
+    orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;       // from -100 (only asks) to 100 (only bids)
 }
 
 // Fills in what has been traded of a share today, and how its price has moved.
@@ -282,21 +295,22 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.low = scale.price (today.low);
     q.volume = scale.shares (today.lots);
     q.amount = scale.yuan (today.amount);
-    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots); // of the price
+    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots); // a step: the smallest move of a price
     q.averagePrice = averageInSteps / scale.stepsPerYuan;
-    q.tradeCount = tradeCountOf (facts.bar, today.lots, today.slotsWithTrade);
+    q.tradeCount = countTradesSoFar (facts.bar, today.lots, today.slotsWithTrade);
     q.lastVolume = scale.shares (today.lastLots);
     q.time = today.lastTime;
     fillDerivedFigures (q);
     fillMoves (today, facts.close3Days, facts.close5Days, q);
-    const double lotsPerMinute = static_cast<double> (today.lots) / minutesOfTrade (facts.isFromFile, present.progress);
-    q.volumeRatio = facts.lotsPerMinute > 0 ? lotsPerMinute / facts.lotsPerMinute : 0;
+    const double lotsPerMinute = static_cast<double> (today.lots) / minutesOfTrade (progressOf (facts.isFromFile, present));
+    const double usualLotsPerMinute = facts.lotsPerMinute;               // of the five days before
+    q.volumeRatio = usualLotsPerMinute > 0 ? lotsPerMinute / usualLotsPerMinute : 0;
     const auto after = afterHours (share, facts.bar, present.afterHoursMinutes);
     q.afterHoursVolume = after.volume;
     q.afterHoursAmount = after.amount;
 }
 
-// Fills in what is known of a share. Money flows, if they are among the `parts`, and orders are only found for callers that need them.
+// Fills in the quote of a share, with its money flows if they are among the `parts` that the caller needs, and the order book (`withOrders`).
 void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const
 {
     auto& quote = result.quote;
@@ -332,7 +346,8 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     }
 }
 
-// Fills in what is known of an index or a sector. Highest, lowest and average points (`withRange`) and money flows (one of `parts`) take longer.
+// Fills in the quote of an index or a sector, with its money flows if they are among the `parts` that the caller needs, and with its highest, lowest
+// and average points (`withRange`), which take long to find.
 void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const
 {
     const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
@@ -368,11 +383,12 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     quote.amount = static_cast<double> (today.amount);
     quote.time = today.lastTime;
     quote.lastVolume = today.lastVolume;
-    if (today.leader >= 0)
+    const bool hasLeader = today.leader >= 0;            // the share that has risen most
+    if (hasLeader)
         quote.leadingStock = directory.shares()[static_cast<size_t> (today.leader)].info->code;
     fillDerivedFigures (quote);
     fillMoves (today, today.close3Days, today.close5Days, quote);
-    const double volumePerMinute = static_cast<double> (today.volume) / minutesOfTrade (today.isFromFile, present.progress);
+    const double volumePerMinute = static_cast<double> (today.volume) / minutesOfTrade (progressOf (today.isFromFile, present));
     quote.volumeRatio = today.usualVolumePerMinute > 0 ? volumePerMinute / today.usualVolumePerMinute : 0;
 }
 
@@ -430,13 +446,10 @@ std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Prese
     return list;
 }
 
-// How far the latest day of a share has come. A day from a file is over, whatever the time.
-static Progress progressOf (const DayFacts& facts, const Present& present) { return facts.isFromFile ? wholeDay : present.progress; }
 static int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 static int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
 
-// The trades of a share today after a time: one entry for each slot of three seconds, or for each minute of an index or a sector. Earlier slots are
-// looked at, too, as it depends on them how many trades a slot has.
+// The trades of a share today after a time: one entry for each slot of three seconds with trade. An index or a sector has one for each minute.
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const auto* share = directory.findShare (info.code);
@@ -448,14 +461,14 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
         return {};
     const auto& bar = facts.bar;
     const auto midnight = midnightOf (bar.day);
-    const auto progress = progressOf (facts, present);
+    const auto progress = progressOf (facts.isFromFile, present);
     std::vector<v1::Tick> list;
     SlotTrades slots;
-    int64_t lotsSoFar = 0, slotsWithTrade = 0;
+    int64_t lotsSoFar = 0, slotsWithTrade = 0;           // since the opening: the number of trades follows from them
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
         const bool isWholeMinuteTooEarly = endOfMinute (midnight, minute) <= after;
-        if (isWholeMinuteTooEarly)                       // its slots needn't be looked at one by one
+        if (isWholeMinuteTooEarly)                       // it is only counted
         {
             lotsSoFar += (*day)[minute].lots;
             slotsWithTrade += day->view().countSlotsWithTrade (minute);
@@ -465,21 +478,21 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
         for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
         {
             const auto& trade = slots[at (slot - 1)];
-            if (trade.lots == 0)
+            if (! trade.hasTrade())
                 continue;
-            const auto tradesBefore = tradeCountOf (bar, lotsSoFar, slotsWithTrade);
+            const auto tradesBefore = countTradesSoFar (bar, lotsSoFar, slotsWithTrade);
             lotsSoFar += trade.lots;
             ++slotsWithTrade;
-            const auto tradeCount = tradeCountOf (bar, lotsSoFar, slotsWithTrade) - tradesBefore;    // it counts since the opening
+            const auto tradesOfSlot = countTradesSoFar (bar, lotsSoFar, slotsWithTrade) - tradesBefore;
             const auto time = slotTime (midnight, minute, slot);
             if (time > after)
-                list.push_back ({ info.code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), tradeCount, isAuction (minute) });
+                list.push_back ({ info.code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), tradesOfSlot, isAuction (minute) });
         }
     }
     return list;
 }
 
-// How many shares were bought and sold at each price today. `flows` tells how many lots of a minute were bought, from how the price has moved.
+// Makes up how many shares were bought and sold at each price today. While the price rises, more of what is traded counts as bought.
 std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const Present& present) const
 {
     const auto* share = directory.findShare (info.code);
@@ -490,14 +503,14 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const P
     const auto day = shares.path (*share, bar);
     if (day == nullptr)                                  // the share isn't traded today
         return {};
-    const auto progress = progressOf (facts, present);
+    const auto progress = progressOf (facts.isFromFile, present);
     VolumesByPrice volumes;
     auto flows = shares.flowsAtOpening (*share, bar);
     SlotTrades slots;
     for (int m = 0; m < countMinutesBegun (progress); ++m)
     {
         const auto& minute = (*day)[m];
-        flows.addMinute (minute, day->firstPriceOf (m), shares.randomBitsOfFlows (*share, bar.day, m));
+        flows.addMinute (minute, day->firstPriceOf (m), shares.randomBitsOfFlows (*share, bar.day, m));          // finds what was bought
         if (minute.lots == 0)
             continue;
         day->fillTrades (m, slots);

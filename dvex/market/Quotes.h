@@ -43,7 +43,7 @@ private:
     void fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const;
     void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const;
     void fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const;
-    double ordersAt (const Share& share, const Present& present, int price) const;
+    double demandAt (const Share& share, const Present& present, int price) const;
     void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const;
     std::vector<v1::Tick> ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const;
 
