@@ -51,6 +51,7 @@ struct BlockDays::Sums
     std::vector<Day> days;
     double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
 
+    // Adds what other members bring into the same days.
     void operator+= (const Sums& other)
     {
         dividendsBefore += other.dividendsBefore;
@@ -96,8 +97,7 @@ static std::vector<DayBar> memberDays (const DailyModel& model, const Share& sha
     const bool hasEachDay = ! isFromFile && std::ssize (bars) == last - first + 1;
     if (hasEachDay)
         return bars;
-    const bool isListedLater = bars.empty();             // then its first bar is needed, too: until then, the share has the price of that bar
-    if (isListedLater)
+    if (bars.empty())                                    // the share was listed later: until then, it has the price of its first bar
         bars = model.days (share, first, model.listedDay (share), content);
     return fillGaps (bars, first, last);
 }
@@ -106,10 +106,9 @@ static std::vector<DayBar> memberDays (const DailyModel& model, const Share& sha
 // a dividend of 2% of the share's price is one of 2% * `partOfBlock` for the index.
 void BlockDays::addMemberDays (Sums& sums, const Share& share, double partOfBlock, int first, int last, int presentDay, Content content) const
 {
-    // `share` has the number of circulating shares at the beginning of 2024. New shares and dividends from then up to the day before `first`:
-    const auto capitalBefore = model.capitalChange (share, first - 1);
-    double circulatingShares = share.circulatingShares * capitalBefore.shareFactor;
-    sums.dividendsBefore += partOfBlock * capitalBefore.dividends;
+    const auto sinceStartOf2024 = model.capitalChange (share, first - 1);        // new shares and dividends up to the day before the first
+    double circulatingShares = share.circulatingShares * sinceStartOf2024.shareFactor;
+    sums.dividendsBefore += partOfBlock * sinceStartOf2024.dividends;
 
     const auto exRights = model.exRights (share, first, last);           // days on which the company paid a dividend or gave new shares
     auto nextExRights = exRights.begin();
@@ -164,11 +163,10 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
     return sums;
 }
 
-// Makes up the highest and lowest points of an index or a sector on a day, as to find the true ones takes long. They lie beyond its open and close by
-// up to 1.3 times `usualReach`, a part of these points.
+// Makes up the highest and lowest points of an index on a day, as the true ones take long to find. They lie a little beyond its open and close.
 static void makeUpRange (DayBar& bar, Random random, double usualReach)
 {
-    const double reach = usualReach * (0.3 + random.fraction());         // differs from day to day
+    const double reach = usualReach * (0.3 + random.fraction());         // as a part of the points; it differs from day to day
     const double highestPoints = std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100;  // a bar has hundredths
     const double lowestPoints = std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100;
     bar.high = inHundredths (highestPoints);
@@ -492,7 +490,7 @@ void BlockDays::extendHistory (State& state, int block, int first, int presentDa
     state.history = std::move (history);
 }
 
-// The past days of an index or a sector, from `first` on. They are kept until the next day, or until a manual trade changes prices.
+// The past days of an index or a sector, from `first` on. They are kept until the next day, or until somebody trades by hand.
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
@@ -509,8 +507,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
     return { firstNotBefore (first, state.history), state.history.end() };
 }
 
-// Keeps `days`, for which true highest and lowest points were found, as the newest days of the history. They are dropped if the history was made anew
-// since: for the next day, or after a manual trade, by which somebody changes prices of the simulated exchange.
+// Keeps `days`, whose true highest and lowest points were found, as the newest of the history, unless this was made anew since, with other prices.
 void BlockDays::State::keepRanges (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);

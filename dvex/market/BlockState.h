@@ -41,6 +41,7 @@ struct MinuteSums
     static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
     bool isRunning() const { return ! slotRatios.empty(); }              // then its volume and amount aren't known yet
 
+    // Adds what other members do in the same minutes. Each minute has slots of three seconds.
     void operator+= (const MinuteSums& other)
     {
         for (size_t m = 0; m < values.size(); ++m)

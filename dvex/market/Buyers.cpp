@@ -34,8 +34,7 @@ struct ExecutivePlan
 bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isExampleOfAllBuyers (const DailyModel& m, const Share& share, int day) { return isExampleForUsers (share) && day == m.programStartDay - 1; }
 
-// Makes up what the executives of a company trade of its share within ten days, mostly nothing: so the simulated exchange has such news to show.
-// `day` is one of these ten days.
+// Makes up what a company's executives trade within ten days, one of which is `day`: news for the simulated exchange, mostly none.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int planNumber = day / ExecutivePlan::dayCount;
@@ -127,8 +126,7 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
     constexpr int daysOfChoice = 5;
     std::vector<std::string> codes;
     const int latestPublishedDay = tradingDayNumber (time) - 1;          // what they hold is published the next morning
-    const bool isHistoryTooShort = latestPublishedDay < daysOfChoice;
-    if (isHistoryTooShort)
+    if (latestPublishedDay < daysOfChoice)
         return codes;
     for (const auto& share : directory.shares())
         if (haveNorthboundInvestorsBought (share, latestPublishedDay - daysOfChoice, latestPublishedDay))
@@ -155,8 +153,7 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
              .amountOfAll = yuanPerUnit * static_cast<double> (amount) };
 }
 
-// Computes how far the indices of Shenzhen and Shanghai moved on each day from `first` to `last`, and keeps it, as each share is compared with one
-// of them. Many days at once cost little more than one.
+// Computes and keeps how far the indices of Shenzhen and Shanghai moved on some days: shares are compared with them. Many at once cost little more.
 void Buyers::prepareIndexChanges (int first, int last) const
 {
     const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); };
@@ -187,7 +184,7 @@ double Buyers::indexChange (const Share& share, int day) const
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Whether at least this part of a company's circulating shares was traded on a day. Only parts from 0.2 on can be asked for.
+// Whether at least this part of a company's circulating shares was traded on a day. The part must be 0.2 or more.
 static bool isTurnoverAtLeast (double part, const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
@@ -248,20 +245,18 @@ static std::string makeUpSeatName (uint64_t bits, Side side)
     return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";      // "branch"
 }
 
-// Makes up the five trading seats (branches of brokers) that bought or sold most of a share on a day, the largest first. One after another takes
-// 20% to 45% of the money that is left.
+// Makes up the five trading seats (branches of brokers) that bought or sold most of a share on a day, the largest first.
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, int day, Side side, double moneyLeft)
 {
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t draw = 0; seats.size() < 5; ++draw)
     {
-        const auto numberOfDraw = bitsOf (day) * 64 + draw * 2 + side;   // each draw of a day and a side has another number
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, numberOfDraw);
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, bitsOf (day) * 64 + draw * 2 + side);     // other bits for each draw
         const auto name = makeUpSeatName (bits, side);
         const bool isListed = std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
         if (isListed && name != institutionSeat)         // several institutions may be listed under the same name
             continue;
-        const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
+        const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));  // the rest is for the next seats
         const double money = std::floor (moneyLeft * partOfMoneyLeft);
         moneyLeft -= money;
         seats.push_back ({ name, money });
@@ -337,8 +332,7 @@ static std::optional<Swing> findLatestSwing (const std::vector<double>& deviatio
     return {};
 }
 
-// Adds the swings of a share that end on days from `first` to `last`: two or three days in a row on which it moved so far away from its index that
-// the company has to explain this.
+// Adds a share's swings from `first` to `last`: two or three days on which it moved so far away from its index that the company has to explain this.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
     double unusualPercent = 20;                          // for most shares, which may move by 10% in a day
@@ -475,8 +469,7 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
         if (hasSold)
             continue;
         constexpr int daysOfSuccess = 60;
-        const int period = bar.day / daysOfSuccess;
-        const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (period));
+        const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (bar.day / daysOfSuccess));
         hasShortTermSuccess |= bits % 8 == 0;
         hasMediumTermSuccess |= (bits >> 8) % 8 == 0;
         money += seat.money;
@@ -498,14 +491,14 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     for (const auto& trade : trades)
         money += trade.shares * trade.price;
     bool hasBoughtOnDayBefore = false;
-    for (const auto& dayBefore : model.days (share, bar.day - 1, bar.day - 1))
+    for (const auto& dayBefore : model.days (share, bar.day - 1, bar.day - 1))   // one bar, or none if the share is new
         for (const auto& earlierTrade : executiveTradesOn (model, share, dayBefore))
-            hasBoughtOnDayBefore |= earlierTrade.name == trades[0].name && earlierTrade.shares > 0;
+            hasBoughtOnDayBefore |= earlierTrade.name == trades[0].name && earlierTrade.shares > 0;      // below 0: sold
     const bool haveSeveralBought = trades.size() > 1;
     return Purchase { .day = trades[0].day, .money = money, .meetsFirstCondition = hasBoughtOnDayBefore, .meetsSecondCondition = haveSeveralBought };
 }
 
-// Whether the main force bought clearly more of a share than it sold, on these days together.
+// Whether the main force (all who place large orders) bought clearly more of a share than it sold, on these days together.
 bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> days, int64_t time) const
 {
     double boughtLessSold = 0, amountOfAll = 0;
@@ -517,7 +510,7 @@ bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> day
         boughtLessSold += trade.boughtLessSold;
         amountOfAll += trade.amountOfAll;
     }
-    return boughtLessSold > 0.05 * amountOfAll;
+    return boughtLessSold > 0.05 * amountOfAll;          // of everybody's trade
 }
 
 // Adds what one kind of buyer bought of a share on each day from `first` to `last`, as far as it is known at `time`.
@@ -561,12 +554,11 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
         if (isOfNewestDay)
             purchase.moneyOfNewestDay = purchase.money;
         const bool isOlderPurchaseBySeats = kind == Buyer::seats && ! isOfNewestDay;
-        if (isOlderPurchaseBySeats)                      // only counts if one of these seats is known for success in the medium term
+        if (isOlderPurchaseBySeats)
         {
-            const bool hasMediumTermSuccess = purchase.meetsSecondCondition;
-            if (! hasMediumTermSuccess)
+            if (! purchase.meetsSecondCondition)         // none of these seats is known for success in the medium term
                 continue;
-            purchase.meetsFirstCondition = false;        // that is success in the short term
+            purchase.meetsFirstCondition = false;        // success in the short term only counts on the newest day
         }
 
         const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;    // purchases of one share follow each other
@@ -587,9 +579,8 @@ int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
     for (const auto& [kind, flag] : flagsByKind)
         if (purchaseOf (kind, share, bar, time))
             flags |= flag;
-    const int dayBefore = bar.day - 1;
     const bool isHoldingPublished = bar.day < tradingDayNumber (time);
-    if (bar.traded && dayBefore >= 0 && isHoldingPublished && haveNorthboundInvestorsBought (share, dayBefore, bar.day))
+    if (bar.traded && bar.day > 0 && isHoldingPublished && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day))
         flags |= northboundFlag;
     return flags;
 }

@@ -110,7 +110,7 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
         }
         else if (day.hasFlows)
             day.flows = model.flowsOf (share, bar);
-        if (day.hasFlows)                                // until here, they count price steps times lots
+        if (day.hasFlows)                                // until here, they are counted in price steps times lots
             day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
         day.after = quotes.afterHours (share, bar, isStillTraded ? present.afterHoursMinutes : afterHoursMinutes);
         list.push_back (day);
@@ -216,8 +216,7 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
             for (const auto field : flowFields)
                 minute.*field -= minutes[m - 1].*field;
         const size_t numberOfBar = m == 0 ? 0 : (m - 1) / minutesEach;
-        const bool isFirstOfBar = numberOfBar == bars.size();
-        if (isFirstOfBar)
+        if (numberOfBar == bars.size())                  // its first minute
             bars.push_back (minute);
         else
             append (bars.back(), minute);
@@ -332,14 +331,13 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     const int oldestDay = isFromFile ? 0 : tenYearsBefore (present.day);
     Question question { info, present, request, oldestDay, {} };
     const auto* share = directory.findShare (info.code);
-    if (share != nullptr && request.adjustment != Adjustment::none)      // then prices from before and after a dividend can be compared
+    const bool isAdjusted = share != nullptr && request.adjustment != Adjustment::none;  // so that a dividend makes no jump in the chart
+    const auto daysOfExRights = isAdjusted ? model.exRights (*share, oldestDay + 1, present.day) : std::vector<ExRights>();
+    for (const auto& exRights : daysOfExRights)
     {
-        for (const auto& exRights : model.exRights (*share, oldestDay + 1, present.day))
-        {
-            const auto barOfDay = model.days (*share, exRights.day, exRights.day);
-            if (! barOfDay.empty())
-                question.exRightsFactors.emplace_back (exRights.day, barOfDay[0].exRightsFactor);
-        }
+        const auto barOfDay = model.days (*share, exRights.day, exRights.day);
+        if (! barOfDay.empty())
+            question.exRightsFactors.emplace_back (exRights.day, barOfDay[0].exRightsFactor);
     }
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <ranges>
 
 #include "ChartRecords.h"
@@ -79,18 +80,19 @@ static Minute runningMinute (const DayPath& path, int number, int slots)
     return minute;
 }
 
-// The money flows of a day up to now. `flows` has the latest minute as a whole, but only `tradedAmount` of its `wholeAmount` has been traded yet.
+// The money flows of a day up to now. `flows` has the running minute as a whole, as it is made up: only `tradedAmount` of its `wholeAmount` counts.
 static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t tradedAmount, int64_t wholeAmount)
 {
-    const auto& ofMinute = flows.ofLatestMinute();
-    const auto ofMinuteUntilNow = scaledFlows (ofMinute, tradedAmount, wholeAmount);
-    auto ofDay = flows.soFar();
-    for (size_t i = 0; i < ofDay.size(); ++i)
-        ofDay[i] += ofMinuteUntilNow[i] - ofMinute[i];
-    return ofDay;
+    const auto& flowsOfWholeMinute = flows.ofLatestMinute();
+    const auto flowsOfMinuteUntilNow = scaledFlows (flowsOfWholeMinute, tradedAmount, wholeAmount);
+    auto flowsOfDay = flows.soFar();
+    for (size_t i = 0; i < flowsOfDay.size(); ++i)
+        flowsOfDay[i] += flowsOfMinuteUntilNow[i] - flowsOfWholeMinute[i];
+    return flowsOfDay;
 }
 
 // Adds the minutes of a share's day up to `progress`, as records for the chart. Each has its own volume, but the money flows of the day so far.
+// The simulated exchange makes up whole minutes: of the one that still runs, only what is over is shown.
 void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress progress, std::vector<v1::HisQuote>& list) const
 {
     const auto& scale = bar.scale;
@@ -102,20 +104,20 @@ void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPa
         const auto& wholeMinute = path[m];
         const int firstPrice = path.firstPriceOf (m);
         const bool isRunning = m == progress.minute;
-        const auto minute = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;   // up to now
-        const int open = minute.lots > 0 ? firstPrice : minute.last;
-        auto quote = quoteOf (minute, open, scale, endOfMinute (midnightOf (bar.day), m));
+        const auto minuteUntilNow = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;
+        const int open = minuteUntilNow.lots > 0 ? firstPrice : minuteUntilNow.last;
+        auto quote = quoteOf (minuteUntilNow, open, scale, endOfMinute (midnightOf (bar.day), m));
 
         const double yuanBeforeMinute = scale.yuan (amountSoFar);
-        lotsSoFar += minute.lots;
-        amountSoFar += minute.amount;
-        quote.volume = scale.shares (minute.lots);
+        lotsSoFar += minuteUntilNow.lots;
+        amountSoFar += minuteUntilNow.amount;
+        quote.volume = scale.shares (minuteUntilNow.lots);
         quote.amount = scale.yuan (amountSoFar) - yuanBeforeMinute;      // rounded so that all minutes add up to the day
-        const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
+        const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minuteUntilNow.last;
         quote.averagePrice = averageInSteps / scale.stepsPerYuan;
 
-        flows.addMinute (wholeMinute, firstPrice, shares.randomBitsOfFlows (share, bar.day, m)); // made up for whole minutes
-        const auto flowsSoFar = isRunning ? flowsUntilNow (flows, minute.amount, wholeMinute.amount) : flows.soFar();
+        flows.addMinute (wholeMinute, firstPrice, shares.randomBitsOfFlows (share, bar.day, m));
+        const auto flowsSoFar = isRunning ? flowsUntilNow (flows, minuteUntilNow.amount, wholeMinute.amount) : flows.soFar();
         if (! share.isBShare())
             setFlows (quote, inWholeYuan (flowsSoFar, scale, amountSoFar));
         list.push_back (quote);
@@ -175,7 +177,7 @@ void Charts::addBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64
     {
         const auto& minute = day.minutes[m];
         const auto& minuteBefore = day.minutes[m > 0 ? m - 1 : 0];
-        const int open = std::clamp (minuteBefore.last, minute.low, minute.high);
+        const int open = std::clamp (minuteBefore.last, minute.low, minute.high);        // a minute begins where the one before ended
         auto quote = quoteOf (minute, open, hundredthsOfPoints, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
@@ -188,10 +190,10 @@ void Charts::addBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64
     }
 }
 
-// Makes up the minutes of a day of which an index only has a bar.
+// Makes up the minutes of a day of which an index or a sector only has a bar, so that a chart can show them. They agree with the bar.
 static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& shape)
 {
-    if (bar.lots == 0)                                   // some indices have no volume, but the minutes need some
+    if (bar.lots == 0)                                   // some indices have no volume, but minutes need one: any will do
     {
         bar.lots = 10'000'000;
         bar.amount = bar.lots * (bar.open + bar.close) / 2;
@@ -199,7 +201,7 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& sha
     return DayPath (bar, key, shape, DayPath::Kind::index);
 }
 
-// Adds made-up minutes as records for the chart, for a day long ago, of which an index or a sector only has a bar.
+// Makes up the minutes of a day long ago, of which an index or a sector only has a bar, and adds them as records for the chart.
 void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& list) const
 {
     constexpr uint64_t stepsOfLeadingLine = 0x11, minutesOfDay = 0x72;   // what random numbers are drawn for
@@ -209,7 +211,8 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
     const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
     FlowsByMinute flows (day.flows);
     AverageSoFar average;
-    double distanceOfLeadingLine = 0;                    // from the index, as a part of the previous close: it goes up and down at random
+    constexpr double usualStep = 0.00012;                // by which the leading line comes nearer to the index or goes away in a minute
+    double distanceOfLeadingLine = 0;                    // from the index, as a part of the previous close
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = path[m];
@@ -221,7 +224,7 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
             quote.volume = bar.scale.shares (minute.lots);
             quote.amount = bar.scale.yuan (minute.amount);
         }
-        distanceOfLeadingLine += 0.00012 * randomNormal (key, stepsOfLeadingLine, numberOfMinute);
+        distanceOfLeadingLine += usualStep * randomNormal (key, stepsOfLeadingLine, numberOfMinute);
         if (isMainIndex (info.code))                     // only these have a leading line, in which all shares weigh the same
             quote.leadingLine = roundToHundredths (quote.price + bar.scale.price (bar.previousClose) * distanceOfLeadingLine);
         flows.addMinute (minute, path.firstPriceOf (m), randomBits (key, numberOfMinute));
@@ -251,14 +254,28 @@ MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int 
     return result;
 }
 
+// The bar of an index or a sector on a day; none if it has no such day. For the present day, which is only asked for if the bars are those of a file,
+// it is the last one of the file: this may have ended long ago.
+static std::optional<BlockDay> findDay (int day, const BlockDays& blocks, int block, int presentDay)
+{
+    const DaySpan withTrueRange { day, day };
+    if (day == presentDay)
+    {
+        const auto daysOfFile = blocks.days (block, 0, presentDay, withTrueRange);
+        return daysOfFile.empty() ? std::nullopt : std::optional (daysOfFile.back());
+    }
+    const auto days = blocks.days (block, day, presentDay, withTrueRange);       // from this day on
+    const bool hasDay = ! days.empty() && days.front().bar.day == day;
+    return hasDay ? std::optional (days.front()) : std::nullopt;
+}
+
 // The minutes of an index or a sector on a day. On the latest two days, its members add up to them; those of older days are made up.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     MinuteDay result;
     const int block = directory.findBlock (info.code);
     const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;
-    const bool isPresentDay = day == present.day;
-    if (isPresentDay && ! isFromFile)
+    if (day == present.day && ! isFromFile)
     {
         const auto today = presentMinutes (block, present);
         result.head = { info.code, present.midnight, today.end->previousClose / 100.0 };
@@ -266,23 +283,17 @@ MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present,
         return result;
     }
 
-    // A file may have ended long ago. Then its last day is shown as the present one, so all of its days are asked for.
-    const auto days = blocks.days (block, isPresentDay ? 0 : day, present.day, { day, day });
-    if (days.empty())
+    const auto shownDay = findDay (day, blocks, block, present.day);
+    if (! shownDay || ! shownDay->bar.traded)
         return result;
-    const auto& blockDay = isPresentDay ? days.back() : days.front();
-    const auto& bar = blockDay.bar;
-    const bool isDayMissing = bar.day > day;             // in a file: the first day that it has is a later one
-    if (isDayMissing || ! bar.traded)
-        return result;
-
+    const auto& bar = shownDay->bar;
     const auto midnight = midnightOf (bar.day);
     result.head = { info.code, midnight, bar.scale.price (bar.previousClose) };
     const auto sumOfMembers = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day);
     if (sumOfMembers != nullptr)
         addBlockMinutes (info, *sumOfMembers, midnight, result.minutes);
     else
-        addPastBlockMinutes (info, blockDay, result.minutes);
+        addPastBlockMinutes (info, *shownDay, result.minutes);
     return result;
 }
 
@@ -309,7 +320,7 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
 // The days of a security whose minutes are kept, the newest first.
 std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& present) const
 {
-    constexpr DaySpan withoutTrueRange;                  // true highest and lowest prices take long to find, and aren't needed
+    constexpr DaySpan withoutTrueRange;                  // no day's highest and lowest prices are looked for: only its date is needed
     std::vector<int> list;
     for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day, withoutTrueRange))
         if (day.bar.traded)

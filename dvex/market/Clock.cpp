@@ -16,7 +16,7 @@ static int64_t latestMorning()
     return midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
 }
 
-// The exchange's clock begins at `start`; 0 stands for 10:30 on the latest trading day. The exchange needs some trading days before and after that.
+// The simulated exchange's clock begins at `start`; 0 stands for 10:30 on the latest trading day. There must be some trading days before and after.
 Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
 {
     constexpr size_t daysNeeded = 300;
@@ -26,7 +26,7 @@ Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
     timeWhenSet = std::clamp (start == 0 ? latestMorning() : start, earliest, latest);
 }
 
-// The time at the exchange, for a caller that has locked the clock. It stands still after the close of the last trading day that is known.
+// The time at the simulated exchange, for a caller that has locked the clock. It stands still after the close of the last trading day that is known.
 int64_t Clock::nowLocked() const
 {
     const auto secondsSinceSet = std::chrono::duration<double> (std::chrono::steady_clock::now() - computerTimeWhenSet).count();
@@ -39,7 +39,7 @@ int64_t Clock::now() const
     return nowLocked();
 }
 
-// Sets the exchange's clock to a later time, and may change its speed. An earlier time is ignored: the clock never goes back.
+// Sets the simulated exchange's clock to a later time, and may change its speed. An earlier time is ignored: the clock never goes back.
 void Clock::move (int64_t time, std::optional<double> newSpeed)
 {
     std::lock_guard lock (mutex);
