@@ -13,18 +13,17 @@ namespace
 bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || bar.close == bar.lowerLimit; }
 int priceWithin (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
 
-// How much a minute usually has of the day's volume, compared with others: much after the opening, little at noon, more towards the end.
+// How much is traded in a minute of a simulated day, compared with others: as on real exchanges, most after the opening, the break and at the close.
 double usualWeight (int minute)
 {
     if (isAuction (minute))
         return minute == 0 ? 3.5 : 4;
     if (minute >= lastMinute - 2)                        // nothing is traded while orders for the closing auction are collected
         return 0;
-    double weight = 1 + 3.2 * exponential (-minute / 14.0) + 0.9 * exponential (-(lastMinute - minute) / 12.0);
+    const double afterOpening = 3.2 * exponential (-minute / 14.0), beforeClose = 0.9 * exponential (-(lastMinute - minute) / 12.0);
     constexpr int firstOfAfternoon = 121;
-    if (minute >= firstOfAfternoon)
-        weight += 0.8 * exponential (-(minute - firstOfAfternoon) / 8.0);
-    return weight;
+    const double afterBreak = minute >= firstOfAfternoon ? 0.8 * exponential (-(minute - firstOfAfternoon) / 8.0) : 0;
+    return 1 + afterOpening + beforeClose + afterBreak;
 }
 
 // The part of the day's volume that each minute usually has.
@@ -43,7 +42,7 @@ const MinuteValues& usualVolume()
     return table;
 }
 
-// The first hour of a lively day: the price goes far to one side, then far to the other, and back. All of it follows from the random bits of a key.
+// Makes up the first hour of a simulated day on which users should see much: from a key, whose bits are random, follow two turns far from the open.
 struct FirstHour
 {
     const DayBar& bar;
@@ -71,11 +70,15 @@ struct FirstHour
     {
         const double wave = startsUpwards ? waveAt (minute) : -waveAt (minute);
         if (dayReachesLimit)
-            return walk * std::clamp ((90 - minute) / 50.0, 0.5, 1.0) + 1.4 * (bar.high - bar.low) * wave;       // the walk calms down with time
+        {
+            const double partOfWalk = std::clamp ((90 - minute) / 50.0, 0.5, 1.0);       // all of it for 40 minutes, half of it later
+            const double heightOfWave = 1.4 * (bar.high - bar.low);                      // beyond the day's range, into which it is pressed later
+            return walk * partOfWalk + heightOfWave * wave;
+        }
         const double heightOfWave = wave > 0 ? partOfWayUp * (bar.high - bar.open) : partOfWayDown * (bar.open - bar.low);
-        // At first the walk may not lead the price far from the wave, but it moves as much from minute to minute as later: by 0.8 of each step.
-        const double partOfWalk = std::clamp ((minute - 20) / 50.0, 0.25, 0.8), moreOfStep = 0.8 - partOfWalk;
-        return walk * partOfWalk + step * moreOfStep + wave * heightOfWave;
+        // At first only a quarter of the walk counts, so that the price stays near the wave, later 0.8. The latest step always counts by 0.8.
+        const double partOfWalk = std::clamp ((minute - 20) / 50.0, 0.25, 0.8), restOfStep = 0.8 - partOfWalk;
+        return walk * partOfWalk + step * restOfStep + wave * heightOfWave;
     }
 };
 
@@ -93,6 +96,7 @@ uint64_t bitsForLow (uint64_t key) { return key >> 16; }
 // How a day runs, before its trades are made up.
 struct DaySketch
 {
+    MinuteValues walk;                   // random: how the price strays from its way, before it is known how far it may do so
     MinuteValues prices;                 // at the end of each minute, in price steps
     MinuteValues bustle;                 // how busy each minute is, from 0 to 1
     Extremes extremes;                   // of all prices that a minute has had while the sketch was made
@@ -114,7 +118,7 @@ double usualPartOfVolume (Progress progress)
     return std::max (1e-3, partBefore + (partAfter - partBefore) * progress.slots / slotsPerMinute);
 }
 
-// Begins a sketch with a random walk that ends where it began, at 0. The shape is what the walks of all securities have in common on this day.
+// Begins to make up a simulated day by a random walk from 0 to 0 for its price. `shape` is how all shares rise and fall together on this day.
 static DaySketch drawWalk (uint64_t key, const IntradayShape& shape)
 {
     DaySketch sketch;
@@ -123,25 +127,27 @@ static DaySketch drawWalk (uint64_t key, const IntradayShape& shape)
     {
         const auto bits = randomBits (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
         const auto upTo65535 = [&] (int firstBit) { return static_cast<int> (bits >> firstBit & 0xffff); };
-        const double step = (upTo65535 (0) + upTo65535 (16) - 65535) / 27000.0;  // below or above 0, and mostly small
-        const double bustle = upTo65535 (32) / 65536.0, besideWalk = 2.6 * (upTo65535 (48) / 65536.0 - 0.5);
+        const double step = (upTo65535 (0) + upTo65535 (16) - 65535) / 27000.0;          // below or above 0, and mostly small
+        const double bustle = upTo65535 (32) / 65536.0;                                  // how busy the minute is
+        const double onlyThisMinute = 2.6 * (upTo65535 (48) / 65536.0 - 0.5);            // a deviation that the next minute forgets
         if (m > 0)
             walk += step * (0.5 + 1.2 * bustle);         // busy minutes move more
-        sketch.prices[at (m)] = walk + 0.8 * shape[at (m)] + besideWalk;
+        sketch.walk[at (m)] = walk + 0.8 * shape[at (m)] + onlyThisMinute;
         sketch.bustle[at (m)] = bustle;
     }
-    const double start = sketch.prices.front(), slope = (sketch.prices.back() - start) / lastMinute;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-        sketch.prices[at (m)] -= start + slope * m;
+    const double start = sketch.walk.front(), slope = (sketch.walk.back() - start) / lastMinute;
+    for (int m = 0; m < tradingMinutesPerDay; ++m)       // turned so that both ends are at 0
+        sketch.walk[at (m)] -= start + slope * m;
     return sketch;
 }
 
-// Leads the price to `target` once, by a hill or a valley of 24 to 73 minutes. It begins in a random minute of `beginnings`.
+// Leads the made-up price of a day to `target` once, by a hill or a valley of 24 to 73 minutes. It begins in a random minute of `beginnings`.
 static void leadTo (int target, uint64_t random, MinuteRange beginnings, DaySketch& sketch)
 {
     const int length = 24 + static_cast<int> (random % 50);
-    const int begin = beginnings.earliest + static_cast<int> ((random >> 16) % static_cast<uint64_t> (beginnings.latest + 1 - beginnings.earliest));
-    const double height = target - sketch.prices[at (begin + length / 2)];
+    const auto possibleBeginnings = static_cast<uint64_t> (beginnings.latest + 1 - beginnings.earliest);
+    const int begin = beginnings.earliest + static_cast<int> ((random >> 16) % possibleBeginnings);
+    const double height = target - sketch.prices[at (begin + length / 2)];       // of the middle of a parabola
     const double steepness = height * 4 / (length * length);
     for (int m = 0; m <= length; ++m)
     {
@@ -151,18 +157,19 @@ static void leadTo (int target, uint64_t random, MinuteRange beginnings, DaySket
     }
 }
 
-// Leads the price to the day's highest and lowest price, where it hasn't gone at least 0.4 of the way by itself.
+// Leads the made-up price of a day to the day's highest and lowest price, unless it went nearly half of the way there at random.
 static void reachBothSides (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
-    constexpr MinuteRange anyTime { 4, 153 };            // later ones might not end before the close
+    constexpr MinuteRange anyTime { 4, 153 };            // to begin: a later way there and back might not end before the close
+    constexpr double farEnough = 0.4;                    // of the way. The rest comes when all prices are stretched to the day's range
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    if (bar.high > top && sketch.extremes.highest < top + 0.4 * (bar.high - top))
+    if (bar.high > top && sketch.extremes.highest < top + farEnough * (bar.high - top))
         leadTo (bar.high, bitsForHigh (key), anyTime, sketch);
-    if (bar.low < bottom && sketch.extremes.lowest > bottom - 0.4 * (bottom - bar.low))
+    if (bar.low < bottom && sketch.extremes.lowest > bottom - farEnough * (bottom - bar.low))
         leadTo (bar.low, bitsForLow (key), anyTime, sketch);
 }
 
-// Lets a lively day reach its highest and lowest price after the first hour, if it didn't before: one of them soon, the other in the afternoon.
+// Makes up when a lively day reaches its highest and lowest price, if its first hour wasn't planned to: one of them soon, the other in the afternoon.
 static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& firstHour, DaySketch& sketch)
 {
     constexpr MinuteRange soon { 62, 70 }, inAfternoon { 140, 160 };
@@ -176,12 +183,13 @@ static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& 
         leadTo (bar.high, bitsForHigh (key), inAfternoon, sketch);
 }
 
-// Stretches a sketch so that it fills the day's range of prices. A price that still leaves this range is mirrored back into it.
+// Stretches the made-up prices of a day to the range from its lowest to its highest price. Those still outside are mirrored back into it.
 static void fitIntoRange (const DayBar& bar, DaySketch& sketch)
 {
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const double stretchAbove = sketch.extremes.highest > top ? std::clamp ((bar.high - top) / (sketch.extremes.highest - top), 0.5, 2.5) : 1;
-    const double stretchBelow = sketch.extremes.lowest < bottom ? std::clamp ((bottom - bar.low) / (bottom - sketch.extremes.lowest), 0.5, 2.5) : 1;
+    const auto stretchFor = [] (int wantedReach, double reach) { return reach > 0 ? std::clamp (wantedReach / reach, 0.5, 2.5) : 1; };
+    const double stretchAbove = stretchFor (bar.high - top, sketch.extremes.highest - top);      // of what lies above the open and the close
+    const double stretchBelow = stretchFor (bottom - bar.low, bottom - sketch.extremes.lowest);
     for (auto& price : sketch.prices)
     {
         if (price > top)
@@ -195,21 +203,22 @@ static void fitIntoRange (const DayBar& bar, DaySketch& sketch)
     }
 }
 
-// Lets the first `oldLength` minutes of a day happen within `newLength` minutes, from `begin` on. Before and after, the price stands at `limit`.
-static MinuteValues squeezed (const MinuteValues& prices, int oldLength, int begin, int newLength, int limit)
+// The prices of a simulated share that stands at its price limit but for some minutes. In these it hurries through `way`, made up for a longer time.
+static MinuteValues pricesAroundLimit (int limit, int leavesLimit, int minutesAway, std::span<const double> way)
 {
-    MinuteValues result;
-    result.fill (limit);
-    for (int m = 0; m < newLength; ++m)
-        result[at (begin + m)] = prices[at (m * oldLength / newLength)];
-    // Some prices are left out, but the one farthest from the limit must be kept: it is the day's highest or lowest price.
-    const auto distanceFromLimit = [&] (double price) { return std::abs (price - limit); };
-    const auto farthest = std::ranges::max_element (prices.begin(), prices.begin() + oldLength, {}, distanceFromLimit);
-    result[at (begin + static_cast<int> (farthest - prices.begin()) * newLength / oldLength)] = *farthest;
-    return result;
+    MinuteValues prices;
+    prices.fill (limit);
+    const int minutesOfWay = static_cast<int> (way.size());
+    for (int m = 0; m < minutesAway; ++m)
+        prices[at (leavesLimit + m)] = way[at (m * minutesOfWay / minutesAway)];
+    // The price farthest from the limit must not be left out: it is the day's highest or lowest.
+    const auto farthest = std::ranges::max_element (way, {}, [&] (double price) { return std::abs (price - limit); });
+    const int minuteOfFarthest = static_cast<int> (farthest - way.begin()) * minutesAway / minutesOfWay;
+    prices[at (leavesLimit + minuteOfFarthest)] = *farthest;
+    return prices;
 }
 
-// Lets a share that closes at its limit stand there for most of the day. What was sketched for the day happens within the few minutes away from it.
+// Lets a simulated share that closes at its price limit stand there most of the day, as real ones do. It is away for 8 minutes or more.
 static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
     constexpr uint64_t timesAtLimit = 0x11d;
@@ -217,58 +226,60 @@ static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
     const double luck = randomFraction (randomBits (bits));
     const int limit = bar.close;
     const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && bits % 4 != 0;
-    sketch.leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;
-    const auto isLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };
-    int neededMinutes = lastMinute;
-    if (staysOnceThere)                                  // only the way to the limit is needed
-        neededMinutes = static_cast<int> (std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), isLimit) - sketch.prices.begin());
+    sketch.leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;        // a minute of the first one and a half hours
+    auto endOfWay = sketch.prices.begin() + lastMinute;
+    if (staysOnceThere)                                  // its way ends when it first comes to the limit
+        endOfWay = std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), [&] (double price) { return std::abs (price - limit) < 0.5; });
+    const std::span<const double> way (sketch.prices.begin(), endOfWay);
     constexpr int fewestMinutes = 8;
-    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, neededMinutes);
-    const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);
-    sketch.prices = squeezed (sketch.prices, neededMinutes, sketch.leavesLimit, minutesAway, limit); // the way goes into the minutes away
+    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, static_cast<int> (way.size()));
+    const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);      // mostly few
+    sketch.prices = pricesAroundLimit (limit, sketch.leavesLimit, minutesAway, way);
     sketch.returnsToLimit = sketch.leavesLimit + minutesAway;
 }
 
-// Makes prices of a random walk, which begins and ends at 0: they lead from the day's open to its close. Only a lively day has a `firstHour`.
+// Makes up a simulated day's prices: a straight line from open to close, and a random walk around it. A lively day also has a special `firstHour`.
 static void leadToClose (const DayBar& bar, const FirstHour* firstHour, DaySketch& sketch)
 {
     Extremes ofWalk { 1e-9, -1e-9 };                     // so that even a walk that stands still has a height
-    for (const double distance : sketch.prices)          // only below, they become prices
+    for (const double distance : sketch.walk)
         ofWalk.include (distance);
-    const double scale = 0.95 * (bar.high - bar.low) / (ofWalk.highest - ofWalk.lowest);
+    const double stepsPerUnit = 0.95 * (bar.high - bar.low) / (ofWalk.highest - ofWalk.lowest);  // the walk fills nearly the day's range of prices
     const double top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     Extremes extremes { .highest = top, .lowest = bottom };
     double walkBefore = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const double walk = scale * sketch.prices[at (m)];
-        const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;      // straight from the open to the close
-        sketch.prices[at (m)] = line + (firstHour != nullptr ? firstHour->distanceFromLine (m, walk, walk - walkBefore) : walk);
+        const double walk = stepsPerUnit * sketch.walk[at (m)], latestStep = walk - walkBefore;
+        const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
+        const double distanceFromLine = firstHour != nullptr ? firstHour->distanceFromLine (m, walk, latestStep) : walk;
+        sketch.prices[at (m)] = line + distanceFromLine;
         extremes.include (sketch.prices[at (m)]);
         walkBefore = walk;
     }
     sketch.extremes = extremes;
 }
 
-// Sketches the price of each minute: a random walk is led from the day's open to its close, through its highest and lowest price.
+// Makes up the price of each minute of a simulated day: a random walk is led from its open to its close, through its highest and lowest price.
 static DaySketch sketchDay (const DayBar& bar, uint64_t key, const IntradayShape& shape, DayPath::Kind kind)
 {
     auto sketch = drawWalk (key, shape);
     const bool isLively = kind == DayPath::Kind::lively;
     const FirstHour firstHour { bar, key };
     leadToClose (bar, isLively ? &firstHour : nullptr, sketch);
-    // It is planned how near a lively first hour comes to the day's highest and lowest price, unless the day reaches its upper limit.
-    if (isLively && ! firstHour.dayReachesLimit)
+    const bool knowsReachOfFirstHour = isLively && ! firstHour.dayReachesLimit;  // how near it came to the day's highest and lowest price
+    if (knowsReachOfFirstHour)
         reachRestOfRange (bar, key, firstHour, sketch);
     else
         reachBothSides (bar, key, sketch);
     fitIntoRange (bar, sketch);                          // so far, some prices may lie beyond the day's highest or lowest
-    if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)
+    const bool hasSeveralPrices = bar.high > bar.low, isIndex = kind == DayPath::Kind::index;    // an index has no price limits
+    if (! isIndex && closesAtLimit (bar) && hasSeveralPrices)
         holdLimit (bar, key, sketch);
     return sketch;
 }
 
-// Makes up the minutes of a day so that they add up to its bar.
+// Makes up the minutes of a simulated day, so that they add up to its bar, which is given.
 DayPath::DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& shape, Kind kind) : key (keyOfTrades)
 {
     if (! bar.traded)
@@ -282,7 +293,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& 
         placeAmounts (bar);
 }
 
-// The last price of each minute, five times as fast as by making up the whole day. But the whole day has other prices in minutes without trade.
+// Makes up only the last price of each minute of a simulated day: five times as fast as the whole day, whose minutes without trade have other prices.
 void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
     const auto sketch = sketchDay (bar, key, shape, kind);
@@ -292,7 +303,7 @@ void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& 
     prices.back() = bar.close;
 }
 
-// The last price of one minute, exactly as the whole day has it. A minute without trade has the price of the latest minute with trade.
+// The last price of one minute of a simulated day, exactly as if the whole day were made up. A minute without trade keeps the price before it.
 int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute)
 {
     if (minute == lastMinute)
@@ -305,7 +316,7 @@ int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& sh
     return minute == 0 ? bar.open : priceWithin (bar, sketch.prices[at (minute)]);
 }
 
-// Shifts weight between dear and cheap minutes until all trades together have the day's average price.
+// Lets more of a simulated day's volume fall on its dear minutes, or on its cheap ones, until all trades together have the day's average price.
 static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, MinuteValues& weights)
 {
     const double wantedAverage = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
@@ -330,27 +341,31 @@ static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, Minute
             sumOfSquares += weights[m] * (prices[m] - average) * (prices[m] - average);
         if (sumOfSquares < 1e-3 * sumOfWeights)          // all minutes have nearly the same price
             return;
-        // Weights that grow with the price, by this part for each step, have just the wanted average. But none may change too much at once.
+        // The average moves by the variance times the part by which a weight grows for each step that its price is above the average.
         const double growthPerStep = (wantedAverage - average) * sumOfWeights / sumOfSquares;
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)                // none may change too much at once, so it takes some rounds
             weights[m] *= std::clamp (1 + growthPerStep * (prices[m] - average), 0.4, 2.5);
     }
 }
 
-// How much is traded in each minute of a sketched day, compared with others.
+// Makes up how much is traded in each minute of a simulated day, compared with others. `sketch` has the prices of the day.
 static MinuteValues weightsOf (const DayBar& bar, const DaySketch& sketch, DayPath::Kind kind)
 {
     auto weights = usualVolume();
     const bool isIndex = kind == DayPath::Kind::index;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)       // an index trades more evenly than a single share
-        weights[at (m)] *= isIndex ? 0.8 + 0.4 * sketch.bustle[at (m)] : 0.3 + 1.6 * sketch.bustle[at (m)] * sketch.bustle[at (m)];
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    {
+        const double bustle = sketch.bustle[at (m)];     // from 0 to 1: how busy the minute is. An index trades more evenly than a share
+        weights[at (m)] *= isIndex ? 0.8 + 0.4 * bustle : 0.3 + 1.6 * bustle * bustle;
+    }
     if (isIndex)
         return weights;
 
     const double range = std::max (1, bar.high - bar.low);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        if (m < sketch.leavesLimit || m >= sketch.returnsToLimit)        // little is traded at the limit
+        const bool isAtLimit = m < sketch.leavesLimit || m >= sketch.returnsToLimit;
+        if (isAtLimit)                                   // where hardly anybody takes the other side
             weights[at (m)] *= 0.25;
         if (m > 0)                                       // more is traded while the price moves
             weights[at (m)] *= 0.6 + 12 * std::abs (sketch.prices[at (m)] - sketch.prices[at (m - 1)]) / range;
@@ -359,12 +374,13 @@ static MinuteValues weightsOf (const DayBar& bar, const DaySketch& sketch, DayPa
     return weights;
 }
 
-// Divides the day's lots among its minutes. Each auction gets at least one lot, so that the day has an open and a close.
+// Makes up how a simulated day's volume divides among its minutes. Both auctions get at least one lot, so that the day has an open and a close.
 void DayPath::placeVolumes (const DayBar& bar, Kind kind, const DaySketch& sketch)
 {
     const auto weights = weightsOf (bar, sketch, kind);
     const double sumOfWeights = std::accumulate (weights.begin(), weights.end(), 0.0);
-    const auto fewestSoFar = std::min<int64_t> (1, bar.lots), mostSoFar = std::max (fewestSoFar, bar.lots - 1);  // before the closing auction
+    const auto fewestSoFar = std::min<int64_t> (1, bar.lots);            // the lot of the opening auction
+    const auto mostSoFar = std::max (fewestSoFar, bar.lots - 1);         // leaves one for the closing auction
     double weightSoFar = 0;
     int64_t lotsBefore = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
@@ -377,7 +393,7 @@ void DayPath::placeVolumes (const DayBar& bar, Kind kind, const DaySketch& sketc
     }
 }
 
-// Gives a minute its highest and lowest price. While much is traded, the price goes beyond the first and last one, unless the share is at its limit.
+// Makes up the highest and lowest price of a simulated minute. If much is traded, they lie beyond its first and last price, unless it's at the limit.
 static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minute& minute)
 {
     const bool staysAtLimit = closesAtLimit (bar) && firstPrice == bar.close && minute.last == bar.close;
@@ -387,7 +403,7 @@ static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minu
     minute.low = std::max (bar.low, std::min (firstPrice, minute.last) - stepsBelow);
 }
 
-// Gives each minute its last, highest and lowest price, as they were sketched.
+// Gives each minute of a simulated day its last, highest and lowest price. `sketch` has the made-up prices, which needn't be whole ones.
 void DayPath::placePrices (const DayBar& bar, const DaySketch& sketch)
 {
     const auto setOnlyPrice = [] (int price, Minute& minute) { minute.last = minute.high = minute.low = price; };
@@ -397,14 +413,15 @@ void DayPath::placePrices (const DayBar& bar, const DaySketch& sketch)
     {
         auto& minute = minutes[at (m)];
         const int firstPrice = minutes[at (m - 1)].last; // the minute begins where the one before ended
-        setOnlyPrice (minute.lots > 0 ? priceWithin (bar, sketch.prices[at (m)]) : firstPrice, minute);
-        if (minute.lots >= fewLots)                      // with fewer, it has only one price
+        const bool hasTrade = minute.lots > 0, hasSeveralPrices = minute.lots >= fewLots;
+        setOnlyPrice (hasTrade ? priceWithin (bar, sketch.prices[at (m)]) : firstPrice, minute);
+        if (hasSeveralPrices)
             placeRange (bar, firstPrice, randomBits (key, static_cast<uint64_t> (m)), minute);
     }
     reachExtremes (bar);
 }
 
-// Lets the minutes that come nearest reach the day's highest and lowest price. If each minute has one price only, the busiest minute reaches both.
+// Lets the made-up minutes that come nearest reach the day's highest and lowest price. If all minutes have a single price, the busiest reaches both.
 void DayPath::reachExtremes (const DayBar& bar)
 {
     Minute *highest = nullptr, *lowest = nullptr;
@@ -425,7 +442,7 @@ void DayPath::reachExtremes (const DayBar& bar)
         lowest->low = bar.low;
 }
 
-// Divides the turnover of an index among its minutes by their volume. Its points have nothing to do with money.
+// Makes up how an index's turnover of a day divides among its minutes: like its volume, as its points have nothing to do with money.
 void DayPath::placeAmountsByVolume (const DayBar& bar)
 {
     int64_t lotsSoFar = 0, amountBefore = 0;
@@ -440,50 +457,49 @@ void DayPath::placeAmountsByVolume (const DayBar& bar)
     }
 }
 
-// How much more a minute's lots can cost at its prices, or how much less, if money must be taken away (`missing` is below 0).
-static int64_t roomOf (const Minute& minute, int64_t missing)
+// How much more a minute's lots can cost at its prices, or how much less, if money must be taken away (`missingMoney` is below 0).
+static int64_t roomOf (const Minute& minute, int64_t missingMoney)
 {
-    return missing > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute);
+    return missingMoney > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute);
 }
 
-// Gives each minute of a share the money that its lots cost, up to the day's amount. If prices don't allow that, some lots go to other minutes.
+// Makes up how much money was paid in each minute of a share's simulated day. If it can't add up to the day's turnover, lots move to other minutes.
 void DayPath::placeAmounts (const DayBar& bar)
 {
     for (int attemptsLeft = 20;; --attemptsLeft)
     {
-        int64_t missing = bar.amount;                    // below 0: the minutes have too much
+        int64_t missingMoney = bar.amount;               // below 0: the minutes have too much
         for (int m = 0; m < tradingMinutesPerDay; ++m)
         {
             auto& minute = minutes[at (m)];
-            const auto atAveragePrice = (int64_t { firstPriceOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4;
-            minute.amount = std::clamp (atAveragePrice, leastAmount (minute), mostAmount (minute));
-            missing -= minute.amount;
+            const auto costAtAveragePrice = (int64_t { firstPriceOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4;
+            minute.amount = std::clamp (costAtAveragePrice, leastAmount (minute), mostAmount (minute));
+            missingMoney -= minute.amount;
         }
-        int64_t room = 0;                                // how much more, or less, the same lots can cost
+        int64_t room = 0;                                // how much more (or less, if there is too much money) the same lots can cost
         for (const auto& minute : minutes)
-            room += roomOf (minute, missing);
-        if (std::abs (missing) <= room || attemptsLeft == 0)
-            return addAmounts (missing, room);
-        // The prices can bring in half of the room. The rest comes from lots that move to dearer minutes, or to cheaper ones, if there is too much.
-        const auto fromPrices = missing > 0 ? room / 2 : -room / 2;
-        moveLots (missing - fromPrices);
+            room += roomOf (minute, missingMoney);
+        if (std::abs (missingMoney) <= room || attemptsLeft == 0)
+            return addAmounts (missingMoney, room);
+        const auto leftToPrices = missingMoney > 0 ? room / 2 : -room / 2;               // half of what they can bring. Moved lots bring the rest
+        moveLots (missingMoney - leftToPrices);
     }
 }
 
-// Adds missing money to the minutes (below 0: takes it away), in proportion to their room, which is how much more or less their lots can cost.
-void DayPath::addAmounts (int64_t missing, int64_t roomOfDay)
+// Adds missing money to a day's made-up minutes (below 0: takes it away), in proportion to their room: how much more, or less, their lots can cost.
+void DayPath::addAmounts (int64_t missingMoney, int64_t roomOfDay)
 {
-    int64_t left = std::abs (missing);                   // still to be added, or taken away
-    const auto withSign = [&] (int64_t money) { return missing > 0 ? money : -money; };
+    int64_t left = std::abs (missingMoney);              // still to be added, or taken away
+    const auto withSign = [&] (int64_t money) { return missingMoney > 0 ? money : -money; };
     const auto changeByUpTo = [&] (int64_t most, Minute& minute)
     {
-        const auto change = std::min ({ left, most, roomOf (minute, missing) });
+        const auto change = std::min ({ left, most, roomOf (minute, missingMoney) });
         minute.amount += withSign (change);
         left -= change;
     };
     const double partOfRoom = roomOfDay > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (roomOfDay)) : 0;
     for (auto& minute : minutes)
-        changeByUpTo (static_cast<int64_t> (static_cast<double> (roomOf (minute, missing)) * partOfRoom), minute);
+        changeByUpTo (static_cast<int64_t> (static_cast<double> (roomOf (minute, missingMoney)) * partOfRoom), minute);
     for (auto& minute : minutes)                         // what rounding left over goes wherever there is room
         changeByUpTo (left, minute);
     amountWithoutMinute = withSign (left);               // no minute can have it, but the day's bar does
@@ -498,12 +514,12 @@ static void reachAveragePrice (Minute& minute)
     minute.low = std::min (minute.low, average);
 }
 
-// The minutes of a file, and what they add up to in `bar`. A file gives one price for each minute, and counts single shares.
+// A day whose minutes aren't made up, but come from a file. It gives one price for each minute. `bar` becomes what they add up to.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key)
 {
     DayPath path;
     path.key = key;
-    bar.scale.sharesPerLot = 1;
+    bar.scale.sharesPerLot = 1;                          // a file counts single shares
     bar.traded = true;
     const auto midnight = midnightOf (bar.day);
     auto row = rows.begin();
@@ -563,29 +579,30 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     return minute;
 }
 
-// The same day with a trade that somebody makes by hand, now. The day goes on from the new price. `bar` becomes what the new day adds up to.
+// The same simulated day after a user has traded, now. The made-up rest goes on from his price. `bar` becomes what the new day adds up to.
 DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) const
 {
-    SlotTrades slots;                                    // of three seconds each
+    SlotTrades slots;                                    // what is traded in each three seconds of the present minute
     fillTrades (now.minute, slots);
     const auto latestSlot = slots.begin() + std::max (0, now.slots - 1);         // `now.slots` of them are over
-    const auto before = *latestSlot;
+    const auto before = *latestSlot;                     // his trade is added to those that were made up, which keep their price
     *latestSlot = { .price = price, .lots = before.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = before.lots, .otherPrice = before.price };
-    std::fill (latestSlot + 1, slots.end(), SlotTrade());
+    std::fill (latestSlot + 1, slots.end(), SlotTrade());                        // the minute's later trades are dropped
 
     auto path = *this;
     path.minutes[at (now.minute)] = minuteOf (slots, price);
     path.minutesWithManualTrade[now.minute] = slots;
-    path.shiftPricesAfter (now.minute, price - minutes[at (now.minute)].last, bar);
+    const int madeUpPrice = minutes[at (now.minute)].last;               // from which the rest of the day went on before
+    path.shiftPricesAfter (now.minute, price - madeUpPrice, bar);
     path.sumUp (bar);
     return path;
 }
 
-// Shifts the prices of all minutes after `now` by `shift` price steps, as far as the day's limits allow, and forgets trades made there by hand.
-void DayPath::shiftPricesAfter (int now, int shift, const DayBar& bar)
+// Shifts the made-up prices of a day's later minutes after a user has traded: by `shift` price steps, as far as the day's price limits allow.
+void DayPath::shiftPricesAfter (int minuteOfTrade, int shift, const DayBar& bar)
 {
-    minutesWithManualTrade.erase (minutesWithManualTrade.upper_bound (now), minutesWithManualTrade.end());
-    for (int m = now + 1; m < tradingMinutesPerDay; ++m)
+    minutesWithManualTrade.erase (minutesWithManualTrade.upper_bound (minuteOfTrade), minutesWithManualTrade.end());
+    for (int m = minuteOfTrade + 1; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
         const int priceBefore = minutes[at (m - 1)].last;                // which a minute without trade keeps
@@ -603,26 +620,28 @@ static uint32_t movableLots (const Minute& giver, const Minute& taker)
     return std::min (canGive, canTake);
 }
 
-// Moves lots from cheap minutes to dear ones, so that the day's amount grows by about `missing`. If that is below 0, they move the other way.
-void DayPath::moveLots (int64_t missing)
+// Moves made-up trades from a day's cheap minutes to dear ones, so that its turnover grows by `missingMoney`, or the other way, if that is below 0.
+void DayPath::moveLots (int64_t missingMoney)
 {
-    const int direction = missing > 0 ? 1 : -1;
-    std::vector<std::pair<double, int>> byPrice;         // the minutes that give lots come first
+    const int sign = missingMoney > 0 ? 1 : -1;
+    std::vector<std::pair<double, int>> byPrice;         // average prices, and their minutes. With the sign -1, the dearest comes first
     for (int m = 1; m < lastMinute; ++m)
         if (const auto& minute = minutes[at (m)]; minute.lots > 0)
-            byPrice.emplace_back (direction * static_cast<double> (minute.amount) / minute.lots, m);
+            byPrice.emplace_back (sign * static_cast<double> (minute.amount) / minute.lots, m);
     std::sort (byPrice.begin(), byPrice.end());
 
-    double left = std::abs (static_cast<double> (missing));
-    for (size_t from = 0, to = byPrice.size(); from + 1 < to && left > 0; ++from)
+    double left = std::abs (static_cast<double> (missingMoney));
+    for (size_t from = 0, to = byPrice.size(); from + 1 < to && left > 0; ++from)        // the first minute gives to the last, and so on
     {
         --to;
-        auto& giver = minutes[at (byPrice[from].second)];
-        auto& taker = minutes[at (byPrice[to].second)];
-        const double gainPerLot = byPrice[to].first - byPrice[from].first;
+        const auto [priceOfGiver, minuteOfGiver] = byPrice[from];
+        const auto [priceOfTaker, minuteOfTaker] = byPrice[to];
+        const double gainPerLot = priceOfTaker - priceOfGiver;
         if (gainPerLot <= 0)
             break;
-        const auto lots = std::min (movableLots (giver, taker), static_cast<uint32_t> (std::min (left / gainPerLot + 1, 4e9)));
+        auto &giver = minutes[at (minuteOfGiver)], &taker = minutes[at (minuteOfTaker)];
+        const auto neededLots = static_cast<uint32_t> (std::min (left / gainPerLot + 1, 4e9));           // 4e9: as many as the type holds
+        const auto lots = std::min (movableLots (giver, taker), neededLots);
         giver.lots -= lots;
         taker.lots += lots;
         left -= gainPerLot * lots;

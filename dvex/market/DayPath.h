@@ -102,9 +102,9 @@ private:
     void reachExtremes (const DayBar& bar);
     void placeAmounts (const DayBar& bar);
     void placeAmountsByVolume (const DayBar& bar);
-    void addAmounts (int64_t missing, int64_t roomOfDay);
-    void moveLots (int64_t missing);
-    void shiftPricesAfter (int now, int shift, const DayBar& bar);
+    void addAmounts (int64_t missingMoney, int64_t roomOfDay);
+    void moveLots (int64_t missingMoney);
+    void shiftPricesAfter (int minuteOfTrade, int shift, const DayBar& bar);
 
     std::array<Minute, tradingMinutesPerDay> minutes {};
     uint64_t key = 0;

@@ -44,7 +44,7 @@ Progress progressAt (int64_t midnight, int64_t time)
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
 static uint64_t randomBitsOf (uint64_t key, int minute) { return randomBits (key ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 
-// In which of a minute's 20 slots something is traded. The last slot always is among them, and so are at least three others.
+// Makes up in which of a simulated minute's 20 slots, of three seconds each, something is traded: in the last slot, and in at least three others.
 static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
     constexpr uint32_t allSlots = (1u << slotsPerMinute) - 1, lastSlot = 1u << (slotsPerMinute - 1);
@@ -62,20 +62,20 @@ static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t
     return slots;
 }
 
-// The price of the next trade, if about `trades` trades lead to `target`. By `luck`, from 0 to 7, half go on, and half stay or go back.
-static int nextPrice (int price, int target, int trades, int luck, int luckOfRounding)
+// Makes up the next price on a simulated way from `price` to `target`, with `tradesToGo` trades. By `luck` (0 to 7) it goes on, stays or goes back.
+static int nextPrice (int price, int target, int tradesToGo, int luck, int randomEighths)
 {
     const int direction = target > price ? 1 : -1;
     // A dear share is traded at some prices only, its levels: one in each stretch of 2^stretchBits price steps.
     const int levelsToGo = std::abs (target - price) >> stretchBits (price);
-    const bool hasTimeToGoBack = 2 * levelsToGo < trades;
+    const bool hasTimeToGoBack = 2 * levelsToGo < tradesToGo;
     if (luck < 2 && hasTimeToGoBack)
         return levelBeside (price, -direction);
     if (luck < 4)
         return price;
-    const int speed = luck == 4 ? 1 : luck == 7 ? 3 : 2; // 2 on average, as only half of all trades go on
-    const int eighthsOfLevels = 8 * levelsToGo * speed / trades;
-    const int levels = (eighthsOfLevels + luckOfRounding) / 8;           // rounded up or down at random
+    static constexpr int speeds[] = { 1, 2, 2, 3 };             // for a luck of 4 to 7: 2 on average, as only every other trade goes on
+    const int eighthsOfLevels = 8 * levelsToGo * speeds[luck - 4] / tradesToGo;
+    const int levels = (eighthsOfLevels + randomEighths) / 8;            // whole ones: rounded up or down at random
     return levelBeside (price, direction * std::min (levelsToGo, levels));
 }
 
@@ -108,7 +108,7 @@ int PathView::countSlotsWithTrade (int minute) const
     return static_cast<int> (chooseSlotsWithTrade (m.lots, randomBitsOf (key, minute)).count());
 }
 
-// Makes up the prices of a minute's trades, at least four. They lead from the first price to the last one, by way of the lowest and the highest.
+// Makes up the prices of a simulated minute's trades, at least four: from the first to the last one, with turns at the lowest and the highest.
 static void makePrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
 {
     auto bits = random;
@@ -117,16 +117,18 @@ static void makePrices (const Minute& minute, int firstPrice, uint64_t random, s
         for (int trade = fromTrade + 1; trade < toTrade; ++trade)
         {
             bits = bits * 6364136223846793005u + 1442695040888963407u;           // new random ones, of which the highest are the best
-            const int luck = static_cast<int> (bits >> 58 & 7), luckOfRounding = static_cast<int> (bits >> 61);
-            const int price = nextPrice (prices[at (trade - 1)], target, toTrade - trade + 1, luck, luckOfRounding);
+            const int luck = static_cast<int> (bits >> 58 & 7), randomEighths = static_cast<int> (bits >> 61), tradesToGo = toTrade - trade + 1;
+            const int price = nextPrice (prices[at (trade - 1)], target, tradesToGo, luck, randomEighths);
             prices[at (trade)] = std::clamp (price, minute.low, minute.high);
         }
         prices[at (toTrade)] = target;
     };
-    const auto randomBelow = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };
+    const auto oneOf = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };   // from 0 to count - 1
     const int lastTrade = static_cast<int> (prices.size()) - 1;
-    const int firstTurn = 1 + randomBelow (lastTrade - 2, random >> 44); // leaves room for the second turn
-    const int secondTurn = firstTurn + 1 + randomBelow (lastTrade - 1 - firstTurn, random >> 52);
+    const int possibleFirstTurns = lastTrade - 2;        // after the first trade, and so that the second turn still comes before the last one
+    const int firstTurn = 1 + oneOf (possibleFirstTurns, random >> 44);
+    const int possibleSecondTurns = lastTrade - 1 - firstTurn;
+    const int secondTurn = firstTurn + 1 + oneOf (possibleSecondTurns, random >> 52);
     const bool isRising = minute.last >= firstPrice;
     prices[0] = firstPrice;
     leadTo (isRising ? minute.low : minute.high, 0, firstTurn);
@@ -134,7 +136,7 @@ static void makePrices (const Minute& minute, int firstPrice, uint64_t random, s
     leadTo (minute.last, secondTurn, lastTrade);
 }
 
-// The last price of each slot in a minute; 0 for those without trade.
+// The last price in each of a simulated minute's 20 slots, of three seconds each; 0 for those without trade. Most are made up.
 void PathView::fillPrices (int minute, SlotPrices& out) const
 {
     out.fill (0);
@@ -156,16 +158,16 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     }
 }
 
-// Divides the lots of a minute among its slots with trade, which are those with a price. Each gets one lot, and the rest by random weights.
+// Makes up how many of a simulated minute's lots are traded in each of its slots that has a price: one, and a random part of the rest.
 static void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute, SlotTrades& out)
 {
     int64_t weights[slotsPerMinute] {}, sumOfWeights = 0, rest = lots;
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
         {
-            // Many small trades, and now and then one that is a hundred times as large.
-            const auto burst = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
-            weights[i] = static_cast<int64_t> ((32 + burst % 32) << (burst / 32));
+            const auto luck = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
+            const auto smallWeight = 32 + luck % 32, timesDoubled = luck / 32;           // up to 7 times, so that some trades are very large
+            weights[i] = static_cast<int64_t> (smallWeight << timesDoubled);
             sumOfWeights += weights[i];
             --rest;
         }
@@ -181,8 +183,8 @@ static void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int
         }
 }
 
-// How much more money was paid in a minute than its trades cost at the last price of each slot. Below 0, they cost too much.
-static int64_t missingMoney (const Minute& minute, const SlotTrades& trades)
+// How much money made-up trades lack to reach their minute's turnover, if all are paid at the last price of their slot. Below 0: they cost too much.
+static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trades)
 {
     int64_t missing = minute.amount;
     for (const auto& trade : trades)
@@ -190,77 +192,81 @@ static int64_t missingMoney (const Minute& minute, const SlotTrades& trades)
     return missing;
 }
 
-// The lots of a slot must cost `missing` more, or less if it is below 0. So some go at a higher or lower price. Returns the rest.
-static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missing)
+// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (if it is below 0, they cost more): up to `mostLots` lots of
+// this slot now go at `otherPrice`, a higher one (or a lower one). Returns the money still missing.
+static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missingMoney)
 {
     slot.lotsAtOtherPrice = slot.lotsAtThirdPrice = 0;
-    const int64_t gainPerLot = otherPrice - slot.price;  // below 0, if `missing` is
-    if (missing == 0 || mostLots <= 0 || gainPerLot == 0)
-        return missing;
+    const int64_t gainPerLot = otherPrice - slot.price;
+    if (missingMoney == 0 || mostLots <= 0 || gainPerLot == 0)
+        return missingMoney;
+    const int64_t neededLots = missingMoney / gainPerLot;
     slot.otherPrice = otherPrice;
-    slot.lotsAtOtherPrice = static_cast<uint32_t> (std::min<int64_t> (mostLots, missing / gainPerLot));
-    missing -= gainPerLot * slot.lotsAtOtherPrice;
-    if (missing == 0 || slot.lotsAtOtherPrice == mostLots)
-        return missing;
-    slot.lotsAtThirdPrice = 1;                           // one lot at a price between brings the rest
-    slot.thirdPrice = slot.price + static_cast<int> (missing);
+    slot.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, neededLots));
+    const int64_t stillMissing = missingMoney - gainPerLot * slot.lotsAtOtherPrice;
+    if (stillMissing == 0 || slot.lotsAtOtherPrice == mostLots)
+        return stillMissing;
+    slot.lotsAtThirdPrice = 1;                           // less is missing than one more lot would bring, so a single lot gets a price between
+    slot.thirdPrice = slot.price + static_cast<int> (stillMissing);
     return 0;
 }
 
-// The lots of a minute must cost `missing` more, or less if it is below 0. So some move to a later slot, a dearer or cheaper one. Returns the rest.
-static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, int divisor, int64_t missing)
+// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (if it is below 0, they cost more): some lots of a slot wait
+// for a later one with a higher price (or a lower one). Returns the money still missing.
+static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, bool onlyThird, int64_t missingMoney)
 {
     // The lots at another price than the slot's last one may move. If there are none, all may but one, which keeps the last price.
     const bool hasOtherPrice = slot.lotsAtOtherPrice > 0;
     const int priceBefore = hasOtherPrice ? slot.otherPrice : slot.price;
     const auto movableLots = hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1;
-    const int64_t mostLots = movableLots / divisor, gainPerLot = later.price - priceBefore;      // with 3 as divisor, a third of them
+    const int64_t mostLots = onlyThird ? movableLots / 3 : movableLots, gainPerLot = later.price - priceBefore;
     if (mostLots <= 0 || gainPerLot == 0)
-        return missing;
-    auto moved = static_cast<uint32_t> (std::min<int64_t> (mostLots, missing / gainPerLot));
-    missing -= gainPerLot * moved;
-    if (missing != 0 && moved < mostLots)                // a single lot at a price between brings the rest
+        return missingMoney;
+    const int64_t neededLots = missingMoney / gainPerLot;
+    auto moved = static_cast<uint32_t> (std::min (mostLots, neededLots));
+    int64_t stillMissing = missingMoney - gainPerLot * moved;
+    if (stillMissing != 0 && moved < mostLots)           // less is missing than one more lot would bring, so a single lot gets a price between
     {
         later.lotsAtThirdPrice = 1;
-        later.thirdPrice = priceBefore + static_cast<int> (missing);
-        missing = 0;
+        later.thirdPrice = priceBefore + static_cast<int> (stillMissing);
+        stillMissing = 0;
         ++moved;
     }
     slot.lots -= moved;
     slot.lotsAtOtherPrice -= hasOtherPrice ? moved : 0;
     later.lots += moved;
-    return missing;
+    return stillMissing;
 }
 
-// The lots of a minute must cost `missing` more, or less if it is below 0. So some move to the slot that ends at its highest or lowest `price`.
-static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missing)
+// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (below 0: more): some lots wait until it first has `price`.
+static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missingMoney)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
     if (later == trades.end())
-        return missing;
-    for (const int divisor : { 3, 1 })                   // at first only a third of each slot's lots
-        for (auto slot = trades.begin(); slot != later && missing != 0; ++slot)
-            missing = postponeLots (*slot, *later, divisor, missing);
-    return missing;
+        return missingMoney;
+    for (const bool onlyThird : { true, false })         // at first a third of each slot's lots may move, then all
+        for (auto slot = trades.begin(); slot != later && missingMoney != 0; ++slot)
+            missingMoney = postponeLots (*slot, *later, onlyThird, missingMoney);
+    return missingMoney;                                 // what is still missing
 }
 
-// The lots of a minute must cost `missing` more, or less if it is below 0. So some go at the highest or lowest price so far. Returns the rest.
-static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missing)
+// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (below 0: more): some go at its highest (lowest) price so far.
+static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
 {
-    SlotPrices extremes;                                 // the highest or lowest price up to each slot
+    SlotPrices extremes;                                 // the highest (or lowest) price up to each slot
     int extreme = firstPrice;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
         if (trades[i].hasTrade())
-            extreme = missing > 0 ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
+            extreme = missingMoney > 0 ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
         extremes[i] = extreme;
     }
-    for (size_t i = slotsPerMinute; i-- > 0;)            // late slots have seen the most prices. One lot keeps the last price of its slot.
-        missing = tradeAtOtherPrice (trades[i], extremes[i], int64_t { trades[i].lots } - 1, missing);
-    return missing;
+    for (size_t i = slotsPerMinute; i-- > 0;)            // the late slots first, as most prices came before them
+        missingMoney = tradeAtOtherPrice (trades[i], extremes[i], int64_t { trades[i].lots } - 1, missingMoney);         // one keeps the last price
+    return missingMoney;                                 // what is still missing
 }
 
-// The trades of a minute. At the last price of each slot, they would cost more or less than the minute's amount. So some lots go at other prices.
+// Makes up the trades of a simulated minute. At the last price of each slot, they cost more or less than its turnover, so some lots get other prices.
 void PathView::fillTrades (int minute, SlotTrades& out) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
@@ -275,21 +281,21 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
     SlotPrices lastPrices;
     fillPrices (minute, lastPrices);
     shareOut (m.lots, lastPrices, key, minute, out);
-    auto missing = missingMoney (m, out);
-    if (missing != 0)
-        missing = tradeAtEarlierPrices (firstPriceOf (minute), out, missing);
-    if (missing != 0)
-        missing = postponeUntil (missing > 0 ? m.high : m.low, out, missing);
-    if (missing == 0)
+    auto missingMoney = missingAtLastPrices (m, out);
+    if (missingMoney != 0)
+        missingMoney = tradeAtEarlierPrices (firstPriceOf (minute), out, missingMoney);
+    if (missingMoney != 0)
+        missingMoney = postponeUntil (missingMoney > 0 ? m.high : m.low, out, missingMoney);
+    if (missingMoney == 0)
         return;
 
-    // If even that wasn't enough, any lot may go at the minute's highest or lowest price. This replaces the other prices that were found so far.
-    missing = missingMoney (m, out);                     // at the last prices of the slots alone
+    // If even that wasn't enough, it begins again from the last prices, and any lot may be paid at the minute's highest or lowest price.
+    missingMoney = missingAtLastPrices (m, out);
     for (size_t i = slotsPerMinute; i-- > 0;)
-        missing = tradeAtOtherPrice (out[i], missing > 0 ? m.high : m.low, out[i].lots, missing);
+        missingMoney = tradeAtOtherPrice (out[i], missingMoney > 0 ? m.high : m.low, out[i].lots, missingMoney);
 }
 
-// Divides a minute's money into purchases and sales, which are taken out of those still to come on this day. If `lean` is above 0, more is bought.
+// Makes up a simulated minute's purchases and sales. They are taken from those of the day that are still left. If `lean` is above 0, more is bought.
 Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
 {
     Flows taken;
@@ -297,7 +303,7 @@ Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
     for (size_t i = 0; i < 8; ++i)
     {
         const bool isPurchase = i % 2 == 0;              // by orders of four sizes, each with its purchases and its sales
-        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);
+        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);      // the luckiest gets three times as much as the unluckiest
         weights[i] = static_cast<double> (flowsToCome[i]) * (1 + (isPurchase ? lean : -lean)) * luck;
         sumOfWeights += weights[i];
     }
@@ -318,14 +324,14 @@ Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
     return taken;
 }
 
-// Divides the next minute of a day into purchases, in which a buyer took what was offered, and sales, in which a seller did.
+// Makes up how a simulated day's next minute divides into purchases, in which a buyer took what was offered, and sales, in which a seller did.
 void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t random)
 {
     ++minutes;
     latestFlows.fill (0);
     latestBoughtLots = 0;
-    const auto amountToCome = std::accumulate (flowsToCome.begin(), flowsToCome.end(), int64_t { 0 });   // the rest of the day's
-    const auto amount = std::min (minute.amount, amountToCome);
+    const auto restOfDay = std::accumulate (flowsToCome.begin(), flowsToCome.end(), int64_t { 0 });      // money that earlier minutes left
+    const auto amount = std::min (minute.amount, restOfDay);
     if (amount > 0)
     {
         double lean = 0;
