@@ -107,6 +107,7 @@ private:
     // Series
     Series makeSeries();                              // not valid yet
     Series makeConstant (double number);
+    void setFirstBarWithValue (CDataArray& series, int bar) const { series.setSize (barCount, bar); }      // no such bar: no values
     Series getWritable (const Series& series);
     bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
     void convertToSeries (Value& value);
@@ -198,7 +199,7 @@ private:
     {
         std::string formula, output, code;
         int period = 0;
-        bool shifted = false;                         // by a bar of its own period
+        bool wantsBarBefore = false;                  // "MA##WEEK": each week has the value of the week before
     };
     void loadReference (const Instruction& instruction);
     Value getQuote (const std::string& code, int field);

@@ -58,7 +58,8 @@ std::string_view getBytes (std::span<const Instruction> part) { return { reinter
 
 }
 
-// The member function that computes a function of the formula language: callKernel for most of them.
+// Finds the member function that computes a function of the formula language. Those that aren't listed here, such as MA, have a kernel: a loop over
+// all bars, which callKernel runs. Functions whose data the program doesn't have give zero, an empty text or nothing.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
     static const auto implementations = []
@@ -114,11 +115,11 @@ Evaluator::Function Evaluator::findImplementation (int id)
 void Evaluator::callFunction (int id)
 {
     const auto* function = findFunction (id);
-    const size_t argumentCount = function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
-    if (function == nullptr || stack.size() < argumentCount)             // the formula is damaged
+    if (function == nullptr || stack.size() < static_cast<size_t> (function->argumentCount))             // the formula is damaged
         throw Failure { formula_errors::runFailed };
-    Value result = getResultOfCall (*function, std::span (stack).last (argumentCount));
-    stack.resize (stack.size() - argumentCount);
+    const auto arguments = std::span (stack).last (static_cast<size_t> (function->argumentCount));
+    Value result = getResultOfCall (*function, arguments);
+    stack.resize (stack.size() - arguments.size());
     push (std::move (result));
 }
 
@@ -136,12 +137,12 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
 
     for (auto& argument : arguments)
         computeIfPending (argument);
-    if (getDrawCode (function.id) != 0)
+    if (getDrawCode (function.id) != 0)                  // a drawing function, such as DRAWICON
         return draw (function.id, arguments);
 
     const auto implementation = findImplementation (function.id);
-    const size_t callPosition = nextPosition - 1;     // in the compiled formula
-    if (implementation == &Evaluator::callKernel && repeatedCalls[callPosition])
+    const size_t positionOfCall = nextPosition - 1;      // among the instructions of the formula
+    if (implementation == &Evaluator::callKernel && repeatedCalls[positionOfCall])
         return callKernelOnce (function.id, arguments);
     return (this->*implementation) (function.id, arguments);
 }
@@ -149,10 +150,11 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
 // Marks the calls that stand in the formula more than once, such as MA (CLOSE, 5), so that each is computed only once.
 void Evaluator::findRepeatedCalls()
 {
-    // A formula that runs for one security after the other is searched only once. Another formula may later have the same address, and so get wrong
-    // marks. They change no result: callKernelOnce compares the arguments before it uses a former result.
+    // A formula that runs for one security after the other is searched only once. Should marks ever be out of date, results are still right, because
+    // callKernelOnce compares the arguments.
     const auto& program = formula->instructions;
-    if (searchedFormula == formula && repeatedCalls.size() == program.size())
+    const bool wasSearched = searchedFormula == formula && repeatedCalls.size() == program.size();
+    if (wasSearched)
         return;
 
     searchedFormula = formula;
@@ -164,10 +166,10 @@ void Evaluator::findRepeatedCalls()
             continue;
         const size_t argumentCount = countArguments (program[position]);
         const std::span argumentsAndCall (&program[position - argumentCount], argumentCount + 1);
-        const auto [first, isNew] = firstPositions.try_emplace (getBytes (argumentsAndCall), position);
-        if (! isNew)
+        const auto [entry, isFirst] = firstPositions.try_emplace (getBytes (argumentsAndCall), position);
+        if (! isFirst)
         {
-            repeatedCalls[first->second] = true;
+            repeatedCalls[entry->second] = true;         // where the call stands for the first time
             repeatedCalls[position] = true;
         }
     }
@@ -220,9 +222,10 @@ Value Evaluator::callKernel (int id, Arguments arguments)
     const auto* kernel = findKernelFor (id, arguments);
     if (kernel == nullptr)
         return {};
-    const bool endsWithNumber = kernel->shape == Shape::seriesAndNumber || kernel->shape == Shape::twoSeriesAndNumber;
+    const bool endsWithNumber = kernel->shape == Shape::seriesAndNumber || kernel->shape == Shape::twoSeriesAndNumber;       // as MA (CLOSE, 5)
     const size_t numberCount = kernel->shape == Shape::seriesAndTwoNumbers ? 2 : endsWithNumber ? 1 : 0;
-    for (auto& argument : arguments.first (arguments.size() - numberCount))          // these have to be series
+    const size_t seriesCount = arguments.size() - numberCount;
+    for (auto& argument : arguments.first (seriesCount))
     {
         convertToSeries (argument);
         if (! argument.isValidSeries())
@@ -258,7 +261,7 @@ Value Evaluator::runKernel (const KernelRow& kernel, KernelCall call)
     call.barCount = barCount;
     call.out = result->values.data();
     const int firstBarWithValue = kernel.compute (call);
-    result->setSize (barCount, firstBarWithValue);
+    setFirstBarWithValue (*result, firstBarWithValue);
     return result;
 }
 

@@ -36,6 +36,7 @@ const auto partsOfDrawings = indexByFunction<Parts> ({
 });
 
 constexpr size_t maxDrawings = 1000;
+constexpr double noIcon = -1;                         // instead of an icon's number
 
 // The number itself, or the latest value of a series.
 double getNumber (const Value& argument)
@@ -66,14 +67,15 @@ Value Evaluator::draw (int id, Arguments arguments)
     return arguments[0];
 }
 
-// Puts an argument of a drawing function where charts look for it. A text always becomes the drawing's text.
+// Puts an argument of a drawing function into the part of the drawing where charts look for it. A text always becomes the drawing's text.
 void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument)
 {
     if (argument.isText())
     {
         drawing.text = argument.text;
-        if (part == number1)                             // a text in place of the icon's number, as DRAWICON (condition, price, 'text'): no icon
-            drawing.numbers[0] = -1;
+        const bool replacesIcon = part == number1;       // DRAWICON (condition, price, 'text') instead of DRAWICON (condition, price, 1)
+        if (replacesIcon)
+            drawing.numbers[0] = noIcon;
         return;
     }
 
@@ -88,7 +90,7 @@ void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& arg
         case number3:  drawing.numbers[2] = getNumber (argument); break;
         case number1From1To4:  drawing.numbers[0] = getNumberWithin (argument, 1, 4); break;
         case number1From0To10: drawing.numbers[0] = getNumberWithin (argument, 0, 10); break;
-        case text:     break;                            // only a text can be written
+        case text:     break;                            // a number in place of a text isn't drawn
         case series2OrNumber1: return addToDrawing (drawing, argument.isSeries() ? series2 : number1, argument);
     }
 }

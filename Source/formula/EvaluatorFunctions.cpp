@@ -47,7 +47,7 @@ Evaluator::Series Evaluator::getBarField (int id)
         return series;
     series = makeSeries();
     fillBarData (id, period, *bars, series->values.data());
-    series->firstValid = findFirstValue (getValuesOfBars (series));                  // old bars have no money flows
+    series->firstValid = findFirstValue (getValuesOfBars (series));                  // money flows, such as SUPERIN, are missing for old bars
     return series;
 }
 
@@ -134,7 +134,7 @@ Value Evaluator::callCostOrWinner (int id, Arguments arguments)
     auto result = makeSeries();
     const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
     const int firstResult = shareDistribution->calculate (question, security.capital, *bars, toKernelInput (arguments[0]), result->values.data());
-    result->setSize (barCount, firstResult);
+    setFirstBarWithValue (*result, firstResult);
     return result;
 }
 
@@ -176,7 +176,7 @@ Value Evaluator::callValueWhen (int, Arguments arguments)
             heldBeforeData = true;
         out[bar] = latest;
     }
-    result->setSize (barCount, heldBeforeData ? data.firstValid : condition.firstValid);
+    setFirstBarWithValue (*result, heldBeforeData ? data.firstValid : condition.firstValid);
     return result;
 }
 
@@ -201,12 +201,17 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
     auto& series = *value.series;
     const int64_t barNumber = toWholeNumber (arguments[1].number);
     const bool exists = barNumber >= 1 && barNumber <= barCount;
-    const int newFirst = exists ? static_cast<int> (barNumber) - 1 : -1;             // -1: no bar has a value
+    if (! exists)
+    {
+        series.firstValid = -1;                          // no bar has a value
+        return 0.0;
+    }
+    const int newFirst = static_cast<int> (barNumber) - 1;
     const int formerFirst = series.isValid() ? series.firstValid : barCount;
-    if (exists && newFirst < formerFirst)
+    if (newFirst < formerFirst)
         std::fill (series.values.begin() + newFirst, series.values.begin() + formerFirst, 0.0);
     series.firstValid = newFirst;
-    return newFirst + 1.0;
+    return static_cast<double> (barNumber);
 }
 
 // IF (condition, yes, no): for each bar the value of yes or no. If one of them is a text, or all three are numbers, one choice is made for all bars.
@@ -222,18 +227,18 @@ Value Evaluator::callIf (int id, Arguments arguments)
     if (! condition.isValidSeries())
         return {};
 
-    // `yes` or `no` may have no values, as if it began after the last bar. If the condition ever chooses it, the result has no values either. If not,
-    // the kernel still reads it at each bar, because that is faster than a branch. So there has to be something to read: the values of the condition.
-    KernelCall call;
-    call.argument1 = toKernelInput (condition);
-    const KernelInput withoutValues { .values = call.argument1.values, .firstValid = barCount };
-    call.argument2 = yes.isValidSeries() ? toKernelInput (yes) : withoutValues;
-    call.argument3 = no.isValidSeries() ? toKernelInput (no) : withoutValues;
-    call.barCount = barCount;
+    // A series without values begins after the last bar. The loop that computes IF still reads it at each bar, and then drops what it has read. So it
+    // needs some memory to read: that of the condition.
+    const KernelInput seriesWithoutValues { .values = condition.series->values.data(), .firstValid = barCount };
     auto result = makeSeries();
+    KernelCall call;
+    call.barCount = barCount;
+    call.argument1 = toKernelInput (condition);
+    call.argument2 = yes.isValidSeries() ? toKernelInput (yes) : seriesWithoutValues;
+    call.argument3 = no.isValidSeries() ? toKernelInput (no) : seriesWithoutValues;
     call.out = result->values.data();
     const int firstBarWithValue = findKernel (id, Shape::threeSeries)->compute (call);
-    result->setSize (barCount, firstBarWithValue);
+    setFirstBarWithValue (*result, firstBarWithValue);
     return result;
 }
 
@@ -272,7 +277,7 @@ Value Evaluator::callTurning (int id, Arguments arguments)
 // for among the highs, and troughs among the lows.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    constexpr const char* prices[] { "OPEN", "HIGH", "LOW", "CLOSE" };
+    constexpr const char* pricesOfPaths[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
     constexpr int lowsAndHighs = 4;
     const auto path = toCount (arguments[0].number);
     const double threshold = arguments[1].number;
@@ -282,11 +287,12 @@ Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
     // The series stay in barFields, so their values can be handed on.
     const auto getPrices = [this] (const char* function) { return getBarField (getFunctionId (function))->values.data(); };
     KernelCall call;
-    call.argument1.values = getPrices (*path == lowsAndHighs ? "LOW" : prices[*path]);
-    if (*path == lowsAndHighs)
-        call.argument4.values = getPrices ("HIGH");                      // if the kernel gets these, it looks for peaks here
+    call.argument1.values = getPrices (pricesOfPaths[*path]);
     call.argument2.number = threshold;
-    if (arguments.size() == 2)
+    if (*path == lowsAndHighs)
+        call.argument4.values = getPrices ("HIGH");      // peaks are looked for here, if these are given
+    const bool findsOneTurn = arguments.size() == 3;     // as PEAK does, while ZIG connects all of them
+    if (! findsOneTurn)
         return runKernel (*findKernel (id, Shape::seriesAndNumber), call);
     call.argument3.number = arguments[2].number;
     return runKernel (*findKernel (id, Shape::seriesAndTwoNumbers), call);
@@ -298,37 +304,39 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return {};
     const auto highs = getBarField (getFunctionId ("HIGH")), lows = getBarField (getFunctionId ("LOW"));
+    const double n = arguments[0].number, step = arguments[1].number, limit = arguments[2].number;
     KernelCall call;                                     // the kernel takes the highs and lows together with the first two numbers
-    call.argument1 = { .values = highs->values.data(), .number = arguments[0].number };
-    call.argument2 = { .values = lows->values.data(), .number = arguments[1].number };
-    call.argument3.number = arguments[2].number;
+    call.argument1 = { .values = highs->values.data(), .number = n };
+    call.argument2 = { .values = lows->values.data(), .number = step };
+    call.argument3.number = limit;
     return runKernel (*findKernel (id, Shape::threeNumbers), call);
 }
 
-// What SORT (X, A, B, ...) and SORTPOS (X, A, B, ...) work on: the elements A to B of the array or series X, as far as they exist.
+// What SORT (X, A, B, ...) and SORTPOS (X, A, B, ...) work on: the elements A to B of the array or series X, as far as they exist. Elements count
+// from 1. Those of a series are its values, one for each bar.
 Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
     auto& variable = getArgumentVariable (arguments[0]);
     computeIfPending (variable.value);
-    std::span<double> all;
+    std::span<double> allElements;
     int64_t firstExisting = 1;
     if (variable.isArray)
-        all = variable.numbers;
+        allElements = variable.numbers;
     else if (variable.value.isValidSeries())
     {
         variable.value.series = getWritable (variable.value.series);
-        all = getValuesOfBars (variable.value.series);
-        firstExisting = variable.value.series->firstValid + 1;
+        allElements = getValuesOfBars (variable.value.series);
+        firstExisting = variable.value.series->firstValid + 1;           // the bars before have no value
     }
 
     const auto first = std::max (toWholeNumber (arguments[1].number), firstExisting);
-    const auto last = std::min (toWholeNumber (arguments[2].number), static_cast<int64_t> (all.size()));
+    const auto last = std::min (toWholeNumber (arguments[2].number), static_cast<int64_t> (allElements.size()));
     if (first > last)
         return {};
     const auto count = static_cast<size_t> (last - first + 1);
     constexpr double comparisonsPerElement = 16;
     countTowardsWorkLimit (static_cast<double> (count) * comparisonsPerElement);
-    return { .values = all.subspan (static_cast<size_t> (first - 1), count), .firstNumber = static_cast<size_t> (first) };
+    return { .values = allElements.subspan (static_cast<size_t> (first - 1), count), .firstNumber = static_cast<size_t> (first) };
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
@@ -355,36 +363,36 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
     return static_cast<double> (firstNumber + indices[static_cast<size_t> (rank - 1)]);
 }
 
-// OPTION: the theoretical price of an option. DELTA, GAMMA, THETA, VEGA and RHO: how the price reacts. IMV: the implied volatility.
-// Type, interest and dividend are the same for all bars. The other arguments may be series.
+// OPTION (type, days, price, strike, interest, volatility, dividend): the theoretical price of an option. DELTA, GAMMA, THETA, VEGA and RHO: how it
+// reacts to changes. IMV: the implied volatility. Type, interest and dividend are the same for all bars. The other arguments may be series.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
     const auto figure = static_cast<OptionFigure> (id - getFunctionId ("OPTION"));           // the functions have the order of OptionFigure
+    const double type = arguments[0].number, interest = arguments[4].number, dividend = arguments[6].number;
     const Value &days = arguments[1], &price = arguments[2], &strike = arguments[3], &volatility = arguments[5];
     const auto calculate = [&] (size_t bar)
     {
         const auto getAtBar = [bar] (const Value& value) { return value.isNumber() ? value.number : value.series->values[bar]; };
-        return getOptionFigure (figure, { .type = arguments[0].number,
-                                          .days = getAtBar (days), .price = getAtBar (price), .strike = getAtBar (strike),
-                                          .interest = arguments[4].number, .volatility = getAtBar (volatility), .dividend = arguments[6].number });
+        return getOptionFigure (figure, { .type = type, .days = getAtBar (days), .price = getAtBar (price), .strike = getAtBar (strike),
+                                          .interest = interest, .volatility = getAtBar (volatility), .dividend = dividend });
     };
-    const std::array varying { &days, &price, &strike, &volatility };
-    if (std::ranges::all_of (varying, &Value::isNumber))
-        return calculate (0);                            // the same for all bars
+    const std::array possibleSeries { &days, &price, &strike, &volatility };
+    if (std::ranges::all_of (possibleSeries, &Value::isNumber))
+        return calculate (0);                            // one number for all bars
 
-    int firstBar = 0;
-    for (const Value* value : varying)
+    int firstBar = 0;                                    // at which all series have a value
+    for (const Value* argument : possibleSeries)
     {
-        if (value->isNumber())
+        if (argument->isNumber())
             continue;
-        if (! value->isValidSeries())
+        if (! argument->isValidSeries())
             return {};
-        firstBar = std::max (firstBar, value->series->firstValid);
+        firstBar = std::max (firstBar, argument->series->firstValid);
     }
     countTowardsWorkLimit (barCount * workPerSlowValue);
     auto result = makeSeries();
     for (auto bar = static_cast<size_t> (firstBar); bar < bars->size(); ++bar)
         result->values[bar] = calculate (bar);
-    result->setSize (barCount, firstBar);
+    setFirstBarWithValue (*result, firstBar);
     return result;
 }

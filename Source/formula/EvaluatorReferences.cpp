@@ -17,19 +17,20 @@ constexpr int halfYearBars = quarterBars + 1, yearBars = quarterBars + 2;       
 constexpr size_t maxNestedRuns = 100;
 
 // The number of the minute, day, week, ... to which a bar with this time belongs. Bars of two securities with the same number belong together.
+// Bars within a day have the time of their end, as 10:00 for the five minutes from 9:55 on.
 int64_t getPeriodNumber (int64_t time, int period)
 {
     constexpr int64_t minute = 60, fiveMinutes = 300;
     constexpr int firstSunday = 3;                       // 4 January 1970, as days since 1970
-    const int64_t lastSecond = time - 1;                 // Bars within a day have the time of their end: 10:00 for the five minutes from 9:55 on.
+    const int64_t lastSecondOfBar = time - 1;
     const MarketTime local (time);
     switch (period)
     {
-        case minuteBars:      return divideDown (time, minute);              // the time is a whole minute
-        case fiveMinuteBars:
+        case minuteBars:      return divideDown (time, minute);              // a minute is known by the time of its end,
+        case fiveMinuteBars:                                                 // and a longer bar by the five minutes in which it ends
         case quarterHourBars:
         case halfHourBars:
-        case hourBars:        return divideDown (lastSecond, fiveMinutes);       // an hour, too, is known by its last five minutes
+        case hourBars:        return divideDown (lastSecondOfBar, fiveMinutes);
         case dayBars:         return local.days;
         case weekBars:        return divideDown (local.days - firstSunday, 7);       // weeks begin on Sunday
         case monthBars:       return local.year * 12 + local.month;
@@ -99,16 +100,27 @@ std::vector<double> readNumbers (std::string_view text)
     return numbers;
 }
 
+// Gives each bar of a series the value of the bar before it.
+void moveToNextBars (CDataArray& series)
+{
+    std::shift_right (series.values.begin() + series.firstValid, series.values.begin() + series.size, 1);
+    series.setSize (series.size, series.firstValid + 1);
+}
+
 }
 
 // Puts on the stack what a formula refers to: an output of another formula, as "MA.MA1#WEEK", or a field of a security, as "SH000001$CLOSE".
+// The names stand in a record of the formula. The bytes of the instruction tell all the rest.
 void Evaluator::loadReference (const Instruction& instruction)
 {
     const auto recordIndex = static_cast<size_t> (instruction.byte (0));
-    const int field = instruction.byte (1), periodCode = instruction.byte (1);       // a security has a field in this place, a formula a period
+    const int fieldOrPeriod = instruction.byte (1);      // the field of a security, or the period of a formula
     const auto argumentCount = static_cast<size_t> (instruction.byte (2));
     const auto kind = static_cast<uint32_t> (instruction.byte (3));
-    if (stack.size() < argumentCount || recordIndex >= formula->references.size())
+    const bool isSecurity = kind == reference_kinds::quoteField;
+    const bool isFormula = (kind & (reference_kinds::quoteField | reference_kinds::extension)) == 0;
+    const bool wantsBarBefore = (kind & reference_kinds::shifted) != 0;              // "MA##WEEK": the value of the week before
+    if (stack.size() < argumentCount || recordIndex >= formula->references.size())   // the formula is damaged
         throw Failure { runFailed };
 
     std::vector<double> arguments;
@@ -117,13 +129,13 @@ void Evaluator::loadReference (const Instruction& instruction)
     stack.resize (stack.size() - argumentCount);
 
     const auto& record = formula->references[recordIndex];
-    if (kind == reference_kinds::quoteField)             // the field of a security
-        return push (field == capitalField ? getCapital (record.name) : getQuote (record.name, field));
-    const bool isFormula = (kind & (reference_kinds::quoteField | reference_kinds::extension)) == 0;
-    if (! isFormula)                                     // a function of another program has no value here
-        return push ({});
-    push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
-                              .period = getPeriodOfCode (periodCode, period), .shifted = (kind & reference_kinds::shifted) != 0 }, arguments));
+    if (isSecurity)
+        push (fieldOrPeriod == capitalField ? getCapital (record.name) : getQuote (record.name, fieldOrPeriod));
+    else if (isFormula)
+        push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
+                                  .period = getPeriodOfCode (fieldOrPeriod, period), .wantsBarBefore = wantsBarBefore }, arguments));
+    else
+        push ({});                                       // a function of another program has no value here
 }
 
 // The circulating shares of a security. They are the same for all bars.
@@ -156,16 +168,16 @@ const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode
     const Bars& otherBars = *getBars (otherCode, period);                // the run keeps them to its end
     if (otherBars.empty())
         return alignedBars;
-    size_t other = 0;
-    const auto getOtherPeriodNumber = [&] { return getPeriodNumber (otherBars[other].time, period); };
+    size_t next = 0;                                     // the first of the other bars that may still match
+    const auto getNumberOfNext = [&] { return getPeriodNumber (otherBars[next].time, period); };
     for (const auto& bar : *bars)
     {
         const int64_t periodNumber = getPeriodNumber (bar.time, period);
-        while (other < otherBars.size() && getOtherPeriodNumber() < periodNumber)
-            ++other;
-        alignedBars.push_back (&otherBars[std::min (other, otherBars.size() - 1)]);
-        if (other < otherBars.size() && getOtherPeriodNumber() == periodNumber)
-            ++other;                                     // each bar is used once, even if two bars of this run have the same number
+        while (next < otherBars.size() && getNumberOfNext() < periodNumber)
+            ++next;
+        alignedBars.push_back (next < otherBars.size() ? &otherBars[next] : &otherBars.back());
+        if (next < otherBars.size() && getNumberOfNext() == periodNumber)
+            ++next;                                      // each bar is matched only once
     }
     return alignedBars;
 }
@@ -184,7 +196,7 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
     return series;
 }
 
-// Runs another formula with these arguments as its parameters. Gives one of its outputs as a series over the bars of this run.
+// Runs another formula, perhaps for another security or period, with these parameters. Gives one of its outputs, over the bars of this run.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
     const auto referenced = findReferencedFormula (reference.formula);               // throws if it can't run
@@ -194,8 +206,9 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     Evaluator nested (listener, store);
     nested.code = reference.code;
     nested.period = reference.period;
-    nested.security = reference.code == code ? security : listener->getSecurityInfo (reference.code);
-    nested.extra = reference.code == code ? extra : listener->getExtraSeries (reference.code);
+    const bool isSameSecurity = reference.code == code;
+    nested.security = isSameSecurity ? security : listener->getSecurityInfo (reference.code);
+    nested.extra = isSameSecurity ? extra : listener->getExtraSeries (reference.code);
     nested.bars = getBars (reference.code, reference.period);
     nested.barCount = static_cast<int> (nested.bars->size());
     if (nested.barCount == 0)
@@ -208,11 +221,8 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (found == nested.results.end() || ! found->line->data->isValid())
         return {};
     const auto& series = found->line->data;
-    if (reference.shifted)                               // as "MA##WEEK": each bar gets the value of the bar before
-    {
-        std::shift_right (series->values.begin() + series->firstValid, series->values.begin() + series->size, 1);
-        series->setSize (series->size, series->firstValid + 1);
-    }
+    if (reference.wantsBarBefore)
+        moveToNextBars (*series);
     return nested.bars == bars ? series : placeByTime (*series, *nested.bars, nested.period);
 }
 
@@ -246,27 +256,31 @@ void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std
 }
 
 // Brings the output of a formula over longer or shorter bars to the bars of this run. Each gets the latest value from its day, week, ... or before.
+// Bars within a day have the time of their end. Yet a bar of 9:35 already gets the value of the hour from 9:30 to 10:30, in which it lies.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    // Bars within a day have the time of their end. So an hour from 9:30 on has a time 55 minutes later than the five minutes from 9:30 on. These 55
-    // minutes are taken off, so that the five minutes already get the value of the hour in which they lie.
-    const int64_t endsLater = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
-    const int longerPeriod = std::max (period, outputPeriod);
-    const auto getNumberOfOutputBar = [&] (size_t bar) { return getPeriodNumber (outputBars[bar].time - endsLater, longerPeriod); };
-    auto series = makeSeries();
-    int firstValid = -1;
-    size_t nextOutputBar = 0;                            // the first one that is later than the bar of this run
-    for (size_t i = 0; i < bars->size(); ++i)
+    const int longerPeriod = std::max (period, outputPeriod);            // bars belong together if they lie in the same one of these periods
+    const int64_t secondsLonger = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
+    const auto getNumberOfOutputBar = [&] (size_t index)
     {
-        const int64_t periodNumber = getPeriodNumber ((*bars)[i].time, longerPeriod);
+        const int64_t endOfFirstBarInside = outputBars[index].time - secondsLonger;          // 9:35 for the hour to 10:30
+        return getPeriodNumber (endOfFirstBarInside, longerPeriod);
+    };
+    auto series = makeSeries();
+    int firstBarWithValue = -1;
+    size_t nextOutputBar = 0;                            // the first one that is too late for the bar of this run
+    for (size_t bar = 0; bar < bars->size(); ++bar)
+    {
+        const int64_t periodNumber = getPeriodNumber ((*bars)[bar].time, longerPeriod);
         while (nextOutputBar < outputBars.size() && getNumberOfOutputBar (nextOutputBar) <= periodNumber)
             ++nextOutputBar;
-        const int latest = static_cast<int> (nextOutputBar) - 1;
-        series->values[i] = output.getValue (latest);
-        if (firstValid < 0 && output.isValid() && latest >= output.firstValid)
-            firstValid = static_cast<int> (i);
+        const int latestOutputBar = static_cast<int> (nextOutputBar) - 1;            // -1: none yet
+        series->values[bar] = output.getValue (latestOutputBar);
+        const bool hasValue = output.isValid() && latestOutputBar >= output.firstValid;
+        if (hasValue && firstBarWithValue < 0)
+            firstBarWithValue = static_cast<int> (bar);
     }
-    series->setSize (barCount, firstValid);
+    setFirstBarWithValue (*series, firstBarWithValue);
     return series;
 }
 

@@ -34,7 +34,7 @@ void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 {
     if (! signal.isValid() || ! opposite.isValid())
         return;
-    const auto isGiven = [] (double value) { return value > 0.000001; };
+    const auto isGiven = [] (double value) { return value > 0.000001; };             // 1 where the signal is given, else 0
     bool isAwaitingOpposite = false;
     for (int bar = signal.firstValid; bar < signal.size; ++bar)
     {
@@ -56,21 +56,23 @@ bool isOutput (const CFormula& formula, size_t variable)
 
 }
 
-// Collects the results of a run: its outputs in their order, then the drawings of all other variables, such as "SIGN := DRAWICON (...)".
+// Collects what charts show of a run: first the formula's outputs, such as "DIF: ...", with their names and colours. Other variables, such as
+// "SIGN := DRAWICON (...)", are only shown if they hold a drawing.
 void Evaluator::collectResults()
 {
-    clearTemporaryValues();                              // A series that is still in use there would have to be copied for the results.
-    for (size_t i = parameterCount; i < variablesInUse; ++i)
-        if (isOutput (*formula, i - parameterCount))
-            results.push_back (makeResult (variables[i]));
+    clearTemporaryValues();                              // else results would have to copy the series that they share with these values
+    const auto ownVariables = std::span (variables).subspan (parameterCount, variablesInUse - parameterCount);       // all but the parameters
+    for (size_t i = 0; i < ownVariables.size(); ++i)
+        if (isOutput (*formula, i))
+            results.push_back (makeResult (ownVariables[i]));
     for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
         getAttributes (results[i]) = formula->outputs[i];
     if (formula->formulaType == formula_types::trading)
         markSignals();
 
-    for (size_t i = parameterCount; i < variablesInUse; ++i)
-        if (! isOutput (*formula, i - parameterCount) && variables[i].holdsDrawing())
-            results.push_back (makeResult (variables[i]));
+    for (size_t i = 0; i < ownVariables.size(); ++i)
+        if (! isOutput (*formula, i) && ownVariables[i].holdsDrawing())
+            results.push_back (makeResult (ownVariables[i]));
 }
 
 // The drawing that a variable holds, or else its values as a line. Charts may change the values of a line, so no other result shares them.
@@ -82,10 +84,10 @@ FormulaResult Evaluator::makeResult (Variable& variable)
     Value value = std::move (variable.value);
     computeIfPending (value);
     auto line = std::make_shared<FormulaLine>();
-    const bool isMissing = value.isNumber() && value.number == invalidValue;         // then the line has no values
-    if (! isMissing)
+    const bool hasValues = ! value.isNumber() || value.number != invalidValue;
+    if (hasValues)
         convertToSeries (value);
-    line->data = value.isValidSeries() ? getWritable (value.series) : makeSeries();  // a copy, if the series is also used elsewhere
+    line->data = value.isValidSeries() ? getWritable (value.series) : makeSeries();  // getWritable copies a series that is also used elsewhere
     return { .line = line, .draw = nullptr };
 }
 

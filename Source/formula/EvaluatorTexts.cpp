@@ -16,12 +16,12 @@ size_t toLength (double number)
     return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
 }
 
-// A part of a text. Start and length are bytes in GBK, where a Chinese character has two. If one of them lies outside, the character is left out.
+// A part of a text. Start and length count as in GBK, where a Chinese character has two bytes. If one of them lies outside, it is left out.
 std::string getPart (const std::string& text, size_t start, size_t length)
 {
-    const size_t firstCharacter = getGbkOffset (text, start);        // where the character begins that has the first byte
-    const bool isFirstByteMissing = getGbkLength (text.substr (0, firstCharacter)) < start;
-    const size_t begin = isFirstByteMissing ? getGbkOffset (text, start + 1) : firstCharacter;
+    const size_t characterAtStart = getGbkOffset (text, start);      // goes back to where this character begins
+    const bool isCutInHalf = getGbkLength (text.substr (0, characterAtStart)) < start;
+    const size_t begin = isCutInHalf ? getGbkOffset (text, start + 1) : characterAtStart;         // then the next character is the first
     const size_t end = getGbkOffset (text, start + length);
     return text.substr (begin, end - begin);
 }

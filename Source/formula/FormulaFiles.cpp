@@ -28,11 +28,12 @@ bool CFormulaMgr::loadFormulas()
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
 
-    // The formula manager shows the groups in these lists, and all others that have formulas. The user's file fills the lists with groups that he has
-    // made. If shipped groups stayed there, too, those that he has deleted would come back without formulas.
+    // The formula manager shows all groups that have formulas. Empty ones are only shown if they stand in these lists. The user's file, which is read
+    // next, has his own lists. They replace the shipped ones, because he may have deleted some of those groups.
     for (auto& [id, category] : groupTree)
         category.items.clear();
-    const bool customLoaded = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas) != safe_file::Reading::failed;       // may be missing
+    const auto customReading = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
+    const bool customLoaded = customReading != safe_file::Reading::failed;           // a new user has no such file, which is no failure
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
     savedCommonNames = getCommonNames();
@@ -89,7 +90,7 @@ safe_file::Reading CFormulaMgr::readArchive (const std::string& path, void (CFor
 // Reads a file of formulas: the groups of the formula manager, then the type of each formula and the formula.
 void CFormulaMgr::readFormulas (ArchiveReader& archive)
 {
-    archive.read<uint32_t>();                         // the key that all formula files begin with
+    archive.read<uint32_t>();                         // all formula files begin with the same key, which tells nothing
     readGroups (archive);
     for (auto type = archive.read<int32_t>(); type != endMark; type = archive.read<int32_t>())
     {
