@@ -56,26 +56,32 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
     return {};
 }
 
-// Composes an article: for each place in it, one of the sentences that fit the facts is chosen at random. Another `version` has other sentences.
-// Sentences for the places 10 to 19 are one paragraph, those for 20 to 29 the next. Headings ("#") and names of tables or charts ("@") stand alone.
+// Takes the sentences for the first place in an article off a list, and returns the texts of those that fit the facts.
+static std::vector<std::string> takeTextsOfPlace (std::span<const Sentence>& sentences, const Facts& facts)
+{
+    std::vector<std::string> texts;
+    for (const int place = sentences.front().place; ! sentences.empty() && sentences.front().place == place; sentences = sentences.subspan (1))
+        if (auto text = facts.textOf (sentences.front()); ! text.empty())
+            texts.push_back (std::move (text));
+    return texts;
+}
+
+// Composes an article, as paragraphs. For each place in it, there are several sentences, and one that fits the facts is chosen at random. Each
+// `version` of the article chooses another one. Headings ("#") and names of tables or charts ("@") are paragraphs of their own.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
     std::vector<std::string> paragraphs;
     std::optional<int> openParagraph;                    // to which the next sentence may belong
-    for (auto sentence = sentences.begin(); sentence != sentences.end();)
+    while (! sentences.empty())
     {
-        const int place = sentence->place;
-        std::vector<std::string> fitting;
-        for (; sentence != sentences.end() && sentence->place == place; ++sentence)
-            if (auto text = facts.textOf (*sentence); ! text.empty())
-                fitting.push_back (std::move (text));
-        if (fitting.empty())
+        const int place = sentences.front().place;
+        const auto texts = takeTextsOfPlace (sentences, facts);
+        if (texts.empty())
             continue;
-
-        const auto first = randomBits (random, static_cast<uint64_t> (place)) % fitting.size();
-        const auto& chosen = fitting[(first + version) % fitting.size()];
+        const auto choiceOfFirstVersion = randomBits (random, static_cast<uint64_t> (place)) % texts.size();
+        const auto& chosen = texts[(choiceOfFirstVersion + version) % texts.size()];
         const bool standsAlone = chosen[0] == '#' || chosen[0] == '@';
-        const int paragraph = place / 10;
+        const int paragraph = place / 10;                // places 10 to 19 are one paragraph, 20 to 29 the next
         if (standsAlone || paragraph != openParagraph)
             paragraphs.emplace_back();
         paragraphs.back() += chosen;

@@ -17,7 +17,6 @@ namespace market
 struct Condition
 {
     consteval Condition (const char* text);
-
     std::string_view text;
 };
 
@@ -26,7 +25,6 @@ struct Condition
 struct Wording
 {
     consteval Wording (const char* text);
-
     std::string_view text;
 };
 

@@ -28,9 +28,8 @@ struct ShareDays::State
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
     // What the minutes that are over add up to.
-    struct { int minutes = 0, latestMinuteWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } finished;
-    struct { int minutes = 0; int64_t withTrade = 0; } finishedSlots;    // counted only when they are asked for
-
+    struct { int count = 0, latestWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } finishedMinutes;
+    struct { int minutesCounted = 0; int64_t withTrade = 0; } slotsOfFinishedMinutes;    // counted only when they are asked for
     FlowsByMinute flows;                                 // up to the end of the running minute
     int        minuteOfSlots = -1;                       // the minute whose trades `slots` holds
     SlotTrades slots;
@@ -39,34 +38,44 @@ struct ShareDays::State
     // The day will be summed up anew: after a manual trade, or when somebody asks for an earlier moment.
     void forgetSums()
     {
-        finished = {};
+        finishedMinutes = {};
         flows = flowsAtOpening;
-        finishedSlots = {};
+        slotsOfFinishedMinutes = {};
         minuteOfSlots = -1;
         latestTrade = {};
     }
 
-    // Sums up all minutes before the running one.
+    // Sums up the trade of all minutes before the running one. Those that were summed up for an earlier snapshot aren't read again.
     void addFinishedMinutes (const PathView& path, int runningMinute)
     {
-        for (; finished.minutes < runningMinute; ++finished.minutes)
+        auto& sums = finishedMinutes;
+        for (; sums.count < runningMinute; ++sums.count)
         {
-            const auto& minute = path[finished.minutes];
+            const auto& minute = path[sums.count];
             if (minute.lots == 0)
                 continue;
-            finished.latestMinuteWithTrade = finished.minutes;
-            finished.high = std::max (finished.high, minute.high);
-            finished.low = finished.low == 0 ? minute.low : std::min (finished.low, minute.low);
-            finished.lots += minute.lots;
-            finished.amount += minute.amount;
+            sums.latestWithTrade = sums.count;
+            sums.high = std::max (sums.high, minute.high);
+            sums.low = sums.low == 0 ? minute.low : std::min (sums.low, minute.low);
+            sums.lots += minute.lots;
+            sums.amount += minute.amount;
         }
     }
 
-    // Counts the slots of three seconds with trade in all minutes before the running one.
-    void countFinishedSlots (const PathView& path, int runningMinute)
+    // Counts in how many slots of three seconds the share was traded, in all minutes before the running one.
+    void countSlotsWithTrade (const PathView& path, int runningMinute)
     {
-        for (; finishedSlots.minutes < runningMinute; ++finishedSlots.minutes)
-            finishedSlots.withTrade += path.countSlotsWithTrade (finishedSlots.minutes);
+        auto& [minutesCounted, withTrade] = slotsOfFinishedMinutes;
+        for (; minutesCounted < runningMinute; ++minutesCounted)
+            withTrade += path.countSlotsWithTrade (minutesCounted);
+    }
+
+    // The first minute that a snapshot reads: that of the price five minutes ago, or an earlier one that isn't summed up yet.
+    int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
+    {
+        const int firstForFlows = withFlows ? flows.minutesAdded() : runningMinute;
+        const int firstForTradeCount = withTradeCount ? slotsOfFinishedMinutes.minutesCounted : runningMinute;
+        return std::min ({ runningMinute - 5, finishedMinutes.count, firstForFlows, firstForTradeCount });
     }
 
     // Adds to a snapshot what was traded in the running minute so far. A minute has slots of three seconds, each with one trade at most.
@@ -92,45 +101,63 @@ struct ShareDays::State
         }
         if (latestSlotWithTrade > 0)
             snapshot.lastTime = slotTime (midnightOf (facts.bar.day), now.minute, latestSlotWithTrade);
-        // The trades of a day are made up in advance. The price of the next one is known, as the orders that quotes show must include it.
-        const auto nextTrade = std::ranges::find_if (slots.begin() + now.slots, slots.end(), &SlotTrade::hasTrade);
-        snapshot.nextPrice = nextTrade != slots.end() ? nextTrade->price : snapshot.last;
+        snapshot.nextPrice = nextPriceInMinute (now.slots, snapshot.last);
     }
 
-    // Adds to a snapshot who has bought and sold so far. Flows are made up for whole minutes: in the running one, they grow with its trade.
+    // The price of the next trade in the running minute, or the last price if there is none. The simulation makes up all trades of a day in advance,
+    // and quotes must show somebody who offers this price already.
+    int nextPriceInMinute (int slotsThatAreOver, int lastPrice) const
+    {
+        const auto nextTrade = std::ranges::find_if (slots.begin() + slotsThatAreOver, slots.end(), &SlotTrade::hasTrade);
+        return nextTrade != slots.end() ? nextTrade->price : lastPrice;
+    }
+
+    // Adds to a snapshot how much money large and small orders have moved so far. The simulation makes up these flows for whole minutes.
     void addFlows (const PathView& path, int runningMinute, ShareSnapshot& snapshot)
     {
-        while (flows.minutesAdded() < std::min (runningMinute + 1, tradingMinutesPerDay))
+        const bool isDayOver = runningMinute == tradingMinutesPerDay;
+        while (flows.minutesAdded() < (isDayOver ? tradingMinutesPerDay : runningMinute + 1))
         {
             const int minute = flows.minutesAdded();
             flows.addMinute (path[minute], path.firstPriceOf (minute), randomBits (bitsOfFlows, static_cast<uint64_t> (minute)));
         }
         snapshot.flows = flows.soFar();
         snapshot.bought = flows.lotsBoughtSoFar();
-        if (runningMinute == tradingMinutesPerDay)       // the day is over
-            return;
+        if (! isDayOver)
+            takeOffRestOfMinute (path[runningMinute], snapshot);
+    }
 
-        // Takes off what is still to come in the running minute.
-        const auto& wholeMinute = path[runningMinute];
-        const auto amountUntilNow = snapshot.amount - finished.amount, lotsUntilNow = snapshot.lots - finished.lots;         // in this minute
-        const auto flowsUntilNow = scaledFlows (flows.ofLatestMinute(), amountUntilNow, wholeMinute.amount);
+    // The flows of a snapshot include the whole running minute. Takes off the part of them that goes with the trade still to come in this minute.
+    void takeOffRestOfMinute (const Minute& wholeMinute, ShareSnapshot& snapshot) const
+    {
+        const auto amountUntilNow = snapshot.amount - finishedMinutes.amount;            // in this minute, as all that follows
+        const auto lotsUntilNow = snapshot.lots - finishedMinutes.lots;
+        const auto& flowsOfMinute = flows.ofLatestMinute();
+        const auto flowsUntilNow = scaledFlows (flowsOfMinute, amountUntilNow, wholeMinute.amount);
         for (size_t i = 0; i < flowsUntilNow.size(); ++i)
-            snapshot.flows[i] -= flows.ofLatestMinute()[i] - flowsUntilNow[i];
-        if (const auto bought = flows.lotsBoughtInLatestMinute(); wholeMinute.lots > 0)
-            snapshot.bought -= bought - bought * lotsUntilNow / wholeMinute.lots;
+            snapshot.flows[i] -= flowsOfMinute[i] - flowsUntilNow[i];
+        if (const auto boughtInMinute = flows.lotsBoughtInLatestMinute(); wholeMinute.lots > 0)
+            snapshot.bought -= boughtInMinute - boughtInMinute * lotsUntilNow / wholeMinute.lots;
+    }
+
+    // Keeps the minutes around the present one of a day that was just made up. At first, each share keeps another number of minutes: otherwise, the
+    // days of all shares would have to be made up anew in the same minute, which takes long.
+    void keepMinutes (const PathView& newDay, int presentMinute, int shareNumber)
+    {
+        const bool areFirstOfDay = endOfKeptMinutes == 0;
+        const int minutesAhead = areFirstOfDay ? 2 + shareNumber % 24 : 25;
+        firstKeptMinute = std::max (0, presentMinute - 6);               // as the price of five minutes ago is often asked for
+        endOfKeptMinutes = std::min (tradingMinutesPerDay, presentMinute + minutesAhead);
+        std::copy (newDay.minutes + firstKeptMinute, newDay.minutes + endOfKeptMinutes, keptMinutes.begin());
     }
 };
 
 ShareDays::ShareDays (const Directory& d, DailyModel& m, const Company& c)
-    : directory (d), model (m), company (c), states (d.shares().size())
-{
-}
-
+    : directory (d), model (m), company (c), states (d.shares().size()) {}
 ShareDays::ShareDays (const ShareDays& other) : ShareDays (other.directory, other.model, other.company) {}
-
 ShareDays::~ShareDays() = default;
 
-// The random walk that all securities have in common on a day: the price of each goes a little with it.
+// Makes up how the market as a whole moves during a day, as a random walk. The simulated price of each security goes a little with it.
 const IntradayShape& ShareDays::marketWalk (int day) const
 {
     std::lock_guard lock (walkMutex);
@@ -197,7 +224,8 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
     return DayPath::findPrice (bar, pathKey (share, bar.day), marketWalk (bar.day), kindOfPath (share), minute);
 }
 
-// The minutes of the present day from `first` to `last`, and the one before. If they aren't kept, the whole day is made up anew, as `newPath`.
+// The minutes of the present day from `first` to `last`, and the one before. If they aren't kept, the simulation makes up the whole day anew. It is
+// put into `newPath`, which the caller holds as long as he reads the minutes.
 PathView ShareDays::minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& newPath) const
 {
     if (state.wholePath != nullptr)
@@ -205,30 +233,24 @@ PathView ShareDays::minutesOf (State& state, const Share& share, int first, int 
     const bool areKept = std::max (0, first - 1) >= state.firstKeptMinute && last < state.endOfKeptMinutes;
     if (areKept)
         return { .minutes = state.keptMinutes.data(), .firstMinute = state.firstKeptMinute, .key = state.pathKey };
-
     newPath = makeUpPath (share, state.facts.bar);
-    // At first, each share keeps another number of minutes. Otherwise, the days of all shares would have to be made up anew in the same minute.
-    const bool areFirstOfDay = state.endOfKeptMinutes == 0;
-    const int minutesAhead = areFirstOfDay ? 2 + share.number % 24 : 25;
-    state.firstKeptMinute = std::max (0, last - 6);      // as the price of five minutes ago is often asked for
-    state.endOfKeptMinutes = std::min (tradingMinutesPerDay, last + minutesAhead);
-    const auto view = newPath->view();
-    std::copy (view.minutes + state.firstKeptMinute, view.minutes + state.endOfKeptMinutes, state.keptMinutes.begin());
-    return view;
+    state.keepMinutes (newPath->view(), last, share.number);
+    return newPath->view();
 }
 
-// Copies the minutes of the present day from `first` to `last`, and the one before, for a caller: other threads may replace those kept here.
+// Copies the minutes of the present day from `first` to `last`, and the one before, as other threads may replace the originals. Trades that somebody
+// made by hand aren't copied: `ownerOfManualTrades` keeps them alive for the caller.
 void ShareDays::copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     beginDay (state, share, day);
-    std::optional<DayPath> newPath;                      // holds the minutes until they are copied, if they have to be made up
+    std::optional<DayPath> newPath;                      // holds the minutes until they are copied, if they aren't kept
     const auto minutes = minutesOf (state, share, first, last, newPath);
     const int firstCopied = std::max (0, first - 1);
     out.copies.assign (&minutes[firstCopied], &minutes[last] + 1);
     out.view = { out.copies.data(), firstCopied, minutes.key, minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.wholePath;           // trades made by hand aren't copied: the view refers to those of the whole day
+    out.ownerOfManualTrades = state.wholePath;
 }
 
 // Which new shares and dividends a company had given by an earlier day: those given by today, without those of the ex-rights days since.
@@ -310,7 +332,7 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     return wasSuspended ? model.days (share, day - 40, day) : days;
 }
 
-// Finds out what stays the same all day: the day's bar, the size and results of the company, and what was traded on the days before.
+// Finds out what stays the same all day: the day's bar, the size and results of the company, and its value and trade on the days before.
 DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
     DayFacts facts;
@@ -330,8 +352,8 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
         return facts;
 
     facts.bar = days.back();
-    const auto exRightsDays = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);
-    for (size_t i = 0; i < facts.past.size(); ++i)
+    const auto exRightsDays = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);             // with new shares or dividends
+    for (size_t i = 0; i < facts.past.size(); ++i)       // one, three and five days ago
     {
         const int pastDay = day - DayFacts::daysAgo[i];
         const auto [shareFactor, dividends] = capitalChangeBy (pastDay, capital, exRightsDays);
@@ -376,6 +398,14 @@ bool ShareDays::isAtRest (const Share& share, int day) const
     return ! present.bar.traded || present.isFromFile;
 }
 
+// The price some minutes ago. It is estimated, as only the price at the end of each minute is known.
+static int priceMinutesAgo (int minutesAgo, const PathView& path, Progress now)
+{
+    const int minute = now.minute - minutesAgo;          // the moment asked for lies in this one
+    const int priceAtItsStart = path[std::max (0, minute - 1)].last, priceAtItsEnd = path[std::max (0, minute)].last;
+    return priceAtItsStart + (priceAtItsEnd - priceAtItsStart) * now.slots / slotsPerMinute;
+}
+
 // A share at one moment of the present day: its prices, and those of `parts` that are asked for. A day from a file is over, whatever the time.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
 {
@@ -385,40 +415,30 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     if (factsOut != nullptr)
         *factsOut = state.facts;
     const auto now = state.facts.isFromFile ? wholeDay : progress;
-    if (! state.facts.bar.traded || now.minute == 0)
+    if (! state.facts.bar.traded || now.minute == 0)     // suspended, or before the opening
         return {};
-    const auto& finished = state.finished;               // sums of the minutes that are over
-    if (finished.minutes > now.minute)                   // somebody has asked for a later moment before
+    const auto& finished = state.finishedMinutes;
+    if (finished.count > now.minute)                     // somebody has asked for a later moment before
         state.forgetSums();
 
     const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
-    int firstNeeded = std::min (finished.minutes, now.minute - 5);       // the price of five minutes ago is needed, too
-    if (withFlows)
-        firstNeeded = std::min (firstNeeded, state.flows.minutesAdded());
-    if (withTradeCount)
-        firstNeeded = std::min (firstNeeded, state.finishedSlots.minutes);
-    std::optional<DayPath> newPath;
-    const auto path = minutesOf (state, share, firstNeeded, std::min (now.minute, tradingMinutesPerDay - 1), newPath);
+    const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
+    std::optional<DayPath> newPath;                      // holds the minutes while they are read, if they aren't kept
+    const auto path = minutesOf (state, share, firstMinute, std::min (now.minute, tradingMinutesPerDay - 1), newPath);
     state.addFinishedMinutes (path, now.minute);
     if (withTradeCount)
-        state.countFinishedSlots (path, now.minute);
+        state.countSlotsWithTrade (path, now.minute);
 
     ShareSnapshot snapshot { .high = finished.high, .low = finished.low, .lots = finished.lots, .amount = finished.amount,
-                             .slotsWithTrade = state.finishedSlots.withTrade };
+                             .slotsWithTrade = state.slotsOfFinishedMinutes.withTrade };
     snapshot.open = state.wholePath != nullptr ? state.wholePath->firstPriceOf (0) : state.facts.bar.open;
     snapshot.last = snapshot.nextPrice = path[now.minute - 1].last;
     if (now.minute < tradingMinutesPerDay && now.slots > 0)
         state.addRunningMinute (path, now, snapshot);
     snapshot.opened = snapshot.lots > 0;
-
-    const auto priceBefore = [&] (int minutes)           // between the prices at which two minutes ended
-    {
-        const int earlier = path[std::max (0, now.minute - 1 - minutes)].last, later = path[std::max (0, now.minute - minutes)].last;
-        return earlier + (later - earlier) * now.slots / slotsPerMinute;
-    };
-    snapshot.minuteAgo = priceBefore (1);
-    snapshot.threeMinutesAgo = priceBefore (3);
-    snapshot.fiveMinutesAgo = priceBefore (5);
+    snapshot.minuteAgo = priceMinutesAgo (1, path, now);
+    snapshot.threeMinutesAgo = priceMinutesAgo (3, path, now);
+    snapshot.fiveMinutesAgo = priceMinutesAgo (5, path, now);
     if (withFlows)
         state.addFlows (path, now.minute, snapshot);
 
@@ -432,15 +452,15 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     return snapshot;
 }
 
-// Finds the latest trade of all minutes that are over.
+// Finds the latest trade of all minutes that are over. Each minute has slots of three seconds, with one trade at most.
 void ShareDays::findLatestTrade (State& state, const Share& share) const
 {
-    const int minute = state.finished.latestMinuteWithTrade;
+    const int minute = state.finishedMinutes.latestWithTrade;
     const bool wasTraded = minute >= 0, isKnown = state.latestTrade.minute == minute;
     if (! wasTraded || isKnown)
         return;
-    auto slots = state.slots;                            // the trades of `minuteOfSlots`: one for each slot of three seconds
-    std::optional<DayPath> newPath;                      // holds the minute while it is read, if it has to be made up
+    auto slots = state.slots;                            // they may be those of this minute already
+    std::optional<DayPath> newPath;                      // holds the minute while it is read, if it isn't kept
     if (state.minuteOfSlots != minute)
         minutesOf (state, share, minute, minute, newPath).fillTrades (minute, slots);
     const auto latest = std::ranges::find_if (slots.rbegin(), slots.rend(), &SlotTrade::hasTrade);
@@ -448,7 +468,15 @@ void ShareDays::findLatestTrade (State& state, const Share& share) const
     state.latestTrade = { minute, latest->lots, slotTime (midnightOf (state.facts.bar.day), minute, slotNumber) };
 }
 
-// Makes a trade that somebody enters by hand. The rest of the day goes on from its price. Returns false if the share can't be traded at this price.
+// Where the money flows of a day count an order: purchases and sales of super-large orders come first, then those of large, medium and small ones.
+static size_t placeInFlows (double yuan, bool isPurchase)
+{
+    constexpr std::array leastYuan { 1000000.0, 200000.0, 40000.0, 0.0 };
+    const auto size = std::ranges::find_if (leastYuan, [&] (double least) { return yuan >= least; }) - leastYuan.begin();
+    return static_cast<size_t> (2 * size + (isPurchase ? 0 : 1));
+}
+
+// Makes a trade that somebody enters by hand. The simulated trade goes on from its price. Returns false if the share can't be traded at this price.
 bool ShareDays::trade (const Share& share, int day, Progress now, double price, int64_t volume)
 {
     auto& state = states[share.number];
@@ -468,13 +496,10 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
     auto newBar = barBefore;                             // `withTrade` changes it to what the new day adds up to
     const auto newPath = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, newBar));
 
-    // The trade is one order: super-large, large, medium or small. All other orders of the day keep their proportions.
     const int64_t amount = newPrice * lots, amountOfOthers = newBar.amount - amount;
-    constexpr std::array leastYuan { 1000000.0, 200000.0, 40000.0, 0.0 };
-    const auto size = std::ranges::find_if (leastYuan, [&] (double least) { return scale.yuan (amount) >= least; }) - leastYuan.begin();
     const bool isPurchase = newPrice >= priceBefore;
     auto newFlows = scaledFlows (model.flowsOf (share, barBefore), amountOfOthers, barBefore.amount);
-    newFlows[static_cast<size_t> (2 * size + (isPurchase ? 0 : 1))] += amount;
+    newFlows[placeInFlows (scale.yuan (amount), isPurchase)] += amount;
 
     state.facts.bar = newBar;
     state.wholePath = newPath;

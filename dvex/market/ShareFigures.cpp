@@ -22,14 +22,15 @@ double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) 
 
 enum Occasion : uint64_t { annualReport, summer, autumn, weeksLater };                    // when analysts write what they expect of a year
 
-// The earliest day on which analysts write what they expect of a year. `annualReportOut` is the day of the report on the year before.
-int64_t earliestForecast (Occasion occasion, int64_t annualReportOut, int year, uint64_t random)
+// Makes up the earliest day on which analysts write what they expect of a year. `annualReportOut` is the day of the report on the year before. Some
+// weeks later, they write again, but not before another report that they await.
+int64_t earliestForecast (Occasion occasion, int64_t annualReportOut, int64_t awaitedReport, int year, uint64_t random)
 {
     const auto randomBelow = [&] (uint64_t count) { return static_cast<int> ((random >> 8) % count); };
     if (occasion == annualReport)
         return annualReportOut + secondsPerDay;
     if (occasion == weeksLater)
-        return annualReportOut + (10 + randomBelow (20)) * secondsPerDay;
+        return std::max (annualReportOut + (10 + randomBelow (20)) * secondsPerDay, awaitedReport + secondsPerDay);
     if (occasion == summer)
         return timeOfDate (year, 8, 20 + randomBelow (8));
     return timeOfDate (year, 11, 5 + randomBelow (8));   // in autumn
@@ -46,9 +47,7 @@ double expectedIncome (const YearFigures& yearBefore, double expectedProfit)
 }
 
 ShareFigures::ShareFigures (const Directory& d, const DailyModel& m, const Company& c, const Buyers& b, const Clock& k)
-    : directory (d), model (m), company (c), buyers (b), clock (k)
-{
-}
+    : directory (d), model (m), company (c), buyers (b), clock (k) {}
 
 int ShareFigures::lastFinishedDay() const
 {
@@ -66,21 +65,22 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// The ratio of price to earnings on each day from `first` to `last`. During the day after, charts multiply the last ratio by the change of the price
-// since `last`. So that the result is right, this ratio then counts the report, new shares and dividend of that morning.
+// The ratio of price to earnings on each day from `first` to `last`, the latest day that is over. For the running day, charts multiply the last ratio
+// by the change of the price. So the last ratio already counts a report, new shares or a dividend of this morning.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, first, clock.present().day))
     {
-        const bool isDayAfter = bar.day > last;
-        const double price = bar.scale.price (isDayAfter ? bar.previousClose : bar.lastPrice());
+        const bool isRunningDay = bar.day > last;
+        const double price = bar.scale.price (isRunningDay ? bar.previousClose : bar.lastPrice());
         const double ratio = priceEarningsAt (price, share, bar.day, midnightOf (bar.day));
-        const bool isKnown = ratio != 0;
-        if (isKnown && ! isDayAfter)
+        if (ratio == 0)                                  // the company hasn't published anything yet
+            continue;
+        if (! isRunningDay)
             list.push_back ({ midnightOf (bar.day), ratio });
-        if (isKnown && isDayAfter && ! list.empty())
-            list.back().value = ratio;
+        else if (! list.empty())
+            list.back().value = ratio;                   // takes the place of the ratio of the day before
     }
     return list;
 }
@@ -95,7 +95,7 @@ std::vector<DayFigure> ShareFigures::priceEarnings (const std::string& code, int
     return priceEarningsOf (*share, firstDayOf (count, last), last);
 }
 
-// The median over the companies of an industry on each day. Companies that lose money don't count. `ratiosOf` gives the ratios of one company.
+// The median of the companies' price-earnings ratios on each day. Companies that lose money don't count. `ratiosOf` gives those of one company.
 template <typename RatiosOf>
 std::vector<DayFigure> ShareFigures::medianByDay (const std::string& industry, int first, int last, const RatiosOf& ratiosOf) const
 {
@@ -107,7 +107,6 @@ std::vector<DayFigure> ShareFigures::medianByDay (const std::string& industry, i
         for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (number)]))
             if (ratio > 0)
                 ratiosByDay[static_cast<size_t> (tradingDayNumber (day) - first)].push_back (ratio);
-
     std::vector<DayFigure> medians;
     for (int day = first; day <= last; ++day)
         if (auto& ratios = ratiosByDay[static_cast<size_t> (day - first)]; ! ratios.empty())
@@ -249,8 +248,8 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     return list;
 }
 
-// What foreign investors held of a share at the end of a day: a part of all shares that circulate today, even if there were fewer on that day. So new
-// shares, which each holder gets for his old ones, don't look like purchases.
+// How much of a company foreign investors held at the end of a day: a percentage, and the shares that this would be today. The company may have given
+// its holders new shares since, which would otherwise look like purchases.
 DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulatingToday) const
 {
     const double partHeld = buyers.northboundPart (share, day);
@@ -267,10 +266,10 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     const int firstDay = model.listedDay (*share);
     const double circulating = model.circulatingShares (*share, lastPublished);
     const auto newest = holdingOn (*share, lastPublished, circulating);
-    const double sharesBefore = lastPublished > firstDay ? holdingOn (*share, lastPublished - 1, circulating).shares : 0;
-    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - sharesBefore, .ratio = newest.percent,
+    const double sharesDayBefore = lastPublished > firstDay ? holdingOn (*share, lastPublished - 1, circulating).shares : 0;
+    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - sharesDayBefore, .ratio = newest.percent,
                              .ratioOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, lastPublished)) };
-    for (size_t i = 0; i < holdingPeriods.size(); ++i)
+    for (size_t i = 0; i < holdingPeriods.size(); ++i)   // 1, 5, 10, 20 and 30 days
     {
         const int day = lastPublished - holdingPeriods[i];
         const bool wasListed = day >= firstDay;
@@ -279,11 +278,11 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     return figures;
 }
 
-// How many yuan investors have borrowed to buy a share. It changes by a small part of the usual trade a day, and not by new shares for old ones.
+// Makes up how many yuan investors owe that they borrowed to buy a share: 1.3 to 2.4 times what is usually traded of it in a day.
 double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
 {
-    const double part = DailyModel::usualTurnover (share) * (1.3 + 1.1 * slowlyChangingFraction (model.seedOf (share), marginPart, bar.day));
-    return std::floor (part * share.usualValue());
+    const double daysOfTrade = 1.3 + 1.1 * slowlyChangingFraction (model.seedOf (share), marginPart, bar.day);
+    return std::floor (DailyModel::usualTurnover (share) * daysOfTrade * share.usualValue());
 }
 
 // How many yuan investors had borrowed at the end of each day to buy a share, and by how much that had changed since the day before.
@@ -330,8 +329,8 @@ static std::vector<DayBar> daysOfMargin (const DailyModel& model, const Share& s
     return bars;
 }
 
-// How much was bought of a share with borrowed money, and how many borrowed shares were sold, on the last day. What investors owe at the end of each
-// day is made up first, then purchases and repayments that lead from one day to the next.
+// Makes up for how much money investors bought a share on margin (with borrowed money) on the last day, and how much they repaid. The difference is
+// what their debt has grown by since the day before.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -342,31 +341,35 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
         return std::nullopt;
     const auto& lastDay = bars.back();
     const double balance = marginBalance (*share, lastDay);
-    const auto increaseIn = [&] (size_t days)            // or since the first of `bars`, if they don't go back so far
+    const auto increaseIn = [&] (size_t days)
     {
-        return balance - marginBalance (*share, bars[bars.size() - 1 - std::min (days, bars.size() - 1)]);
+        const size_t daysKnown = std::min (days, bars.size() - 1);       // fewer for a new share
+        return balance - marginBalance (*share, bars[bars.size() - 1 - daysKnown]);
     };
     MarginFigures figures { .balance = balance, .net5Days = increaseIn (5), .net10Days = increaseIn (10), .net20Days = increaseIn (20),
                             .net30Days = increaseIn (30), .amount = lastDay.scale.yuan (lastDay.amount),
                             .volume = static_cast<double> (lastDay.scale.shares (lastDay.lots)) };
     const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (lastDay.day));
-    const double increase = increaseIn (1), boughtAndRepaid = std::floor (figures.amount * (0.03 + 0.05 * randomFraction (random)));
+    const double partOfTrade = 0.03 + 0.05 * randomFraction (random);    // 3 to 8 percent of all trade is bought on margin, and as much repaid
+    const double boughtAndRepaid = std::floor (figures.amount * partOfTrade), increase = increaseIn (1);
     figures.bought = boughtAndRepaid + std::max (increase, 0.0);
     figures.repaid = boughtAndRepaid + std::max (-increase, 0.0);
     addBorrowedShares (*share, bars[bars.size() - 2].day, lastDay, randomBits (random), figures);
     return figures;
 }
 
-// Makes up how many borrowed shares investors owe at the end of the last two days, then how many they sold and bought back ("covered") in between.
+// Makes up how many borrowed shares investors sold on the last day, and how many they bought back ("covered") and returned. The difference is what
+// their debt in shares has grown by since the day before.
 void ShareFigures::addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const
 {
-    const double mostLots = model.circulatingShares (share, lastDay.day) * 4e-6;
-    const auto borrowedOn = [&] (int day) { return 100 * std::floor (mostLots * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
-    const double borrowed = borrowedOn (lastDay.day), increase = borrowed - borrowedOn (dayBefore);
-    const double soldAndCovered = 100 * std::floor (figures.volume * 2e-5 * randomFraction (random));
+    const double mostLots = model.circulatingShares (share, lastDay.day) * 4e-6;         // of 100 shares: 0.04 percent of the company
+    const auto owedOn = [&] (int day) { return 100 * std::floor (mostLots * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
+    const double sharesOwed = owedOn (lastDay.day), increase = sharesOwed - owedOn (dayBefore);
+    const double mostLotsCovered = figures.volume * 2e-5;                                // 0.2 percent of all trade
+    const double soldAndCovered = 100 * std::floor (mostLotsCovered * randomFraction (random));
     figures.sold = soldAndCovered + std::max (increase, 0.0);
     figures.covered = soldAndCovered + std::max (-increase, 0.0);
-    figures.shortBalance = std::floor (borrowed * lastDay.scale.price (lastDay.close));
+    figures.shortBalance = std::floor (sharesOwed * lastDay.scale.price (lastDay.close));
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -398,8 +401,8 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Adds what analysts have written so far about the year after `yearBefore`, on whose results they build. About a company that loses money in some
-// years, they write only after its report on the first quarter. They wait in good years, too: otherwise, their silence would tell of a loss.
+// Makes up what analysts have written so far about the year after `yearBefore`, and lists it under `yearBefore`. About a company that loses money in
+// some years, they always write after its report on the first quarter only: otherwise, their silence would tell of a loss.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const
 {
     const int year = yearOf (yearBefore.year) + 1;
@@ -410,9 +413,7 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& yearBefo
     for (const auto occasion : { annualReport, weeksLater, summer, autumn })
     {
         const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);
-        auto earliest = earliestForecast (occasion, yearBefore.published, year, random);
-        if (occasion == weeksLater)                      // this forecast is put off until the awaited report is out; earlier ones aren't written
-            earliest = std::max (earliest, awaitedReport + secondsPerDay);
+        const auto earliest = earliestForecast (occasion, yearBefore.published, awaitedReport, year, random);
         const auto published = midnightOf (firstTradingDayFrom (earliest));
         const bool isTooEarly = published <= awaitedReport, isStillToCome = published > clock.now();
         const bool isLeftOut = occasion == autumn && random % 2 != 0;    // in half of all autumns, nobody writes
@@ -435,7 +436,8 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
     return list;
 }
 
-// Which kinds of buyers a share had on a day, as far as this is published at a time: a sum of flags.
+// Which kinds of buyers a share had on a day, as far as this is published at a time: a sum of flags. Makes up that investors bought on margin on one
+// day in 60, and some institution on one day in 40.
 int ShareFigures::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
@@ -446,7 +448,7 @@ int ShareFigures::flagsOf (const Share& share, const DayBar& bar, int64_t time) 
     if (hasMarginBuyers)
         flags |= marginBuyers;
     if (hasInstitution)
-        flags |= institutions[(random >> 16) % institutions.size()];
+        flags |= institutions[(random >> 16) % institutions.size()];       // funds, insurers or others
     return flags;
 }
 

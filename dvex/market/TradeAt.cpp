@@ -34,8 +34,8 @@ static v1::HisQuote barUntil (int64_t time, const std::vector<v1::HisQuote>& min
     return bar;
 }
 
-// Finds how a security or a sector had been traded when an article was written. The article must read the same for ever, but minutes of an index or a
-// sector are kept for some days only: so if one of these was still being traded, only its opening price counts.
+// Finds how a security or a sector had been traded when an article was written. During the day, an article on a share counts the trade so far. One on
+// an index or a sector counts only the opening price: minutes of these are soon deleted, but the article must read the same for ever.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
 {
     day = midnightOf (tradingDayNumber (time - clock_times::open));      // the latest day that had opened
@@ -63,8 +63,8 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
     limit = limitReached (bar, about);
 }
 
-// Collects the closes of up to 60 days. The last one is the price that an article speaks of. Each earlier one follows from the close after it and
-// from the change between them, so that there is no gap where a dividend was paid.
+// Collects the closes of up to 60 days before an article was written, and the price that it speaks of. Each close is found from the one after it and
+// the change between them, so that there is no gap where a dividend was paid.
 Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade)
 {
     if (! trade.hasTrade)
@@ -72,9 +72,9 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     const auto endOfBars = trade.isOver() ? trade.day + secondsPerDay : trade.day;
     const auto bars = exchange.dayBars (about.code, days, endOfBars);
     closes = { trade.price };                            // newest first, until all are there
-    if (! trade.isOver())                                // the day has no bar yet, but its change leads to the close before
+    if (! trade.isOver())                                // the running day has no bar yet: the close before follows from its change
         closes.push_back (trade.price / (1 + trade.change / 100));
-    auto bar = bars.rbegin();                            // the bar of each day leads to the close before that day
+    auto bar = bars.rbegin();                            // the bar of each day tells the close before that day
     for (; bar != bars.rend() && closes.size() < days; ++bar)
         closes.push_back (closes.back() * bar->previousClose / bar->close);
     std::ranges::reverse (closes);
@@ -86,7 +86,7 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
         compareWithDaysBefore (bars, trade);
 }
 
-// Counts for how many days in a row the price has risen or fallen, and has been at its limit. Falls and the lower limit are counted below 0.
+// Counts for how many days in a row the price has risen, and has been at its upper limit. Days of falls, and at the lower limit, are counted below 0.
 void Trend::findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade)
 {
     const auto movedSameWay = [&] (size_t day) { return (closes[day] - closes[day - 1]) * trade.change > 0; };
@@ -107,7 +107,6 @@ void Trend::compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const 
     const bool areAllDaysKnown = closes.size() == days;
     isHighest = areAllDaysKnown && closes.back() == highestClose;
     isLowest = areAllDaysKnown && closes.back() == lowestClose;
-
     constexpr size_t daysCompared = 5;
     if (bars.size() <= daysCompared)
         return;
