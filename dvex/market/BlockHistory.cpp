@@ -27,7 +27,7 @@ constexpr KnownIndex knownIndices[] = {
 };
 } // namespace
 
-// The points of an index or a sector around the beginning of 2024. All but the best-known indices get a random number, always the same one.
+// The points of an index or a sector at the beginning of 2024, from which its other days follow. Only those of the best-known ones are real.
 double BlockDays::startingPoints (int block) const
 {
     const auto& code = directory.block (block).code;
@@ -88,7 +88,7 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
     return days;
 }
 
-// One bar of a share for each day from `first` to `last`, also for days on which it wasn't traded, or not yet listed.
+// One bar of a share for each day from `first` to `last`, also if it wasn't traded or listed. Some shares have their bars in a file.
 static std::vector<DayBar> memberDays (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                       DailyModel::Content content = DailyModel::Content::wholeBars)
 {
@@ -457,7 +457,7 @@ void BlockDays::completeRanges (std::vector<BlockDay>& days, int block, DaySpan 
 {
     const auto& members = directory.memberShares (block);
     const int firstWithAllTrades = presentDay - exactDays (members.size());
-    const int firstWithAllMembers = std::min (presentDay - daysOfAllMembers, firstWithAllTrades);
+    const int firstWithAllMembers = std::min (presentDay - daysOfAllMembers, firstWithAllTrades);    // of few members, all trades go back further
     const int firstWithLargestMembers = presentDay - daysWithTrueRange;
 
     const auto daysWithLargestMembers = daysToComplete (days, shown, firstWithLargestMembers, firstWithAllMembers);

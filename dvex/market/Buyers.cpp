@@ -395,7 +395,7 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
     return trades;
 }
 
-// Adds what the executives of a company traded from one day to another, the oldest trade first. They have a plan for each ten days.
+// Adds what the executives of a company traded from one day to another, the oldest trade first. All is made up, by a plan for each ten days.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
     for (int firstOfPlan = first - first % ExecutivePlan::dayCount; firstOfPlan <= last; firstOfPlan += ExecutivePlan::dayCount)

@@ -20,7 +20,7 @@ bool isMainIndex (const std::string& code)
 
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
-// Sets the trend line of a chart of minutes: the distance between two moving averages of the price, over 6 and 30 minutes. It is above 0 in a rise.
+// Sets the trend line of a chart of minutes: the distance between two exponential averages of the price, over 6 and 30 minutes.
 void setTrendLine (std::vector<v1::HisQuote>& minutes)
 {
     constexpr int fewMinutes = 6, manyMinutes = 30;
@@ -209,7 +209,7 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
     const auto key = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
     const auto path = makeUpMinutes (bar, key, shares.marketWalk (bar.day));
     const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
-    FlowsByMinute flows (day.flows);
+    FlowsByMinute flows (day.flows);                     // spreads the money flows of the day over its minutes
     AverageSoFar average;
     constexpr double usualStep = 0.00012;                // by which the leading line comes nearer to the index or goes away in a minute
     double distanceOfLeadingLine = 0;                    // from the index, as a part of the previous close
