@@ -27,7 +27,7 @@ constexpr KnownIndex knownIndices[] = {
 };
 } // namespace
 
-// The points of an index or a sector at the beginning of 2024, from which its other days follow. Only those of the best-known ones are real.
+// The points of an index or a sector at the beginning of 2024, from which its other days follow. Only the best-known are near the real ones.
 double BlockDays::startingPoints (int block) const
 {
     const auto& code = directory.block (block).code;
@@ -457,7 +457,7 @@ void BlockDays::completeRanges (std::vector<BlockDay>& days, int block, DaySpan 
 {
     const auto& members = directory.memberShares (block);
     const int firstWithAllTrades = presentDay - exactDays (members.size());
-    const int firstWithAllMembers = std::min (presentDay - daysOfAllMembers, firstWithAllTrades);    // of few members, all trades go back further
+    const int firstWithAllMembers = std::min (presentDay - daysOfAllMembers, firstWithAllTrades);    // earlier if there are few members
     const int firstWithLargestMembers = presentDay - daysWithTrueRange;
 
     const auto daysWithLargestMembers = daysToComplete (days, shown, firstWithLargestMembers, firstWithAllMembers);
