@@ -95,17 +95,14 @@ template <typename List> auto pickOne (const List& list, Random& random)
     return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))];
 }
 
-// Whether companies of an industry are listed on a board. ChiNext is for young companies, of which much is expected, and the STAR board for those of
-// them in science.
+// Whether companies of an industry are listed on a board. ChiNext is for young companies with dear shares, the STAR board for those in science.
 bool isListedOn (Board board, const Industry& industry)
 {
     constexpr unsigned sciences = technology | medicine | energy | material | machinery;
     const bool isYoung = industry.priceEarnings > 15 && industry.companyValue < 150;             // neither banks nor mines
     if (board == Board::star)
         return isYoung && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
-    if (board == Board::chiNext)
-        return isYoung;
-    return true;
+    return isYoung || board != Board::chiNext;
 }
 
 // The rows of a table, each as often as its weight says, so that a random one can be picked.
@@ -138,20 +135,21 @@ const PresetShare* findPreset (std::string_view code)    // null: an ordinary co
     return found == std::end (presetShares) ? nullptr : found;
 }
 
-// Makes up the price that a share keeps coming back to: in yuan, and for B shares in dollars of the US (Shanghai) or of Hong Kong (Shenzhen).
+// Makes up a share's usual price, which it keeps coming back to. `luck` makes it dearer (above 0) or cheaper (below) than others of its industry.
 double choosePrice (const Share& share, const Industry& industry, double luck, Random& random)
 {
+    const double usualBSharePrice = share.isInShanghai ? 0.5 : 4;        // in US dollars in Shanghai, in Hong Kong dollars in Shenzhen
     if (share.isBShare())
-        return std::max (0.2, (share.isInShanghai ? 0.5 : 4) * exponential (0.4 * random.normal()));
+        return std::max (0.2, usualBSharePrice * exponential (0.4 * random.normal()));
     if (share.hasRiskWarning)
-        return 2.2 + 4 * random.fraction();
+        return 2.2 + 4 * random.fraction();              // cheap: at most 6.2 yuan
     const double usualPrice = 13 * (0.5 + industry.priceEarnings / 50);
     const double price = usualPrice * exponential (0.6 * luck);
-    return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
+    return std::max (1.8, share.board == Board::star ? 1.7 * price : price);             // shares of the STAR board are dearer
 }
 
-// What a company is worth, in yuan. `luck` is 0 for the middle of its industry. The leaders stand far above, most of all in industries of giants.
-double companyValue (const Industry& industry, double sizeOnBoard, double luck)
+// Makes up what a company is worth, in yuan. `luck` is 0 for the middle of its industry. The leaders are far larger, most of all among giants.
+double chooseCompanyValue (const Industry& industry, double sizeOnBoard, double luck)
 {
     const double usualValue = 1e8 * industry.companyValue * sizeOnBoard;
     if (luck < 0)
@@ -162,17 +160,17 @@ double companyValue (const Industry& industry, double sizeOnBoard, double luck)
     return std::min (largestCompany, usualValue * exponential (luck * leadership));
 }
 
-// Gives a share its usual price, and the company its number of shares.
+// Makes up a share's usual price, and how many shares there are. `sizeOnBoard`: how large companies of its board are, compared with those of others.
 void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
 {
-    const double luckWithPrice = random.normal(), luckWithSize = std::min (2.3, random.normal());
+    constexpr double mostLuck = 2.3, largestWithRiskWarning = 6e9, fewestShares = 6e7;           // luck: 0 is the middle
+    const double luckWithPrice = random.normal(), luckWithSize = std::min (mostLuck, random.normal());
     share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
-    double value = companyValue (industry, sizeOnBoard, luckWithSize);
+    double value = chooseCompanyValue (industry, sizeOnBoard, luckWithSize);
     if (share.hasRiskWarning)
-        value = std::min (6e9, 0.4 * value);
-    constexpr double fewestShares = 6e7;
+        value = std::min (largestWithRiskWarning, 0.4 * value);          // such companies have lost most of their value
     share.totalShares = std::max (fewestShares, value / share.usualPrice);
-    const bool doAllCirculate = random.below (100) < 45;
+    const bool doAllCirculate = random.below (100) < 45;                 // else the founders keep some, which aren't traded
     share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
 }
 
@@ -180,16 +178,16 @@ void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random
 int chooseListedDay (const CodeRange& range, Random& random)
 {
     constexpr int latestYear = 2023, daysWithListings = 100;             // trading days of a year, from its first one
-    const bool isFirstYear = random.below (100) < 45;
+    const bool isFirstYear = random.below (100) < 45;                    // many shares come in the first year of their range of codes
     const int year = isFirstYear ? range.firstYear : range.firstYear + random.below (latestYear - range.firstYear + 1);
     if (year < 2011)
         return 0;
-    const bool isYearOfStarBoard = range.board == Board::star && year == 2019;
-    const auto earliest = isYearOfStarBoard ? timeOfDate (2019, 7, 22) : timeOfDate (year, 1, 1);        // on that day in July, the board opened
+    const bool isYearOfStarBoard = range.board == Board::star && year == 2019;           // it opened on 22 July
+    const auto earliest = isYearOfStarBoard ? timeOfDate (2019, 7, 22) : timeOfDate (year, 1, 1);
     return firstTradingDayFrom (earliest) + random.below (daysWithListings);
 }
 
-// Gives a share the figures that the table of well-known companies and examples has for it. They were listed long ago, if their board is old enough.
+// Gives a well-known company, or an example of a rare event, the figures that are set for it. It was listed long ago if its board is old enough.
 void applyPreset (Share& share, const PresetShare& preset)
 {
     share.scenario = preset.scenario;
@@ -202,14 +200,14 @@ void applyPreset (Share& share, const PresetShare& preset)
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
-// Decides at random whether a company loses money, and whether analysts write about it and forecast its profit.
+// Makes up whether a company loses money, and whether analysts write about it and forecast its profit.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
     constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3;     // subjects of random numbers
-    const bool isSafe = share.usualPrice * share.totalShares > 3e10 || industry.business == finance;
+    const bool isSafe = share.usualPrice * share.totalShares > 3e10 || industry.business == finance;             // large companies and banks
     const double chanceOfLosses = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
-    const bool isExample = share.scenario != Scenario::none;
     const bool drewLosses = randomFraction (share.key, losses, everyYear) < chanceOfLosses;
+    const bool isExample = share.scenario != Scenario::none;             // it always shows users the same, such as a company with losses
     share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLosses;
     share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
@@ -220,7 +218,7 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
         share.isForecast = share.hasResearch = true;
 }
 
-// What lists and searches know of a security, an index or a sector. Its short code leaves out the two letters of the market.
+// What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
 v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, int kind)
 {
     return { .code = code, .name = name, .shortCode = code.substr (2), .kind = kind, .type = type };
@@ -238,7 +236,7 @@ v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std:
     return info;
 }
 
-// Makes up everything about a company but its name. `preset` has the given figures of a well-known company or an example; null: an ordinary company.
+// Makes up everything about a company but its name. `preset` has the figures that are set for a well-known company or an example; null: none are.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
     const auto industries = industryTable();
@@ -250,11 +248,11 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : chooseIndustry (range.board, random);
     const auto& industry = industries[static_cast<size_t> (share.industry)];
     if (isOrdinary && range.board == Board::main)
-        share.hasRiskWarning = random.below (100) < 4 && industry.business != finance;
+        share.hasRiskWarning = random.below (100) < 4 && industry.business != finance;   // 4%
     if (! isOrdinary)
         share.hasRiskWarning = preset->hasRiskWarning;
     if (share.hasRiskWarning)
-        share.limitPercent = 5;
+        share.limitPercent = 5;                          // how far its price may move on a day
     if (share.isOnYoungBoard())
         share.limitPercent = 20;
     setSize (share, range.companySize, industry, random);
@@ -265,8 +263,8 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     if (! isOrdinary)
         applyPreset (share, *preset);                    // given figures replace those that were made up
     setProspects (share, industry, code);
-    for (auto* number : { &share.circulatingShares, &share.totalShares })
-        *number = std::floor (*number / 10000) * 10000;
+    for (auto* numberOfShares : { &share.circulatingShares, &share.totalShares })
+        *numberOfShares = std::floor (*numberOfShares / 10000) * 10000;  // a round number
     return share;
 }
 
@@ -351,7 +349,7 @@ static std::string makeShownName (const Share& share, const std::string& company
     return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 
-// Decides at random for each possible code whether a company has it, and makes up this company. Codes with a preset are always in use.
+// Makes up all companies of the exchange: for each possible code, chance decides whether one has it. Well-known companies and examples always exist.
 void Directory::makeShares()
 {
     std::unordered_set<std::string> namesSoFar;
@@ -390,22 +388,23 @@ static int weightOf (const Theme& theme, unsigned business)
     return theme.businesses == everyBusiness ? theme.weight : 4 * theme.weight;
 }
 
-// Chooses some themes for a company among those that fit its business. Only shares on the margin list belong to the theme of margin trading.
+// Makes up which themes a company belongs to, such as artificial intelligence, among those that fit its industry.
 static std::vector<int> chooseThemes (const Share& share, const std::vector<int>& fittingThemes)
 {
     static const int marginTrading = rowOf (themeTable(), "融资融券"), specialisedCompanies = rowOf (themeTable(), "专精特新");
-    constexpr uint64_t themesOfCompany = 0xc0;
+    constexpr uint64_t themesOfCompany = 0xc0;           // the subject of random numbers
     Random random (randomBits (share.key, themesOfCompany));
     std::vector<int> chosen;
     for (int draws = 1 + random.below (6); draws > 0; --draws)
     {
         const int theme = pickOne (fittingThemes, random);
-        if (theme != marginTrading && std::ranges::find (chosen, theme) == chosen.end())
+        const bool isNew = std::ranges::find (chosen, theme) == chosen.end();
+        if (isNew && theme != marginTrading)
             chosen.push_back (theme);
     }
-    if (share.isOnMarginList)
+    if (share.isOnMarginList)                            // investors may buy it on credit: just these shares belong to this theme
         chosen.push_back (marginTrading);
-    if (chosen.empty())
+    if (chosen.empty())                                  // each company has at least one theme
         chosen.push_back (specialisedCompanies);
     std::ranges::sort (chosen);
     return chosen;
@@ -420,7 +419,7 @@ Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
     return entry;
 }
 
-// Adds an index, a sector or a list with the numbers of its shares. Its figures leave out those whose last days are staged for each program start.
+// Adds an index, a sector or a list with its shares. Its figures leave out examples of rare events: their past depends on today's date.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
     entries[runtime::upperCase (record.id)].block = blockCount();
@@ -486,7 +485,7 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds the sectors of all themes, with codes in a row. The terminal knows two more codes, for Stock Connect: one within this row, and one behind it.
+// Adds a sector for each theme. Their codes are in a row. The two of Stock Connect are fixed, as the terminal knows them: one lies within this row.
 void Directory::addThemes()
 {
     constexpr int firstTheme = 885301, shanghaiConnect = 885520, shenzhenConnect = 885694;       // codes of sectors
@@ -515,7 +514,7 @@ static std::vector<int> largestOfMarket (const Index& index, const std::vector<c
     return numbers;
 }
 
-// Adds all indices, without shares whose last days are staged to show users rare events: these days depend on when the program was started.
+// Adds all indices. They leave out examples of rare events (`hasStagedDays`): the past of these depends on today's date.
 void Directory::addIndices()
 {
     std::vector<const Share*> largestFirst;
@@ -533,7 +532,7 @@ void Directory::addIndices()
     }
 }
 
-// Adds the lists of shares, sectors and indices that the terminal asks for.
+// Adds the lists of shares, sectors and indices that the terminal asks for by their ids, such as all shares of the STAR board.
 void Directory::addLists()
 {
     const auto addShares = [&] (const char* id, const char* name, auto isIn) { addBlock ({ .id = id, .name = name }, numbersOf (shareList, isIn)); };

@@ -76,7 +76,7 @@ struct File
     std::string complaint;                // for the log
 };
 
-// Reads all days or minutes of a file. Returns the numbers of lines that can't be read. A heading and empty lines don't count.
+// Reads all days or minutes of a file. Returns the numbers of the lines that can't be read, without a heading and empty lines.
 std::vector<int> readLines (std::istream& stream, File& file)
 {
     std::vector<int> unreadable;
@@ -87,7 +87,7 @@ std::vector<int> readLines (std::istream& stream, File& file)
         if (number == 1 && line.starts_with (markOfSpreadsheets))
             line.erase (0, markOfSpreadsheets.size());
         FixedBar bar;
-        const bool isReadable = file.day == 0 ? readDay (line, bar) : readMinute (file.day, line, bar);
+        const bool holdsDays = file.day == 0, isReadable = holdsDays ? readDay (line, bar) : readMinute (file.day, line, bar);
         const bool isInOrder = file.bars.empty() || bar.time > file.bars.back().time;
         const bool isHeading = number == 1 && line.find_first_of ("0123456789") != 0;
         if (isReadable && isInOrder)
@@ -138,7 +138,7 @@ File readFile (const std::filesystem::path& path)
 }
 } // namespace
 
-// Reads all files of a folder. What is wrong with them goes to the log.
+// Reads a folder's files with days and minutes that the exchange shows instead of made-up ones. What is wrong with them goes to the log.
 FixedHistory::FixedHistory (const std::string& folder, const std::function<void (const std::string&)>& log)
 {
     std::error_code error;
@@ -157,7 +157,8 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
             log (paths[i].string() + ": " + complaint);
         if (bars.empty())
             continue;
-        if (day == 0)                                    // the file holds days
+        const bool holdsDays = day == 0;                 // else the minutes of this day
+        if (holdsDays)
             days[code] = std::move (bars);
         else
             minutes.push_back ({ code, day, std::move (bars) });

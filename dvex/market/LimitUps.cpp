@@ -8,7 +8,7 @@ namespace market
 {
 constexpr double roundingError = 0.0005;  // prices that differ by less are equal
 
-// Whether a price is at its limit, which is rounded to a cent, and to more in adjusted prices. If it is further beyond, there was no limit then.
+// Whether a close is at the day's price limit. It may be a little off, as limits are rounded. If it is far `beyond` the limit, the day had none.
 static bool isAtLimit (double beyond, double previousClose) { return beyond > -0.0049 && beyond < previousClose / 100; }
 
 bool isLimitUp (const v1::HisQuote& bar, const v1::ObjInfo& share)
@@ -79,7 +79,7 @@ void LimitUps::lookAtNewTicks()
     latestDay = std::make_shared<Day> (Day { latestDay->midnight, std::move (events), std::move (sectors) });
 }
 
-// Adds the shares whose highest price of the day has come to their upper limit since the last look.
+// Finds the shares whose price has reached its upper limit since the last look, and counts for how many days in a row it has.
 void LimitUps::findSharesAtLimit()
 {
     const auto highestPrices = exchange.fieldValues (codes, fieldIds::highest);
@@ -93,7 +93,7 @@ void LimitUps::findSharesAtLimit()
     }
 }
 
-// Looks at the new ticks of a share, and adds an event whenever the share has reached its upper limit or broken away from it.
+// Looks at a share's trades since the last look, and adds an event whenever its price has reached the upper limit or broken away from it.
 void LimitUps::addNewEvents (Share& share, std::vector<LimitEvent>& events) const
 {
     for (const auto& tick : exchange.ticks (share.code, share.latestTick))
@@ -108,10 +108,10 @@ void LimitUps::addNewEvents (Share& share, std::vector<LimitEvent>& events) cons
         }
         if (share.isAtLimit == share.wasAtLimitInLatestEvent)
             continue;
-        // Up to 2% below its limit, a share hasn't broken away unless the day ends there.
         const bool isFarBelow = tick.price < share.limit * (1 - 0.02);
-        const bool isClose = tick.time >= beijingMidnight (tick.time) + clock_times::close;
-        if (! share.isAtLimit && ! isFarBelow && ! isClose)
+        const bool isDayOver = tick.time >= beijingMidnight (tick.time) + clock_times::close;
+        const bool mayComeBack = ! share.isAtLimit && ! isFarBelow && ! isDayOver;
+        if (mayComeBack)                                 // it is less than 2% below its limit, and hasn't broken away yet
             continue;
         share.wasAtLimitInLatestEvent = share.isAtLimit;
         events.push_back ({ .code = share.code, .time = tick.time, .atLimit = share.isAtLimit, .daysInRow = share.daysInRow,
@@ -119,8 +119,8 @@ void LimitUps::addNewEvents (Share& share, std::vector<LimitEvent>& events) cons
     }
 }
 
-// How many shares of each sector have been at their upper price limit today, and which of them leads: first come those still at the limit, then those
-// there for the most days in a row, then the earliest today.
+// How many shares of each sector have been at their upper price limit today, and which of them leads: one that is still there, if possible, then the
+// one that was there on the most days in a row, then the earliest today.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::vector<const Share*> leadersFirst;
