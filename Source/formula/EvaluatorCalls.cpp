@@ -239,13 +239,13 @@ Value Evaluator::callKernel (int id, Arguments arguments)
     return runKernel (*kernel, call);
 }
 
-// The kernel, a loop over all bars, that computes a function. Functions such as MA (X, N) have two: one for a number N, and one for a series N.
+// The kernel, a loop over all bars, that computes a function. MA (X, N) and others have two, for a number N and a series N. The rest have only one.
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
-    const bool isSecondNumber = arguments.size() == 2 && arguments[1].isNumber();
-    for (const auto shape : { isSecondNumber ? seriesAndNumber : twoSeries,
-                              series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+    const bool endsWithNumber = arguments.size() == 2 && arguments[1].isNumber();
+    const Shape preferred = endsWithNumber ? seriesAndNumber : twoSeries;
+    for (const auto shape : { preferred, series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
         if (const auto* kernel = findKernel (id, shape))
             return kernel;
     return nullptr;

@@ -268,7 +268,7 @@ Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, 
     };
     auto series = makeSeries();
     int firstBarWithValue = -1;
-    size_t nextOutputBar = 0;                            // the first one that is too late for the bar of this run
+    size_t nextOutputBar = 0;                            // the first one that lies after the bar of this run
     for (size_t bar = 0; bar < bars->size(); ++bar)
     {
         const int64_t periodNumber = getPeriodNumber ((*bars)[bar].time, longerPeriod);

@@ -66,7 +66,7 @@ void Evaluator::collectResults()
         if (isOutput (*formula, i))
             results.push_back (makeResult (ownVariables[i]));
     for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
-        getAttributes (results[i]) = formula->outputs[i];
+        getAttributes (results[i]) = formula->outputs[i];                // its name, colour, ...
     if (formula->formulaType == formula_types::trading)
         markSignals();
 

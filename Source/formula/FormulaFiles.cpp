@@ -150,7 +150,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
                 missingParams[formulaName].emplace_back (name, value);
                 continue;
             }
-            formula->changed = true;
+            formula->changed = true;                  // so its parameters are also written the next time
             for (auto& param : formula->params)
                 if (param.name == name)
                     param.userValue = value;
@@ -158,7 +158,7 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
     }
 }
 
-// Writes a file of formulas, which readFormulas can read. systemFormulas: those that came with the program and weren't changed; else all others.
+// Writes a file of formulas: those that came with the program and that the user hasn't changed (systemFormulas), or else all others.
 bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas) const
 {
     try
