@@ -24,15 +24,16 @@ Figure timePriceBox (const FigureInput& input)
 
     const float textHeight = input.data.style.font.getHeight();
     const int bars = static_cast<int> (std::abs (a.x - b.x) / input.chart.barStep + 0.5f);
-    figure.addLabel (formatBarCount (bars), { (a.x + b.x) / 2, std::min (a.y, b.y), 0, textHeight }, juce::Justification::centred);
+    figure.addLabel (formatBarCount (bars), { (a.x + b.x) / 2, std::min (a.y, b.y), Figure::widthOfText, textHeight }, juce::Justification::centred);
 
     // Right of the box, the price difference stands beside the edge at the first point, and the percentage beside the opposite edge.
     const float left = std::max (a.x, b.x) + 1, upperTextY = std::min (a.y, b.y), lowerTextY = std::max (a.y, b.y) - textHeight;
     const bool isFirstAbove = a.y < b.y;
+    const float differenceY = isFirstAbove ? upperTextY : lowerTextY, percentageY = isFirstAbove ? lowerTextY : upperTextY;
     const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
-    figure.addLabel (input.chart.formatPrice (difference), { left, isFirstAbove ? upperTextY : lowerTextY, 0, textHeight });
+    figure.addLabel (input.chart.formatPrice (difference), { left, differenceY, Figure::widthOfText, textHeight });
     if (firstPrice != 0)
-        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", { left, isFirstAbove ? lowerTextY : upperTextY, 0, textHeight });
+        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", { left, percentageY, Figure::widthOfText, textHeight });
     return figure;
 }
 
@@ -267,7 +268,7 @@ Figure note (const FigureInput& input)
     Figure figure (std::move (bubble.outline), Figure::Stroke::solid, Figure::Fill::backgroundColour);
     const auto textStart = bubble.box.getPosition() + Point (margin, margin);
     for (int i = 0; i < lines.size(); ++i)
-        figure.addLabel (lines[i], { textStart.x, textStart.y + static_cast<float> (i) * lineHeight, 0, lineHeight });
+        figure.addLabel (lines[i], { textStart.x, textStart.y + static_cast<float> (i) * lineHeight, Figure::widthOfText, lineHeight });
     return figure;
 }
 }

@@ -19,9 +19,9 @@ juce::Colour getPanelInk (const juce::Component& panel)
 }
 }
 
+// A new brush is red and thin. The rest of its saved style, such as a font, isn't used, but stays in the user's settings.
 Brush::Brush()
 {
-    // Whatever else the settings say of the brush, such as a font, goes back to them unchanged.
     style = LineOptionMgr::getInstance()->getOption (freeBrush).value_or (LineOption());
     style.colour = red;
     style.thick = 1;
@@ -156,7 +156,7 @@ struct CSetBrush::ColourLook final : juce::LookAndFeel_V3
                        juce::ComboBox& box) override
     {
         const auto& panel = *box.getParentComponent();
-        const int colourWidth = buttonX - 5;
+        const int colourWidth = buttonX - 5;             // the separating line stands there
         g.setColour (juce::Colour (brush.getStyle().colour));
         g.fillRect (0, 0, colourWidth, height);
         g.setColour (panel.findColour (skin::drawPalette::border));

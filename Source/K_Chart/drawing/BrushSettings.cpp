@@ -12,6 +12,7 @@ const juce::Colour textColour (0xff333333);
 class Set_Brush final : public juce::Component
 {
 public:
+    // Controls for the colour and width of the free-hand brush, whose strokes show each choice at once.
     explicit Set_Brush (Brush& edited) : brush (&edited), style (edited.getStyle())
     {
         for (auto* label : { &colourLabel, &widthLabel })

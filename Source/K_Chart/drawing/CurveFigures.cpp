@@ -93,10 +93,7 @@ Figure arcs (const FigureInput& input)
     const float startAngle = outside.y < centre.y ? atLeft : atRight;
     Figure figure (Line (centre, outside), Figure::Stroke::dashed);
     for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
-    {
-        const float radius = part * largestRadius;
-        figure.addPath (ellipsePoints (centre, radius, radius, startAngle, startAngle + pi), Figure::Stroke::solid);
-    }
+        figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);
     return figure;
 }
 

@@ -97,9 +97,9 @@ private:
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
         const auto palette = owner.getScreenBounds();
-        juce::Rectangle target (palette.getRight(), getScreenY(), 1, 1);
-        if (! owner.isUpright)
-            target = getScreenBounds().withWidth (1).withBottom (palette.getBottom());
+        const juce::Rectangle rightOfPalette (palette.getRight(), getScreenY(), 1, 1);
+        const auto belowPalette = getScreenBounds().withWidth (1).withBottom (palette.getBottom());
+        const auto target = owner.isUpright ? rightOfPalette : belowPalette;
         menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (target).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
@@ -204,7 +204,8 @@ void CDrawLineTools::pressTool (int id)
             return item->choose (id);
 }
 
-// A click has pressed or released a button of the palette. The chart itself asks for the pressed tool when the user begins to draw.
+// A click has pressed or released a button of the palette. A drawing tool only has to stay pressed: the chart asks for it when the user begins to
+// draw. The commands to delete or restyle drawings are meant for the strokes of the free-hand brush as long as the brush can be seen.
 void CDrawLineTools::buttonClicked (CDrawItem& item)
 {
     const int id = item.getId();
@@ -214,8 +215,9 @@ void CDrawLineTools::buttonClicked (CDrawItem& item)
                 other->setPressed (false);
     if (brush != nullptr && id != deleteOneLine)
         brush->setErasing (false);                       // the eraser's button was released
-    if (target != nullptr && (findTool (id) != nullptr || id == deleteOneLine || id == freeBrush))
-        target->deselect();                              // also gives up an object that is being placed
+    const bool takesOverMouse = findTool (id) != nullptr || id == deleteOneLine || id == freeBrush;
+    if (target != nullptr && takesOverMouse)
+        target->deselect();                              // also gives up a drawing that isn't finished yet
 
     switch (id)
     {
@@ -224,12 +226,11 @@ void CDrawLineTools::buttonClicked (CDrawItem& item)
             return turn();
 
         case hideOrShowLines:
-            showBrush (! item.isPressed);
+            showBrush (! item.isPressed);                // the button stays pressed while all is hidden
             if (target != nullptr)
                 target->onPaletteAction (id);
             return;
 
-        // While the brush can be seen, these commands are meant for its strokes.
         case deleteOneLine:
             if (isBrushShown())
                 brush->setErasing (item.isPressed);
@@ -238,11 +239,9 @@ void CDrawLineTools::buttonClicked (CDrawItem& item)
         case deleteAllLines:
         case lineSettings:
             item.setPressed (false);
-            if (isBrushShown() && id == deleteAllLines)
-                askToClearBrush();
-            else if (isBrushShown())
-                showBrushStyle();
-            else if (target != nullptr)
+            if (isBrushShown())
+                return id == deleteAllLines ? askToClearBrush() : showBrushStyle();
+            if (target != nullptr)
                 target->onPaletteAction (id);
             return;
 

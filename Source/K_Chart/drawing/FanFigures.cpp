@@ -26,12 +26,12 @@ void addParallels (Figure& figure, const Line& line, Point spacing, const Figure
     if (isLessThanAPixel)
         return;
 
-    // The parallels are numbered: the line itself is 0, and those on one side of it have negative numbers.
+    // The parallels are numbered: the line itself is 0, and those on one side are negative. The corners of the chart tell which numbers cross it.
     const auto findNumberAt = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (spacing) / squaredSpacing; };
     const auto [lowest, highest] = std::minmax ({ findNumberAt (0, 0), findNumberAt (chart.width, 0),
                                                   findNumberAt (0, chart.height), findNumberAt (chart.width, chart.height) });
 
-    constexpr int mostLinesOfFigure = 2000;
+    constexpr int mostLinesOfFigure = 2000;              // more would take long to paint
     const int mostParallels = mostLinesOfFigure - static_cast<int> (figure.pieces.size());
     const int first = static_cast<int> (std::ceil (lowest));
     const int last = std::min (static_cast<int> (std::floor (highest)), first + mostParallels);
@@ -88,7 +88,7 @@ Figure andrewsFork (const FigureInput& input)
     const auto middle = (b + c) / 2.0f, handle = middle - a, fromMiddleToC = c - middle;
     figure.addLine (extendRay ({ a, middle }, input.chart));
 
-    const auto addTine = [&] (float distance, Figure::Stroke stroke)
+    const auto addTine = [&] (float distance, Figure::Stroke stroke)             // distance from the handle: 1 at C, -1 at B
     {
         const auto root = middle + fromMiddleToC * distance;
         figure.addLine (extendRay ({ root, root + handle }, input.chart), stroke);

@@ -45,6 +45,7 @@ struct Figure
         labels.push_back ({ text, area, justification });
     }
     static constexpr float labelWidth = 100, labelHeight = 18;
+    static constexpr float widthOfText = 0;              // for a label that only has a place: fitLabels() makes it as wide as its text
     void addLabelAt (const juce::String& text, Point topLeft) { addLabel (text, { topLeft.x, topLeft.y, labelWidth, labelHeight }); }
 
     void fitLabels (const juce::Font& font);

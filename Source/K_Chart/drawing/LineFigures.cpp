@@ -101,7 +101,7 @@ struct RegressionLine
     float getY (float x) const { return static_cast<float> (centreY + slope * (x - centreX)); }
 };
 
-// The straight line that lies nearest to the closing prices on screen (least squares).
+// The regression line: the straight line that lies nearest to the closing prices on screen (least squares). It passes through their centre.
 RegressionLine findRegressionLine (const Bars& bars)
 {
     RegressionLine line;

@@ -198,8 +198,7 @@ juce::Rectangle<int> CLine_Manager::getArea (const Figure& figure, const std::ve
     return area.expanded (handleSize).getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
 }
 
-// Finds out where all drawings stand on the chart now, if something has changed since the last time. A drawing that the user is dragging stays
-// under the mouse; the others stand where the chart shows their bars and prices.
+// Finds out where all drawings stand on the chart now, if something has changed since the last time. A dragged drawing stays under the mouse.
 void CLine_Manager::layOut()
 {
     if (! isLayoutOutdated)
@@ -217,7 +216,7 @@ void CLine_Manager::layOut()
         const bool isDragged = line == selectedLine && ! draggedPoints.empty();
         auto points = isDragged ? draggedPoints : line->keyPoints;
         if (! isDragged)
-            std::ranges::for_each (points, requestScreenPoint);
+            std::ranges::for_each (points, requestScreenPoint);                  // finds x and y for their bars and prices
         showLine (line, std::move (points));
     }
 
@@ -235,8 +234,7 @@ void CLine_Manager::layOutDraft()
         drawDraft();
 }
 
-// Adds a drawing to those on show, unless one of the bars that it stands on isn't loaded yet. A box around bars is fitted to their prices
-// anew, as the newest bar may have grown.
+// Adds a drawing to those on show, unless one of its bars isn't loaded yet. A box around bars is fitted anew: the newest bar may have grown.
 void CLine_Manager::showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points)
 {
     if (! std::ranges::all_of (points, hasPlaceOnScreen))
@@ -674,8 +672,7 @@ void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
     lines->remove ([&] (const Line_Data& line) { return &line == unwanted.get(); });
 }
 
-// Carries out a command from the palette of drawing tools, for all drawings over the present bars: hides or shows them, deletes them, or opens the
-// window for their looks.
+// Carries out a command from the palette of drawing tools: hides or shows all drawings on this chart, deletes them, or changes their style.
 void CLine_Manager::onPaletteAction (int id)
 {
     if (id == hideOrShowLines)
@@ -702,9 +699,8 @@ void CLine_Manager::saveLines()
         lines->saveAndShow();
 }
 
-// Gives all drawings of a tool the style of the model, also those over bars of other periods, such as weeks. alsoHidesOrShows: they are also
-// hidden if the model is hidden, or else shown.
-void CLine_Manager::restyleAll (const Line_Data& model, bool alsoHidesOrShows)
+// Gives all drawings of a tool the style of the model, over all periods. copiesVisibility: they are also hidden or shown like the model.
+void CLine_Manager::restyleAll (const Line_Data& model, bool copiesVisibility)
 {
     if (lines == nullptr)
         return;
@@ -712,7 +708,7 @@ void CLine_Manager::restyleAll (const Line_Data& model, bool alsoHidesOrShows)
         if (line->isReadable() && line->id == model.id)
         {
             line->style = model.style;
-            if (alsoHidesOrShows)
+            if (copiesVisibility)
                 line->isHidden = model.isHidden;
         }
 }

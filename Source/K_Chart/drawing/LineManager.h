@@ -40,7 +40,7 @@ public:
     std::vector<std::shared_ptr<Line_Data>> getCurrentLines() const;             // of this period and adjustment
     std::shared_ptr<Line_Data> getSelectedLine() const { return selectedLine; }
     void saveLines();
-    void restyleAll (const Line_Data& model, bool alsoHidesOrShows);             // all objects of its tool, also of other periods
+    void restyleAll (const Line_Data& model, bool copiesVisibility);             // all objects of its tool, also of other periods
 
     bool hitTest (int x, int y) override;
     void mouseMove (const juce::MouseEvent& event) override;

@@ -20,7 +20,7 @@ const auto emptyNote = "输入文字"_s;
 class CLinePropty_Component : public juce::Component
 {
 public:
-    explicit CLinePropty_Component (Line_Data& editedLine) : line (editedLine) {}
+    explicit CLinePropty_Component (Line_Data& editedDrawing) : drawing (editedDrawing) {}
 
     std::function<void()> onChange;
 
@@ -68,7 +68,7 @@ protected:
         };
     }
 
-    Line_Data& line;
+    Line_Data& drawing;
 
 private:
     struct Row { std::unique_ptr<juce::Label> label; std::vector<std::pair<juce::Component*, int>> controls; };
@@ -78,13 +78,14 @@ private:
 class LineStylePanel final : public CLinePropty_Component
 {
 public:
-    explicit LineStylePanel (Line_Data& editedLine) : CLinePropty_Component (editedLine)
+    // Controls for the colour, width and dashes of the lines that a tool draws, and for hiding them.
+    explicit LineStylePanel (Line_Data& editedDrawing) : CLinePropty_Component (editedDrawing)
     {
-        colour.setColour (inPresentSkin (line.style.colour));
+        colour.setColour (inPresentSkin (drawing.style.colour));
         colour.onColour = [this] (juce::Colour chosen)
         {
-            line.style.colour = chosen.getARGB();
-            colour.setColour (inPresentSkin (line.style.colour));
+            drawing.style.colour = chosen.getARGB();
+            colour.setColour (inPresentSkin (drawing.style.colour));
             onChange();
         };
         constexpr int groupOfWidths = 1;                 // choosing a width turns off the others of its group
@@ -93,26 +94,26 @@ public:
             const int pixels = (int) i + 1;
             widths[i].setButtonText (LineWidthNames[i]);
             widths[i].setRadioGroupId (groupOfWidths);
-            prepareToggle (widths[i], juce::roundToInt (line.style.thick) == pixels, [this, pixels] (bool on)
+            prepareToggle (widths[i], juce::roundToInt (drawing.style.thick) == pixels, [this, pixels] (bool on)
             {
                 if (on)
-                    line.style.thick = (float) pixels;
+                    drawing.style.thick = (float) pixels;
             });
         }
         for (const auto mode : { LineMode::solid, LineMode::dashDot, LineMode::dashed })
-            modes.addItem (LineStyleNames[(int) mode - 1], (int) mode);
-        modes.setJustificationType (juce::Justification::centred);
-        modes.setSelectedId ((int) line.style.lineMode, juce::dontSendNotification);
-        modes.onChange = [this]
+            lineModes.addItem (LineStyleNames[(int) mode - 1], (int) mode);      // the modes count from 1
+        lineModes.setJustificationType (juce::Justification::centred);
+        lineModes.setSelectedId ((int) drawing.style.lineMode, juce::dontSendNotification);
+        lineModes.onChange = [this]
         {
-            line.style.lineMode = (LineMode) modes.getSelectedId();
+            drawing.style.lineMode = (LineMode) lineModes.getSelectedId();
             onChange();
         };
-        prepareToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
+        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; });
 
         addRow ("颜色"_s, { { &colour, 24 } });
         addRow ("粗细"_s, { { &widths[0], 50 }, { &widths[1], 50 }, { &widths[2], 50 } });
-        addRow ("线型"_s, { { &modes, 140 } });
+        addRow ("线型"_s, { { &lineModes, 140 } });
         addRow ("隐藏"_s, { { &hidden, 80 } });
     }
 
@@ -121,64 +122,35 @@ public:
 private:
     ColorButton colour;
     std::array<juce::ToggleButton, 3> widths;
-    juce::ComboBox modes;
+    juce::ComboBox lineModes;
     juce::ToggleButton hidden { "隐藏线"_s };
 };
 
 class Set_TextDialog final : public CLinePropty_Component
 {
 public:
-    explicit Set_TextDialog (Line_Data& editedLine) : CLinePropty_Component (editedLine)
+    // Controls for a note on the chart: its text, font and colours, and whether it is hidden.
+    explicit Set_TextDialog (Line_Data& note) : CLinePropty_Component (note)
     {
-        auto& style = line.style;
-        for (int i = 0; i < (int) std::size (FontNames); ++i)
-        {
-            faces.addItem (FontNames[i], i + 1);
-            if (style.font.getTypefaceName() == juce::String (FontNames[i]))
-                faces.setSelectedId (i + 1, juce::dontSendNotification);
-        }
-        for (int i = 0; i < (int) std::size (FontSizeNames); ++i)
-        {
-            sizes.addItem (FontSizeNames[i], i + 1);
-            if (juce::roundToInt (style.font.getHeight()) == getPixels (i))
-                sizes.setSelectedId (i + 1, juce::dontSendNotification);
-        }
-        for (auto* choice : { &faces, &sizes })
-            choice->setJustificationType (juce::Justification::centred);
-        faces.onChange = [this] { changeStyle ([this] { line.style.font.setTypefaceName (faces.getText()); }); };
-        sizes.onChange = [this] { changeStyle ([this] { line.style.font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
-        textSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { line.style.colour = chosen.getARGB(); }); };
+        auto& style = drawing.style;
+        offerFonts();
+        textSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.colour = chosen.getARGB(); }); };
         backgroundSwatch.setColour (juce::Colour (style.backgroundColour));
-        backgroundSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { line.style.backgroundColour = chosen.getARGB(); }); };
+        backgroundSwatch.onColour = [this] (juce::Colour chosen) { changeStyle ([&] { drawing.style.backgroundColour = chosen.getARGB(); }); };
         prepareToggle (bold, style.font.isBold(), [this] (bool on)
         {
-            line.style.font.setBold (on);
+            drawing.style.font.setBold (on);
             showStyle();
         });
-        prepareToggle (hidden, line.isHidden, [this] (bool on) { line.isHidden = on; });
+        prepareToggle (hidden, drawing.isHidden, [this] (bool on) { drawing.isHidden = on; });
 
         addRow ("字体字号"_s, { { &faces, 80 }, { &sizes, 80 } });
         addRow ("颜色双项"_s, { { &textLabel, 50 }, { &textSwatch, 24 }, { &backgroundLabel, 50 }, { &backgroundSwatch, 24 } });
         addRow ("字体效果"_s, { { &bold, 60 } });
         addRow ("隐藏文字"_s, { { &hidden, 60 } });
 
-        text.showSeveralLines();
-        text.setReturnKeyStartsNewLine (true);
-        text.setEscapeAndReturnKeysConsumed (false);       // Escape closes the dialog
-        text.setExplicitFocusOrder (1);                  // gets the keyboard first
-        text.setInputRestrictions (200);
-        text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
-        if (line.text != emptyNote)
-            text.setText (line.text, false);
-        text.onTextChange = [this]
-        {
-            line.text = text.getText();
-            onChange();
-        };
-        addAndMakeVisible (text);
+        addTextEditor();
         showStyle();
-        faces.setTextWhenNothingSelected (FontNames[0]);
-        sizes.setTextWhenNothingSelected (FontSizeNames[1]);
         callLater (text, [this]                          // once the window is there
         {
             if (text.isShowing())
@@ -188,11 +160,54 @@ public:
 
     void resized() override
     {
-        const int y = layOutRows (30, 80);
-        text.setBounds (getLocalBounds().withTop (y).reduced (20, 0).withTrimmedBottom (10));
+        const int endOfRows = layOutRows (30, 80);
+        text.setBounds (getLocalBounds().withTop (endOfRows).reduced (20, 0).withTrimmedBottom (10));
     }
 
 private:
+    // Offers the fonts and their sizes, and selects those of the note. The toolkit numbers the entries of a list from 1.
+    void offerFonts()
+    {
+        const auto& font = drawing.style.font;
+        for (int i = 0; i < (int) std::size (FontNames); ++i)
+        {
+            faces.addItem (FontNames[i], i + 1);
+            if (font.getTypefaceName() == juce::String (FontNames[i]))
+                faces.setSelectedId (i + 1, juce::dontSendNotification);
+        }
+        for (int i = 0; i < (int) std::size (FontSizeNames); ++i)
+        {
+            sizes.addItem (FontSizeNames[i], i + 1);
+            if (juce::roundToInt (font.getHeight()) == getPixels (i))
+                sizes.setSelectedId (i + 1, juce::dontSendNotification);
+        }
+        faces.setTextWhenNothingSelected (FontNames[0]);
+        sizes.setTextWhenNothingSelected (FontSizeNames[1]);
+        for (auto* choice : { &faces, &sizes })
+            choice->setJustificationType (juce::Justification::centred);
+        faces.onChange = [this] { changeStyle ([this] { drawing.style.font.setTypefaceName (faces.getText()); }); };
+        sizes.onChange = [this] { changeStyle ([this] { drawing.style.font.setHeight ((float) getPixels (sizes.getSelectedItemIndex())); }); };
+    }
+
+    // Makes the editor for the text of the note. A new note only has a text that asks for one, so its editor begins empty.
+    void addTextEditor()
+    {
+        text.showSeveralLines();
+        text.setReturnKeyStartsNewLine (true);
+        text.setEscapeAndReturnKeysConsumed (false);     // Escape closes the dialog
+        text.setExplicitFocusOrder (1);                  // gets the keyboard first
+        text.setInputRestrictions (200);
+        text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
+        if (drawing.text != emptyNote)
+            text.setText (drawing.text, false);
+        text.onTextChange = [this]
+        {
+            drawing.text = text.getText();
+            onChange();
+        };
+        addAndMakeVisible (text);
+    }
+
     // The height of a font by its place in the list of sizes: "5号" is 15 pixels high. -1, nothing chosen, counts as the first one.
     static int getPixels (int size) { return juce::String (FontSizeNames[std::max (0, size)]).getIntValue() + 10; }
 
@@ -207,13 +222,13 @@ private:
     // Shows the text of the note here as it looks on the chart, and its colour in the swatch for text colours.
     void showStyle()
     {
-        const auto ink = getInk (line.style);
+        const auto ink = getInk (drawing.style);
         textSwatch.setColour (ink);
-        text.applyFontToAllText (line.style.font);
+        text.applyFontToAllText (drawing.style.font);
         text.applyColourToAllText (ink);
-        const bool hasBackground = line.style.backgroundColour != 0;
+        const bool hasBackground = drawing.style.backgroundColour != 0;
         const auto colourOfWindow = findColour (juce::ResizableWindow::backgroundColourId);
-        text.setColour (juce::TextEditor::backgroundColourId, hasBackground ? juce::Colour (line.style.backgroundColour) : colourOfWindow);
+        text.setColour (juce::TextEditor::backgroundColourId, hasBackground ? juce::Colour (drawing.style.backgroundColour) : colourOfWindow);
         text.repaint();
     }
 
@@ -227,7 +242,8 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // Lists the tools of all drawings on the chart. Beside the list, the user changes the style of the chosen tool's drawings.
+    // Lists the tools of all drawings on the chart. Beside the list, the user changes the style of the chosen tool's drawings. Notes aren't changed
+    // together, as each has its own text and style: only the selected note is listed.
     explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
     {
         setLookAndFeel (&look);
@@ -235,10 +251,10 @@ public:
         for (const auto& line : manager.getCurrentLines())
         {
             const bool isOtherNote = line->id == textNote && line != selected;
-            if (! isOtherNote)                           // each note has its own text and style
+            if (! isOtherNote)
                 editableLines.push_back ({ line, *line });
         }
-        rows = chooseLineOfEachTool (selected);
+        listedLines = chooseLineOfEachTool (selected);
 
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
         list.setRowHeight (34);
@@ -247,8 +263,8 @@ public:
         addDialogButtons (*this, ok, cancel);
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        const auto selectedRow = std::ranges::find (rows, selected);
-        list.selectRow (selectedRow != rows.end() ? (int) (selectedRow - rows.begin()) : 0);
+        const auto selectedLine = std::ranges::find (listedLines, selected);
+        list.selectRow (selectedLine != listedLines.end() ? (int) (selectedLine - listedLines.begin()) : 0);
     }
 
     // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
@@ -267,7 +283,7 @@ public:
         setLookAndFeel (nullptr);
     }
 
-    bool isEmpty() const { return rows.empty(); }
+    bool isEmpty() const { return listedLines.empty(); }
 
     void paint (juce::Graphics& g) override { g.fillAll (white); }
 
@@ -283,7 +299,7 @@ public:
     }
 
 private:
-    // The selected drawing stands for its tool, the first drawing for any other tool.
+    // Chooses one drawing of each tool, whose style the user will see and change: the selected drawing, or else the first of the tool.
     std::vector<std::shared_ptr<Line_Data>> chooseLineOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
         std::vector<std::shared_ptr<Line_Data>> chosen;
@@ -303,15 +319,15 @@ private:
     void confirm()
     {
         isConfirmed = true;
-        for (const auto& row : rows)
-            LineOptionMgr::getInstance()->setOption (row->id, row->style);
+        for (const auto& line : listedLines)
+            LineOptionMgr::getInstance()->setOption (line->id, line->style);
         if (drawings != nullptr)
-            for (const auto& [line, wasHiddenOrShown] : changedLines)
-                drawings->restyleAll (*line, wasHiddenOrShown);
+            for (const auto& [line, isVisibilityChanged] : changedLines)
+                drawings->restyleAll (*line, isVisibilityChanged);
         endDialog (*this, dialogOk);
     }
 
-    int getNumRows() override { return (int) rows.size(); }
+    int getNumRows() override { return (int) listedLines.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
@@ -322,29 +338,31 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, nameOf (*findTool (rows[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
+        drawText (g, nameOf (*findTool (listedLines[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // Shows the style of the chosen row's drawing beside the list, or its text if it is a note.
+    // The user has chosen a tool in the list: shows the style of its drawings beside the list, where he can change it. All drawings of the tool
+    // follow each change at once. For a note, which has its own style, he can also change the text.
     void selectedRowsChanged (int row) override
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
-        const auto edited = rows[(size_t) row];
+        const auto edited = listedLines[(size_t) row];
+        const bool isNote = edited->id == textNote;
         stylePanel = nullptr;
-        if (edited->id == textNote)
+        if (isNote)
         {
             stylePanel = std::make_unique<Set_TextDialog> (*edited);
             stylePanel->setExplicitFocusOrder (1);       // the keyboard goes to the text of the note, not to the list
         }
         else
             stylePanel = std::make_unique<LineStylePanel> (*edited);
-        stylePanel->onChange = [this, edited, wasHidden = edited->isHidden]() mutable
+        stylePanel->onChange = [this, edited, isNote, wasHidden = edited->isHidden]() mutable
         {
-            const bool wasHiddenOrShown = edited->isHidden != wasHidden;
+            const bool isVisibilityChanged = edited->isHidden != wasHidden;
             wasHidden = edited->isHidden;
-            if (edited->id != textNote)                  // each note has its own style
-                changeOthersLike (edited, wasHiddenOrShown);
+            if (! isNote)
+                changeOthersLike (edited, isVisibilityChanged);
             if (drawings != nullptr)
                 drawings->relayoutLines();
         };
@@ -352,22 +370,22 @@ private:
         resized();
     }
 
-    // Changes all drawings of a tool as the user has changed this one. wasHiddenOrShown: he has also hidden the drawing, or shown it again.
-    void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool wasHiddenOrShown)
+    // Changes all drawings of a tool as the user has changed this one. copiesVisibility: he has hidden it or shown it again, so the others follow.
+    void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool copiesVisibility)
     {
-        changedLines[edited] |= wasHiddenOrShown;
+        changedLines[edited] |= copiesVisibility;
         for (const auto& [line, formerLine] : editableLines)
             if (line->id == edited->id)
             {
                 line->style = edited->style;
-                if (wasHiddenOrShown)
+                if (copiesVisibility)
                     line->isHidden = edited->isHidden;
             }
     }
 
     juce::WeakReference<CLine_Manager> drawings;
     LoginLookAndFeel look;                               // dark on white
-    std::vector<std::shared_ptr<Line_Data>> rows;        // one object of each tool: the selected or the first one
+    std::vector<std::shared_ptr<Line_Data>> listedLines; // one object of each tool: the selected or the first one
     std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> editableLines; // each with what it was before
     std::map<std::shared_ptr<Line_Data>, bool> changedLines;                     // by the user; true: he also hid or showed them
     juce::ListBox list { {}, this };

@@ -87,7 +87,7 @@ void LineOptionMgr::setOption (int tool, const LineOption& option)
     save();
 }
 
-// Reads the looks that the present user has chosen for his drawing tools.
+// Reads the looks that the present user has chosen for his drawing tools. The keys are spelled as in the files that users have.
 void LineOptionMgr::load()
 {
     const juce::String expectedForm = "[{}]";

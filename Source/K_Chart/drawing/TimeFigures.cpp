@@ -81,7 +81,7 @@ Figure fibonacciPeriods (const FigureInput& input)
 }
 
 // Vertical lines at three points and beyond, labelled with their distance from the first point. Each further distance is the sum of the two
-// distances before it, as with the Fibonacci numbers.
+// distances before it, as with the Fibonacci numbers. Lines only follow if each of the three points is farther right than the one before.
 Figure freeFibonacci (const FigureInput& input)
 {
     auto figure = markPeriod (input);
@@ -93,9 +93,9 @@ Figure freeFibonacci (const FigureInput& input)
     Distance latest { third - start, std::abs (countBars (start, third, input.chart)) };
     addVerticalLine (figure, third, juce::String (latest.bars), input.chart);
 
-    const bool goesRight = previous.pixels >= 0 && latest.pixels >= 0;
-    const bool isGrowing = previous.bars > 0 && previous.bars < latest.bars;
-    if (! goesRight || ! isGrowing)
+    const bool isSecondFartherRight = previous.pixels >= 0 && previous.bars > 0;
+    const bool isThirdFartherRight = latest.pixels >= 0 && latest.bars > previous.bars;
+    if (! isSecondFartherRight || ! isThirdFartherRight)
         return figure;
 
     while (start + latest.pixels < input.chart.width)
@@ -108,7 +108,8 @@ Figure freeFibonacci (const FigureInput& input)
     return figure;
 }
 
-// Vertical lines at the golden ratios of the time between both points. Labels tell the bars of this time, and the ratio of each further line.
+// Vertical lines at both points, and at golden ratios of the time between them. The first line is labelled with the number of bars of this time,
+// each other line with its ratio. All lines stand on bars, so the places of the ratios are rounded.
 Figure fibonacciTimes (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);

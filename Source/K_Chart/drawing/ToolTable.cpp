@@ -113,17 +113,19 @@ std::span<const PaletteEntry> getPaletteEntries()
     return entries;
 }
 
-// Makes the points of a drawing follow the moved point as the tool demands, for instance to the same price. Without it, they follow the last one.
+// Moves the points of a drawing as its tool demands after the user has moved one of them. With some tools, all points follow this one to its bar or
+// to its price. Regression lines and boxes are fitted to the bars between their points. movedPoint: none stands for the last point.
 void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart)
 {
     if (points.size() < 2)
         return;
     if (tool.rule == PointRule::regression)
-        fitRegression (points, chart);
+        return fitRegression (points, chart);
     if (tool.rule == PointRule::boxOfBars)
-        fitBox (points, chart);
+        return fitBox (points, chart);
 
-    const auto leader = points[movedPoint.value_or (points.size() - 1)];
+    const size_t lastPoint = points.size() - 1;
+    const auto leader = points[movedPoint.value_or (lastPoint)];
     for (auto& point : points)
         if (tool.rule == PointRule::sameBar)
         {
