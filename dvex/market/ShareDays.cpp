@@ -274,15 +274,15 @@ static double priceAfter (int day, const std::vector<DayBar>& days)
 // The close `daysBefore` days with trade before the last of `days`. It is lowered by the ex-rights days since, to be compared with today's price.
 static double closeBefore (const std::vector<DayBar>& days, int daysBefore)
 {
-    double factor = days.back().exRightsFactor;
+    double loweredBy = days.back().exRightsFactor;       // by all ex-rights days since
     int daysWithTrade = 0;
     for (const auto& bar : days | std::views::reverse | std::views::drop (1))
     {
         if (bar.traded)
             ++daysWithTrade;
         if (daysWithTrade == daysBefore)
-            return bar.close * factor;
-        factor *= bar.exRightsFactor;
+            return bar.close * loweredBy;
+        loweredBy *= bar.exRightsFactor;
     }
     return 0;
 }
@@ -301,7 +301,7 @@ static double usualLotsPerMinute (const std::vector<DayBar>& days)
     return daysWithTrade > 0 ? lots / daysWithTrade / minutesAfterAuction : 0;
 }
 
-// Adds up what was traded on the five days before the present one, and the main force's money on the two, four and nine days before.
+// Adds up what was traded on the five days before the present one, and what large orders ("the main force") bought net on the 2, 4 and 9 days before.
 void ShareDays::addDaysBefore (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const
 {
     for (const auto& bar : days)
@@ -353,7 +353,7 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
 
     facts.bar = days.back();
     const auto exRightsDays = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);             // with new shares or dividends
-    for (size_t i = 0; i < facts.past.size(); ++i)       // one, three and five days ago
+    for (size_t i = 0; i < facts.past.size(); ++i)       // what the company was worth one, three and five days ago
     {
         const int pastDay = day - DayFacts::daysAgo[i];
         const auto [shareFactor, dividends] = capitalChangeBy (pastDay, capital, exRightsDays);
@@ -398,7 +398,7 @@ bool ShareDays::isAtRest (const Share& share, int day) const
     return ! present.bar.traded || present.isFromFile;
 }
 
-// The price some minutes ago. It is estimated, as only the price at the end of each minute is known.
+// The price some minutes ago. Only prices at the ends of minutes are kept: in between, it is estimated by how many slots of three seconds are over.
 static int priceMinutesAgo (int minutesAgo, const PathView& path, Progress now)
 {
     const int minute = now.minute - minutesAgo;          // the moment asked for lies in this one

@@ -36,7 +36,8 @@ int64_t earliestForecast (Occasion occasion, int64_t annualReportOut, int64_t aw
     return timeOfDate (year, 11, 5 + randomBelow (8));   // in autumn
 }
 
-// The income that goes with an expected profit: it grows or falls with it, but less. Between a profit and a loss, only their sizes are compared.
+// Makes up the income that analysts expect along with a profit: it grows by 60 percent of what the profit grows by. Where a loss follows a profit, or
+// a profit a loss, only their sizes are compared.
 double expectedIncome (const YearFigures& yearBefore, double expectedProfit)
 {
     const bool turns = (expectedProfit > 0) != (yearBefore.profit > 0);
@@ -151,8 +152,8 @@ std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int 
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
-        const bool isPublished = share.scenario != Scenario::newcomer && company.publishedOn (share, year, lastQuarter) <= time;
-        if (! isPublished)
+        const bool isNewcomer = share.scenario == Scenario::newcomer;    // it was listed only lately, and has published nothing yet
+        if (isNewcomer || company.publishedOn (share, year, lastQuarter) > time)
             continue;
         auto& [profit, profitYearBefore] = list.emplace_back();
         for (int each = firstQuarter; each <= lastQuarter; ++each)
@@ -207,7 +208,7 @@ int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarte
     return share == nullptr ? 0 : company.publishedOn (*share, year, quarter);
 }
 
-// The ratio of price to earnings on the latest `count` days before the day of `time`. The newest one counts the reports known at `time`.
+// The ratio of price to earnings on the latest `count` days before the day of `time`. Reports that came out since count for the last of these days.
 std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Share& share, int count) const
 {
     const int last = lastDayBefore (time);
@@ -241,10 +242,10 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     if (share == nullptr || ! share->isInStockConnect)
         return {};
     const int lastPublished = clock.present().day - 1;
-    const double circulating = model.circulatingShares (*share, lastPublished);
+    const double circulatingToday = model.circulatingShares (*share, lastPublished);
     std::vector<DayHolding> list;
     for (int day = std::max (model.listedDay (*share), firstDayOf (mostDays, lastPublished)); day <= lastPublished; ++day)
-        list.push_back (holdingOn (*share, day, circulating));
+        list.push_back (holdingOn (*share, day, circulatingToday));
     return list;
 }
 
@@ -339,7 +340,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const auto bars = daysOfMargin (model, *share, clock.present().day - 1);
     if (bars.size() < 2)
         return std::nullopt;
-    const auto& lastDay = bars.back();
+    const auto &lastDay = bars.back(), &dayBefore = bars[bars.size() - 2];
     const double balance = marginBalance (*share, lastDay);
     const auto increaseIn = [&] (size_t days)
     {
@@ -354,7 +355,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const double boughtAndRepaid = std::floor (figures.amount * partOfTrade), increase = increaseIn (1);
     figures.bought = boughtAndRepaid + std::max (increase, 0.0);
     figures.repaid = boughtAndRepaid + std::max (-increase, 0.0);
-    addBorrowedShares (*share, bars[bars.size() - 2].day, lastDay, randomBits (random), figures);
+    addBorrowedShares (*share, dayBefore.day, lastDay, randomBits (random), figures);
     return figures;
 }
 
@@ -392,7 +393,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     std::vector<YearFigures> list;
     for (int year = yearOf (now) - mostYears; year < yearOf (now); ++year)
     {
-        const auto published = company.publishedOn (*share, year, 4);
+        const auto published = company.publishedOn (*share, year, 4);    // the report on the fourth quarter is the annual one
         if (published > now)
             continue;
         const auto report = company.latestReport (*share, published);

@@ -126,9 +126,9 @@ bool risesAfterWeakFall (const ShareHistory& share, size_t today)
         return false;
     for (size_t low = today - 5; low < today; ++low)
     {
-        const size_t first = low - 19;
+        const size_t first = low - 19, latestFormerLow = low - 3;        // lows that are closer together are the same fall
         const bool isLowest = share.dayOfLowestClose (first, low) == low;
-        if (isLowest && share.strength (low) > share.strength (share.dayOfLowestClose (first, low - 3)))
+        if (isLowest && share.strength (low) > share.strength (share.dayOfLowestClose (first, latestFormerLow)))
             return true;
     }
     return false;
@@ -251,9 +251,9 @@ std::optional<TradedDay> Signals::dayUntil (Progress moment, const Share& share,
     const bool isOver = moment >= wholeDay || model.isFromFile (share);  // a file only has whole days
     if (isOver)
     {
-        const auto net = withFlows ? mainForceNetOf (model.flowsOf (share, bar)) : 0;
+        const auto mainForceNet = withFlows ? mainForceNetOf (model.flowsOf (share, bar)) : 0;
         return TradedDay { bar.day, bar.open * yuanPerStep, bar.high * yuanPerStep, bar.low * yuanPerStep, bar.close * yuanPerStep,
-                           static_cast<double> (bar.lots), static_cast<double> (net), static_cast<double> (bar.amount) };
+                           static_cast<double> (bar.lots), static_cast<double> (mainForceNet), static_cast<double> (bar.amount) };
     }
     const auto soFar = shares.snapshot (share, bar.day, moment, withFlows ? ShareDays::flows : ShareDays::prices);
     if (! soFar.opened)
@@ -290,7 +290,6 @@ std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, i
     const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
     if (share.isBShare() || days <= 0 || lastDay < 0)
         return signalsByDay;
-
     constexpr int daysBefore = 95;                       // enough for each rule, even after a suspension
     const auto history = historyOf (share, std::max (0, firstDay - daysBefore), time, needFlows (wanted));
     for (size_t today = 0; today < history.days.size(); ++today)
@@ -299,10 +298,10 @@ std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, i
     return signalsByDay;
 }
 
-// The places of days on which all wanted signals had been given within the last `withinDays` days, after at least `quietDays` days without that.
+// On which days all wanted signals had been given within the last `withinDays` days, after at least `quietDays` days without that.
 static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signalsByDay, SignalSet wanted, int quietDays, int withinDays)
 {
-    std::vector<int> days;
+    std::vector<int> days;                               // counted from the first of `signalsByDay`
     int quietDaysSoFar = 0;
     for (int day = withinDays - 1; day < std::ssize (signalsByDay); ++day)
     {
@@ -321,7 +320,7 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
 std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> codes, SignalSet wanted, int firstDay, int64_t time,
     int quietDays, int withinDays) const
 {
-    const int lastDay = tradingDayNumber (time), firstDayNeeded = firstDay - quietDays - (withinDays - 1);
+    const int lastDay = tradingDayNumber (time), firstDayNeeded = firstDay - quietDays - (withinDays - 1);       // with quiet days before
     if (wanted == 0 || firstDay > lastDay)
         return {};
     std::vector<std::vector<Pick>> picksByShare (codes.size());
@@ -379,7 +378,7 @@ static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bar
     Signals::Outcome outcome;
     const double priceOfPick = bars[0].lastPrice();
     double highest = priceOfPick, lowest = priceOfPick, latest = priceOfPick;
-    double factor = 1;                                   // makes later prices comparable: the price falls on ex-rights days
+    double factor = 1;                                   // makes later prices comparable with that of the pick: the price falls on ex-rights days
     for (const auto& bar : bars | std::views::drop (1))
     {
         factor /= bar.exRightsFactor;

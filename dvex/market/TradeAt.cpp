@@ -110,7 +110,7 @@ void Trend::compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const 
     constexpr size_t daysCompared = 5;
     if (bars.size() <= daysCompared)
         return;
-    const auto daysBefore = std::span (bars).last (daysCompared + 1).first (daysCompared);
+    const auto daysBefore = std::span (bars).last (daysCompared + 1).first (daysCompared);       // without the last bar, the day itself
     double averageAmount = 0;
     for (const auto& bar : daysBefore)
         averageAmount += bar.amount / daysCompared;
