@@ -209,8 +209,8 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     const bool drewLosses = randomFraction (share.key, losses, everyYear) < chanceOfLosses;
     const bool isExample = share.scenario != Scenario::none;             // it always shows users the same, such as a company with losses
     share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLosses;
-    share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
-    share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
+    share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;        // four companies of five
+    share.hasResearch = randomBits (hashText (code), research) % 3 == 0;                  // one company of three
     // Some companies that analysts had left alone turn from a profit to a loss and back. From then on, analysts follow them, too.
     const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
     share.mayLoseSomeYears = isLeftAlone && ! isSafe && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
@@ -224,9 +224,10 @@ v1::ObjInfo infoOf (const std::string& code, const std::string& name, int type, 
     return { .code = code, .name = name, .shortCode = code.substr (2), .kind = kind, .type = type };
 }
 
+// What lists and searches know of a share, with the decimals of its price and how far that may move on a day.
 v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std::string& name)
 {
-    constexpr int inStockConnect = 3;
+    constexpr int inStockConnect = 3;                    // foreign investors may buy it through Hong Kong
     auto info = infoOf (code, name, share.isBShare() ? securityTypes::bShare : securityTypes::share, searchKinds::share);
     if (share.isBShare() && share.isInShanghai)
         info.decimals = 3;                               // prices in US dollars
@@ -248,7 +249,7 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : chooseIndustry (range.board, random);
     const auto& industry = industries[static_cast<size_t> (share.industry)];
     if (isOrdinary && range.board == Board::main)
-        share.hasRiskWarning = random.below (100) < 4 && industry.business != finance;   // 4%
+        share.hasRiskWarning = random.below (100) < 4 && industry.business != finance;   // few, and no banks
     if (! isOrdinary)
         share.hasRiskWarning = preset->hasRiskWarning;
     if (share.hasRiskWarning)
@@ -258,7 +259,7 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     setSize (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
     const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
-    share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;
+    share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;     // most of the large ones
     share.isOnMarginList = isSound && random.below (100) < 72;
     if (! isOrdinary)
         applyPreset (share, *preset);                    // given figures replace those that were made up

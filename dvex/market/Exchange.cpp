@@ -270,9 +270,10 @@ uint64_t Exchange::changeCount (const std::string& code) const
         return countAt (0, present.isTimeToClear() ? 0 : 1);
     const auto* share = inside->directory.findShare (info->code);
     if (share != nullptr && inside->shares.isAtRest (*share, present.day))
-        return countAt (1, 0);                           // nothing changes after the beginning of trade
+        return countAt (1, 0);                           // it isn't traded today, or its days are from a file: nothing changes any more
     const bool hasAfterHours = share != nullptr && share->board == Board::star;
-    return countAt (present.progress.minute + (hasAfterHours ? present.afterHoursMinutes : 0), present.progress.slots);
+    const int minutesAfterHours = hasAfterHours ? present.afterHoursMinutes : 0;
+    return countAt (present.progress.minute + minutesAfterHours, present.progress.slots);
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const

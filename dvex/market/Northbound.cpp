@@ -65,7 +65,7 @@ double averageClose (std::span<const v1::HisQuote> bars)
 }
 
 // The score for an index's trend: 100 if its latest close and its average over 5 days are above its average over 20 days, -100 if both are below.
-int trendOf (std::span<const v1::HisQuote> bars)
+int scoreTrend (std::span<const v1::HisQuote> bars)
 {
     if (bars.size() < trendDays)
         return 0;
@@ -74,10 +74,10 @@ int trendOf (std::span<const v1::HisQuote> bars)
     return isRising ? 100 : isFalling ? -100 : 0;
 }
 
-int fundamentalsOf (double pe) { return pe > 0 ? scoreOf ((20 - pe) / 12, 100) : 0; }
-int balanceOf (double netOfFiveDays) { return scoreOf (5 * netOfFiveDays, 25); }         // nets are parts of the day's amount
-int purchaseOf (double net) { return scoreOf (20 * net, 25); }
-int volumeScoreOf (double ratio, bool isRising) { return scoreOf ((ratio - 1) * (isRising ? 2 : -2), 25); }
+int scoreFundamentals (double pe) { return pe > 0 ? scoreOf ((20 - pe) / 12, 100) : 0; }    // shares are cheap at 8 times their earnings, dear at 32
+int scoreBalance (double netOfFiveDays) { return scoreOf (5 * netOfFiveDays, 25); }         // nets are parts of the day's amount
+int scorePurchase (double net) { return scoreOf (20 * net, 25); }
+int scoreVolume (double ratio, bool isRising) { return scoreOf ((ratio - 1) * (isRising ? 2 : -2), 25); }
 
 // Scores how much spoke for holding shares at the end of a past day, the last one of `bars`. These and the price-earnings ratio `pe` are those of the
 // Shanghai index, which stands for Shenzhen, too.
@@ -93,9 +93,9 @@ PositionScores assessDay (std::span<const v1::HisQuote> bars, double pe)
     const double amount = std::max (1.0, day.amount), volumeRatio = static_cast<double> (day.volume) / std::max (1.0, usualVolume);
     const double change = day.close / dayBefore.close - 1;
     constexpr double changeForBestScore = 0.018;         // 1.8%
-    const int volumeScore = volumeScoreOf (volumeRatio, change >= 0);
-    return { .trend = trendOf (bars), .fundamentals = fundamentalsOf (pe), .sentiment = scoreOf (change / changeForBestScore, 100),
-             .balance = balanceOf (netOfFiveDays / amount), .purchase = purchaseOf (mainForceNetOf (day) / amount),
+    const int volumeScore = scoreVolume (volumeRatio, change >= 0);
+    return { .trend = scoreTrend (bars), .fundamentals = scoreFundamentals (pe), .sentiment = scoreOf (change / changeForBestScore, 100),
+             .balance = scoreBalance (netOfFiveDays / amount), .purchase = scorePurchase (mainForceNetOf (day) / amount),
              .shanghaiVolume = volumeScore, .shenzhenVolume = volumeScore };
 }
 
@@ -111,13 +111,13 @@ PositionScores assessNow (const Exchange& exchange)
     const double amount = std::max (1.0, shanghai.quote.amount + shenzhen.quote.amount);
     const auto netOfToday = static_cast<double> (shanghai.flows.mainForceNet + shenzhen.flows.mainForceNet);
     const auto netOfFiveDays = static_cast<double> (shanghai.flows.mainForceNet5Days + shenzhen.flows.mainForceNet5Days);
-    return { .trend = trendOf (bars),
-             .fundamentals = fundamentalsOf (shanghai.quote.pe),
+    return { .trend = scoreTrend (bars),
+             .fundamentals = scoreFundamentals (shanghai.quote.pe),
              .sentiment = scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100),
-             .balance = balanceOf (netOfFiveDays / amount),
-             .purchase = purchaseOf (netOfToday / amount),
-             .shanghaiVolume = volumeScoreOf (shanghai.quote.volumeRatio, shanghai.quote.change >= 0),
-             .shenzhenVolume = volumeScoreOf (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0) };
+             .balance = scoreBalance (netOfFiveDays / amount),
+             .purchase = scorePurchase (netOfToday / amount),
+             .shanghaiVolume = scoreVolume (shanghai.quote.volumeRatio, shanghai.quote.change >= 0),
+             .shenzhenVolume = scoreVolume (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0) };
 }
 
 // The advice that follows from the scores: how many tenths of one's money to hold in shares. If nothing speaks for or against them, it is half of it.

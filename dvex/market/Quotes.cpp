@@ -196,10 +196,11 @@ bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
     return (randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) & 1) != 0;
 }
 
+struct BestPrices { int bid = 0, ask = 0; };
+
 // The best bid and ask of a share: the highest price at which investors want to buy it, and the lowest at which they want to sell (0: nobody does).
 // At the upper price limit, buyers wait in a queue, and nobody sells. At the lower limit, sellers wait, and nobody buys. Between them, sellers still
 // ask for the latest price if a buyer has just paid it. Otherwise, buyers still offer it.
-struct BestPrices { int bid = 0, ask = 0; };
 BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, bool hasBuyerPaid)
 {
     const bool isAtUpperLimit = today.last >= bar.upperLimit, isAtLowerLimit = today.last <= bar.lowerLimit;
@@ -214,8 +215,7 @@ Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, con
 {
 }
 
-// Makes up a share's trade after the close, at its closing price, as far as it has come after so many minutes. Only shares of the STAR board have it,
-// and not on every day.
+// Makes up a share's trade in the first `minutes` after the close, at its closing price. Only the STAR board has such trade, and not on every day.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
@@ -333,8 +333,8 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     const bool withFlows = (parts & ShareDays::flows) != 0;
     if (today.opened && withFlows)
     {
-        quote.outer = static_cast<double> (bar.scale.shares (today.bought));
-        quote.inner = static_cast<double> (quote.volume) - quote.outer;
+        quote.outer = static_cast<double> (bar.scale.shares (today.bought));             // a buyer took what was offered
+        quote.inner = static_cast<double> (quote.volume) - quote.outer;                  // a seller did
         if (! share.isBShare())                          // B shares have no figures of money flows
             fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result);
     }
@@ -346,8 +346,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     }
 }
 
-// Fills in the quote of an index or a sector, with its money flows if they are among the `parts` that the caller needs, and with its highest, lowest
-// and average points (`withRange`), which take long to find.
+// Fills in the quote of an index or a sector. Money flows (if among `parts`) and highest, lowest and average points (`withRange`) take longer to find.
 void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const
 {
     const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
@@ -406,7 +405,7 @@ Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool
         fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, result);
     const bool hasTrade = result.quote.time != 0;
     if (! hasTrade)
-        result.quote.time = present.midnight + clock_times::dayChange;   // since then, quotes have spoken of this day
+        result.quote.time = present.midnight + clock_times::dayChange;   // at that time, the quotes of the day before were cleared
     return result;
 }
 
