@@ -398,7 +398,7 @@ static std::vector<int> chooseThemes (const Share& share, const std::vector<int>
     std::vector<int> chosen;
     for (int draws = 1 + random.below (6); draws > 0; --draws)
     {
-        const int theme = pickOne (fittingThemes, random);
+        const int theme = pickOne (fittingThemes, random);               // likely themes stand there several times
         const bool isNew = std::ranges::find (chosen, theme) == chosen.end();
         if (isNew && theme != marginTrading)
             chosen.push_back (theme);

@@ -31,7 +31,7 @@ struct Exchange::Inside
         const int day = tradingDayNumber (file.day);
         const bool canBeTraded = share != nullptr && isTradingDay (file.day);
         const auto madeUpDay = canBeTraded ? model.days (*share, day, day) : std::vector<DayBar>();
-        if (madeUpDay.empty())                           // the share wasn't listed yet
+        if (madeUpDay.empty())                           // also if the share wasn't listed yet
         {
             settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
             return;

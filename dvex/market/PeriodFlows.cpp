@@ -44,7 +44,7 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sumsOfShares (int64_t firstDay, int64
     const auto present = clock.present();
     const auto& allShares = directory.shares();
     std::vector<Sum> sums (allShares.size());
-    const int firstKnown = present.day - flowDays + 1, first = std::max (firstTradingDayFrom (firstDay), firstKnown);
+    const int firstDayWithFlows = present.day - flowDays + 1, first = std::max (firstTradingDayFrom (firstDay), firstDayWithFlows);
     const int last = std::min (tradingDayNumber (lastDay), present.day);
     if (first > last)
         return sums;

@@ -346,7 +346,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     }
 }
 
-// Fills in the quote of an index or a sector. Money flows (if among `parts`) and highest, lowest and average points (`withRange`) take longer to find.
+// Fills in the quote of an index or a sector. Money flows (if among `parts`) and highest, lowest and average points (`withRange`) take longer.
 void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const
 {
     const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
