@@ -12,7 +12,7 @@ constexpr float fibonacciRatios[] { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 
 // A polyline that looks like an ellipse, or like the part of it between two angles. Angles begin at the right and run clockwise.
 std::vector<Point> ellipsePoints (Point centre, float radiusX, float radiusY, float fromAngle = 0, float toAngle = 2 * pi)
 {
-    const int steps = juce::jlimit (24, 360, juce::roundToInt (std::max (radiusX, radiusY)));
+    const int steps = juce::jlimit (24, 360, juce::roundToInt (std::max (radiusX, radiusY)));   // a large ellipse needs more to look round
     std::vector<Point> points;
     for (int i = 0; i <= steps; ++i)
     {

@@ -245,7 +245,7 @@ Figure solutionPoint (const FigureInput& input)
     const double rightToTip = line.getLength() * std::sin (juce::degreesToRadians (105.0)) / sineAtTip;
     const double leftToTip = line.getLength() * std::sin (juce::degreesToRadians (45.0)) / sineAtTip;
 
-    // The tip stands where two circles cross: around each point, with the length of the side from there to the tip.
+    // The tip stands on the whole pixel where two circles cross: around each point, with the length of the side from there to the tip.
     const bool goesRight = b.x > a.x;
     const auto left = goesRight ? a : b, right = goesRight ? b : a;
     const auto exactTip = findRightmostCrossing (left.toDouble(), leftToTip, right.toDouble(), rightToTip);

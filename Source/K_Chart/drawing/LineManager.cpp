@@ -167,9 +167,8 @@ FigureChart CLine_Manager::getChart() const
              },
              .priceAt = [this] (juce::Point<float> place)
              {
-                 constexpr bool snapsToPrice = false;    // to the open, high, low or close of the bar
                  KeyPoint point { .x = place.x, .y = place.y };
-                 requestChartPoint (point, snapsToPrice);
+                 requestChartPoint (point, false);       // false: the price exactly there, not the nearest price of the bar
                  return point.price;
              },
              .barsBetween = requestBarsBetween };
@@ -247,6 +246,7 @@ void CLine_Manager::showLine (const std::shared_ptr<Line_Data>& line, std::vecto
     shownLines.push_back ({ line, std::move (points), std::move (figure) });
 }
 
+// Paints the user's drawings over the chart, and handles on the selected one. Marks, such as an arrow, have no handles.
 void CLine_Manager::paint (juce::Graphics& g)
 {
     layOut();
@@ -550,8 +550,7 @@ void CLine_Manager::dragSelected (juce::Point<float> place)
     const bool isMouseOffBars = tool.isDraggedOverBarsOnly() && ! hasBarAt (place);
     if (isMouseOffBars)
         return;
-    const auto wayOfMouse = place - drag->start;
-    const auto points = findDraggedPoints (tool, wayOfMouse);
+    const auto points = findDraggedPoints (tool, place - drag->start);
     if (! points)
         return;
 
@@ -607,6 +606,7 @@ void CLine_Manager::finishDrag()
     lines->saveAndShow();
 }
 
+// Places the next point of an unfinished drawing, or ends the drag of the selected drawing, or opens the menu of this drawing.
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)

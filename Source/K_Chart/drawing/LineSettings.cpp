@@ -196,7 +196,7 @@ private:
         text.setReturnKeyStartsNewLine (true);
         text.setEscapeAndReturnKeysConsumed (false);     // Escape closes the dialog
         text.setExplicitFocusOrder (1);                  // gets the keyboard first
-        text.setInputRestrictions (200);
+        text.setInputRestrictions (200);                 // characters
         text.setColour (juce::TextEditor::outlineColourId, juce::Colour (0xff808080));
         if (drawing.text != emptyNote)
             text.setText (drawing.text, false);

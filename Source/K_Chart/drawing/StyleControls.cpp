@@ -3,6 +3,7 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Fonts.h"
 
+// Adds the buttons that confirm and cancel a dialog. Either closes it; whoever opened it gets dialogOk or dialogCancel as the answer.
 void addDialogButtons (juce::Component& dialog, CHvButton& ok, CHvButton& cancel, float fontHeight)
 {
     cancel.styleAsCancel();

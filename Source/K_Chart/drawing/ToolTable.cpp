@@ -124,8 +124,7 @@ void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std:
     if (tool.rule == PointRule::boxOfBars)
         return fitBox (points, chart);
 
-    const size_t lastPoint = points.size() - 1;
-    const auto leader = points[movedPoint.value_or (lastPoint)];
+    const auto leader = points[movedPoint.value_or (points.size() - 1)];
     for (auto& point : points)
         if (tool.rule == PointRule::sameBar)
         {
