@@ -51,7 +51,7 @@ double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) 
 double roundToTenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
 } // namespace
 
-// What an ordinary company like this one earns in a year, as part of the price that its share keeps coming back to.
+// What an ordinary simulated company like this one earns in a year, as part of the price that its share keeps coming back to.
 double Company::earningsYield (const Share& share, int year)
 {
     const double priceToEarnings = industryOf (share).priceEarnings * (0.65 + 0.75 * traitOf (share, priceEarnings));
@@ -61,7 +61,7 @@ double Company::earningsYield (const Share& share, int year)
 // What an ordinary company like this one earned in 2024, in yuan.
 double Company::usualProfit (const Share& share) const { return share.usualPrice * share.totalShares * earningsYield (share, 2024); }
 
-// What a company earns in a quarter, in yuan: below 0 if it loses money in that year.
+// Makes up what a simulated company earns in a quarter, in yuan: below 0 if it loses money in that year.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
     double profitIn2024 = usualProfit (share), yearlyGrowth = profitGrowthOf (share);
@@ -72,16 +72,16 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
     }
     else if (model.losesMoneyIn (share, year))
         profitIn2024 *= -singleLossRatio;
-    const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
+    const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));           // a factor
     constexpr double partsOfQuarters[] = { 0.22, 0.26, 0.28, 0.24 };     // of the year's profit
-    double usualDeviation = isBank (industryOf (share)) ? 0.02 : 0.16;
+    double usualDeviation = isBank (industryOf (share)) ? 0.02 : 0.16;   // from a smooth growth, as part of the profit
     if (share.scenario == Scenario::loss)                // an example company that shows users a steady loss
         usualDeviation = 0.01;
     const double luck = 1 + usualDeviation * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
     return rounded (profitIn2024 * partsOfQuarters[quarter - 1] * growthSince2024 * luck);
 }
 
-// The day on which a company publishes its report on a quarter, mostly one of the last possible days. Quarter 4 stands for the annual report.
+// Makes up the day on which a simulated company publishes its report on a quarter, mostly one of the last allowed. Quarter 4 stands for the year.
 int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 {
     const double partOfTimeUsed = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));
@@ -102,7 +102,7 @@ int64_t Company::publishedOn (const Share& share, int year, int quarter) const
     return dayBetween (timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28));
 }
 
-// The latest report that a company has published at a time. A newcomer has published none: its report has quarter 0.
+// The latest report that a simulated company has published at a time. A newcomer has published none: its report has quarter 0.
 Report Company::latestReport (const Share& share, int64_t time) const
 {
     if (share.scenario == Scenario::newcomer)
@@ -113,7 +113,7 @@ Report Company::latestReport (const Share& share, int64_t time) const
                 return reportOn (share, year, quarter);
 }
 
-// The income from which a company made this profit or loss in a year, or in its first quarters: all in yuan.
+// Makes up the income from which a simulated company made this profit or loss in a year, or in its first quarters: all in yuan.
 static double incomeFor (double profitOrLoss, const Share& share, int year)
 {
     const double usualMargin = industryOf (share).netMargin / 100 * profitabilityOf (share);             // profit as part of the income
@@ -121,7 +121,7 @@ static double incomeFor (double profitOrLoss, const Share& share, int year)
     return rounded (std::abs (profitOrLoss) / usualMargin * luck);
 }
 
-// What a company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
+// Makes up what a simulated company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
 Report Company::reportOn (const Share& share, int year, int lastQuarter) const
 {
     Report report { .year = year, .quarter = lastQuarter };
@@ -141,24 +141,25 @@ Report Company::reportOn (const Share& share, int year, int lastQuarter) const
     return report;
 }
 
-// How much the equity of a company has grown from the beginning of 2024 to `time` (2025.5 is the middle of 2025), as a logarithm.
+// Makes up how much a simulated company's equity grows from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
 double Company::equityGrowthSince2024 (const Share& share, double returnOnEquity, double time) const
 {
+    const double years = time - 2024;                    // below 0, if it's earlier: then growth is taken back
     if (share.losesEveryYear)                            // all losses together, each year's being larger than the last
-        return -(steadyLossRatio * returnOnEquity * (exponential (steadyLossGrowth * (time - 2024)) - 1) / steadyLossGrowth);
+        return -(steadyLossRatio * returnOnEquity * (exponential (steadyLossGrowth * years) - 1) / steadyLossGrowth);
     const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share), yearlyLoss = singleLossRatio * returnOnEquity;
-    double growth = yearlyGrowth * (time - 2024);
+    double growth = yearlyGrowth * years;
     const int yearOfTime = static_cast<int> (time);
     for (int year = std::min (yearOfTime, 2024); year <= std::max (yearOfTime, 2024); ++year)
-    {
-        const double partOfYear = std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1);         // negative before 2024
         if (model.losesMoneyIn (share, year))            // the loss takes the place of this year's growth
-            growth -= (yearlyGrowth + yearlyLoss) * partOfYear;
-    }
+        {
+            const double start = std::clamp (2024, year, year + 1), end = std::clamp<double> (time, year, year + 1);     // within this year
+            growth -= (yearlyGrowth + yearlyLoss) * (end - start);
+        }
     return growth;
 }
 
-// The equity of a company at the end of a quarter, in yuan: what belongs to its owners. It follows from that of the beginning of 2024.
+// Makes up a simulated company's equity at the end of a quarter, in yuan: what belongs to its owners. It follows from that of the beginning of 2024.
 double Company::equityAfter (const Share& share, int year, int quarter) const
 {
     const double equityIn2024 = 100 * usualProfit (share) / (industryOf (share).equityReturn * profitabilityOf (share));
@@ -167,7 +168,7 @@ double Company::equityAfter (const Share& share, int year, int quarter) const
     return rounded (equityIn2024 * exponential (equityGrowthSince2024 (share, returnOnEquity, endOfQuarter)));
 }
 
-// Which part of all that a company has is owed to others. It changes a little from one report to the next, least for banks.
+// Makes up which part of all that a simulated company has is owed to others. It changes a little from one report to the next, least for banks.
 static double partOwed (const Share& share, const Report& report)
 {
     const auto& industry = industryOf (share);
@@ -176,7 +177,7 @@ static double partOwed (const Share& share, const Report& report)
     return std::min (0.95, industry.debt / 100 * comparedWithIndustry * change);
 }
 
-// Fills in what a company has and owes. Its parts follow from its traits (from 0 to 1), and some change a little from one report to the next.
+// Makes up what a simulated company has and owes. Each company has its own traits, from 0 to 1: with 0.6 + 0.35 * trait, a part is 60 to 95 percent.
 static void fillBalance (v1::Financial& f, const Share& share, const Report& report)
 {
     const double owed = partOwed (share, report);
@@ -195,7 +196,7 @@ static void fillBalance (v1::Financial& f, const Share& share, const Report& rep
     f.cashPerShare = roundToTenThousandths (f.equity * (0.03 + 0.15 * traitOf (share, cash)) * slowChange (share, cash, report, 0.8) / f.totalShares);
 }
 
-// Fills in how much of its income a company keeps, and how profit and income have grown since the year before: all in percent.
+// Fills in how much of its income a simulated company keeps, and how profit and income have grown since the year before: all in percent.
 static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Report& report)
 {
     f.netMargin = roundToHundredths (100 * report.profitYearToDate / report.incomeYearToDate);
@@ -216,7 +217,7 @@ static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Re
     f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
 }
 
-// The company's figures as its latest report gives them at a time; null if it has published none.
+// The figures of a simulated company as its latest report gives them at a time; null if it has published none.
 std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time) const
 {
     const auto report = latestReport (share, time);

@@ -49,7 +49,7 @@ struct LuckRange
     int dayFor (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * segmentDays); }
 };
 
-// For how many days running buyers push a share to its upper limit: mostly one, now and then up to five.
+// Makes up for how many days running buyers push a simulated share to its upper limit: mostly one, now and then up to five.
 int daysAtUpperLimit (uint64_t shareSeed, int segment)
 {
     const auto luck = randomBits (shareSeed, rushLengths, static_cast<uint64_t> (segment)) % 100;
@@ -57,7 +57,7 @@ int daysAtUpperLimit (uint64_t shareSeed, int segment)
 }
 } // namespace
 
-// Now and then buyers (or sellers) rush into a share: it goes to its limit, once or for some days running, or touches it and breaks away.
+// Now and then simulated buyers (or sellers) rush into a share: it closes at its price limit, on one day or several, or touches it and falls back.
 struct DailyModel::Rush
 {
     enum class Kind { none, up, down, touch };
@@ -66,14 +66,15 @@ struct DailyModel::Rush
 
     bool touchesLimitOn (int day) const { return kind == Kind::touch && day == firstDay; }
 
-    // How far the price wants to move on a day, as a logarithm: by `usualMove`, or, in a rush, to the day's price limit, which is `limit` away.
+    // How far the simulated price would move on a day, as a logarithm: by `usualMove`, or, in a rush, to its daily limit, which is `limit` away.
     double moveOn (int day, double usualMove, double limit) const
     {
         const int dayAfterRush = firstDay + days;
-        if (kind == Kind::none || day < firstDay || day > dayAfterRush)
+        const bool hasEffect = kind != Kind::none && day >= firstDay && day <= dayAfterRush;
+        if (! hasEffect)
             return usualMove;
         if (kind == Kind::touch)
-            return day == firstDay ? 0.55 * limit : usualMove;           // it closes somewhat below the limit
+            return day == firstDay ? 0.55 * limit : usualMove;           // it touches the limit during the day, but closes half-way
         const int direction = kind == Kind::up ? 1 : -1;
         constexpr double surplus = 0.04;                 // so that the share closes at the limit even if its market goes the other way
         if (day == firstDay)
@@ -96,32 +97,33 @@ struct DailyModel::Segment
     bool   isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
     double closeWithoutLimitsOn (int day) const { return closesWithoutLimits[at (day % segmentDays)]; }
 
-    // How far the share is from its usual price without its market. The walk is bent, so that it leads from the start of the segment to its end.
+    // How far the simulated share is from its usual price without its market, as a logarithm: a line through 64 days, and a random walk around it.
     double ownDeviationOn (int day) const
     {
         const int daysSinceStart = day % segmentDays;
         const double partOfSegment = static_cast<double> (daysSinceStart) / segmentDays;
-        return deviationAtStart + (deviationAtEnd - deviationAtStart) * partOfSegment + walk[at (daysSinceStart)] - partOfSegment * walk.back();
+        const double line = deviationAtStart + (deviationAtEnd - deviationAtStart) * partOfSegment;
+        return line + walk[at (daysSinceStart)] - partOfSegment * walk.back();           // the walk is turned so that it ends on the line, too
     }
 };
 
-// Makes up how far the shares of a market or an industry are from their usual prices, as a logarithm for each day. They wander, but come back.
+// Makes up how far a simulated market or industry is from its usual prices, as a logarithm for each day. It strays at random, but always comes back.
 static std::vector<float> makeCommonPath (uint64_t key, double dailyMove, double persistence)
 {
     std::vector<float> path (allTradingDays().size());
     Random random (key);
-    double distance = dailyMove * 8 * random.normal(), restlessness = 1;
+    double distance = dailyMove * 8 * random.normal(), restlessness = 1;         // as if it had strayed before the first day, too
     for (size_t day = 0; day < path.size(); ++day)
     {
         if (day % 32 == 0)                               // the next weeks are mostly calm, but one time in nine they are restless
             restlessness = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
-        distance = distance * persistence + dailyMove * restlessness * random.normal();
+        distance = distance * persistence + dailyMove * restlessness * random.normal();          // persistence below 1 leads it back
         path[day] = static_cast<float> (distance);
     }
     return path;
 }
 
-// Prepares what all shares have in common: how the market moves, and when the companies pay each year's dividends.
+// Makes up what all shares of the simulated exchange have in common: how the market moves, and when companies begin to pay each year's dividends.
 DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
     : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, dailyModel))
 {
@@ -142,7 +144,7 @@ const float* DailyModel::industryPath (int industry) const
     return place.path.data();
 }
 
-// The first day on which a share is traded. But for one newcomer, all have a past of 120 days or more, today and on the day that the manual shows.
+// The first day on which a simulated share was traded. All but one newcomer have a past of 120 days or more, also in the manual's pictures.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
@@ -158,17 +160,17 @@ bool DailyModel::losesMoneyIn (const Share& share, int year) const
     return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), losses, static_cast<uint64_t> (year)) < 0.05);
 }
 
-// The dividend of a company in a year: a part of its profit, and sometimes new shares. Its day is -1 if the company pays none.
+// Makes up the dividend of a simulated company in a year: a part of its profit, and sometimes new shares. Its day is -1 if the company pays none.
 ExRights DailyModel::dividendIn (const Share& share, int year) const
 {
     Random random (randomBits (seedOf (share), payments, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
-    const bool paysNothing = luck >= 65, givesNewShares = luck < 9;
+    const bool paysNothing = luck >= 65, givesNewShares = luck < 9;      // 35 and 9 percent of all companies
     if (paysNothing || share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1))
         return {};
 
     ExRights dividend { .day = firstPaymentDays[at (year - firstYear)] + random.below (paymentSeason) };
-    if (dividend.day % segmentDays == 0)                 // no dividend is paid on the first of 64 days that are made up together
+    if (dividend.day % segmentDays == 0)                 // prices are made up for 64 days at a time, and the first of these has no dividend
         ++dividend.day;
     double yield = 0.004 + 0.03 * random.fraction() * random.fraction();
     constexpr int banks = 0;                             // their row in industryTable()
@@ -181,11 +183,11 @@ ExRights DailyModel::dividendIn (const Share& share, int year) const
     return dividend;
 }
 
-// The dividends of an example company up to `lastDay`. It pays money every 240 trading days, but every eighth time it gives new shares instead.
+// Makes up the dividends of a company that shows users such events, up to `lastDay`: money every 240 trading days, but every eighth time new shares.
 static std::vector<ExRights> dividendsOfExample (int lastDay)
 {
     constexpr int interval = 240;
-    const int latestMoney = dayShownInManual() - 60, latestNewShares = latestMoney - interval;
+    const int latestMoney = dayShownInManual() - 60, latestNewShares = latestMoney - interval;           // so that the manual shows both
     std::vector<ExRights> dividends;
     for (int day = latestMoney % interval; day <= lastDay; day += interval)
     {
@@ -195,7 +197,7 @@ static std::vector<ExRights> dividendsOfExample (int lastDay)
     return dividends;
 }
 
-// The days from `firstDay` to `lastDay` on which a company paid a dividend or gave its owners new shares.
+// The days from `firstDay` to `lastDay` on which a simulated company pays a dividend or gives its owners new shares.
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
     if (isFromFile (share))                              // a file tells nothing of dividends
@@ -210,7 +212,7 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
             if (seasonStart <= lastDay && seasonEnd >= firstDay)
                 events.push_back (dividendIn (share, year));
         }
-    const int earliest = std::max (firstDay, listedDay (share) + 21);    // a company that was just listed pays nothing yet
+    const int earliest = std::max (firstDay, listedDay (share) + 21);    // a company pays nothing in its first month on the exchange
     std::erase_if (events, [&] (const ExRights& event) { return event.day < earliest || event.day > lastDay; });
     return events;
 }
@@ -231,7 +233,7 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
     return change;
 }
 
-// How far a share is from its usual price when a segment of 64 days begins, as a logarithm: a sum of six random moves. Older moves count less.
+// Makes up how far a simulated share is from its usual price when a segment of 64 days begins, as a logarithm: a sum of six random moves.
 double DailyModel::deviationAtStart (const Share& share, int segment) const
 {
     const auto key = randomBits (seedOf (share), starts);
@@ -239,12 +241,12 @@ double DailyModel::deviationAtStart (const Share& share, int segment) const
     for (int ago = 0; ago < 6; ++ago)
     {
         deviation += weight * randomNormal (key, static_cast<uint64_t> (64 + segment - ago));    // 64 keeps the number above 0
-        weight *= 0.8;
+        weight *= 0.8;                                   // earlier moves count less
     }
     return deviation;
 }
 
-// A share's luck in one segment of days, from 0 to 1. It is spread evenly: a quarter of all shares has less than 0.25.
+// Makes up a simulated share's luck in a segment of 64 days, from 0 to 1. It is spread evenly: a quarter of all shares has less than 0.25.
 double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int segment) const
 {
     // Multiples of an irrational number are spread evenly. Rushes and suspensions have different numbers, so that they come to different shares.
@@ -253,14 +255,14 @@ double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int segment
     return luck - std::floor (luck);
 }
 
-// Whether buyers or sellers rush into a share during a segment of 64 days. Its luck, a random number, decides on the kind of rush and its first day.
+// Makes up whether buyers or sellers rush into a simulated share in a segment of 64 days. The range of its luck, from 0 to 1, tells the kind of rush.
 DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
 {
-    if (hasScenario (share) || share.isBShare())
+    if (segment < 0 || hasScenario (share) || share.isBShare())          // the exchange's first day is in segment 0
         return {};
     const double luck = evenLuckOf (share, rushes, segment);
     constexpr LuckRange upwards { 0, 0.25 }, downwards { 0.25, 0.285 }, touching { 0.285, 0.395 };
-    const int earliest = segment * segmentDays + 1;
+    const int earliest = segment * segmentDays + 1;      // the further up its luck is in the range, the later the rush begins
     if (upwards.has (luck))
         return { .kind = Rush::Kind::up, .firstDay = upwards.dayFor (luck, earliest), .days = daysAtUpperLimit (seedOf (share), segment) };
     if (downwards.has (luck))
@@ -278,21 +280,22 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Makes up how a share moves without its market on the days of a segment: at random, or to its price limit, if buyers or sellers rush into it.
-void DailyModel::makeWalk (const Share& share, int number, Segment& segment) const
+// Makes up how a simulated share moves without its market on 64 days: at random, more with news, and to its price limit if buyers rush into it.
+void DailyModel::makeWalk (const Share& share, int segmentNumber, Segment& segment) const
 {
-    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (number));
-    const double moveWithoutNews = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
+    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (segmentNumber));
+    const double moveWithoutNews = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);        // 1 to 2 percent a day
     constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // ln 1.05, ln 1.1 and so on, one for each 5 percent
     const double limit = logsOfLimits[share.limitPercent / 5];
     segment.walk[0] = 0;
     for (int i = 1; i <= segmentDays; ++i)
     {
         const auto bits = randomBits (key, static_cast<uint64_t> (i));
-        // News moves the price much more, and its daily limits may hold it back for some days. So there is no news near the ends of a segment.
-        const bool hasNews = i > 2 && i < segmentDays - 8 && bits % 61 == 0;
+        const bool mayHaveNews = i > 2 && i < segmentDays - 8;           // price limits may spread its effect over some of the 64 days
+        const bool hasNews = mayHaveNews && bits % 61 == 0;
         const double usualMove = moveWithoutNews * (hasNews ? 3.6 : 1) * randomNormal (randomBits (bits));
-        segment.walk[at (i)] = segment.walk[at (i - 1)] + segment.rush.moveOn (number * segmentDays + i, usualMove, limit);
+        const int day = segmentNumber * segmentDays + i;
+        segment.walk[at (i)] = segment.walk[at (i - 1)] + segment.rush.moveOn (day, usualMove, limit);
     }
 }
 
@@ -303,39 +306,39 @@ static double effectOf (const ExRights& event, int day)
     return priceFallOf (event) * (partRegained - partLost);
 }
 
-// How far buyers push up the price of an example share, as a logarithm. It closes at its upper limit on three days, the last of which is today.
+// How far simulated buyers push up a share that shows users a run of limit-ups, as a logarithm. The last of its three days is that of program start.
 static double pushToUpperLimit (int daysSinceProgramStart)
 {
     const int dayOfRun = daysSinceProgramStart + 3;
     if (dayOfRun < 1)
         return 0;
-    if (dayOfRun <= 3)                                   // each day further than the limit allows
+    if (dayOfRun <= 3)                                   // each day further than the limit of 10 percent allows, so that it closes there
         return 0.16 * dayOfRun + 0.2;
     return 0.30 / (1 + 0.1 * daysSinceProgramStart);     // the price comes back
 }
 
-// Finds out what happens to a share in a segment of 64 days, and where it would close on the days from `from` to `to` if they had no price limits.
-void DailyModel::fillSegment (const Share& share, int number, int from, int to, Segment& segment) const
+// Makes up what happens to a simulated share in 64 days, and where it would close on those between `from` and `to` if there were no price limits.
+void DailyModel::fillSegment (const Share& share, int segmentNumber, int from, int to, Segment& segment) const
 {
-    const int firstDay = number * segmentDays, lastDay = firstDay + segmentDays - 1;
-    segment.rush = rushOf (share, number);
-    segment.earlierRush = number > 0 ? rushOf (share, number - 1) : Rush();
-    segment.suspension = suspensionOf (share, number);
-    segment.earlierSuspension = suspensionOf (share, number - 1);    // which may last into this segment
+    const int firstDay = segmentNumber * segmentDays, lastDay = firstDay + segmentDays - 1;
+    segment.rush = rushOf (share, segmentNumber);
+    segment.earlierRush = rushOf (share, segmentNumber - 1);         // which may last into this segment
+    segment.suspension = suspensionOf (share, segmentNumber);
+    segment.earlierSuspension = suspensionOf (share, segmentNumber - 1);
     segment.exRights = exRights (share, firstDay, lastDay);
-    segment.deviationAtStart = deviationAtStart (share, number);
-    segment.deviationAtEnd = deviationAtStart (share, number + 1);
-    makeWalk (share, number, segment);
+    segment.deviationAtStart = deviationAtStart (share, segmentNumber);
+    segment.deviationAtEnd = deviationAtStart (share, segmentNumber + 1);
+    makeWalk (share, segmentNumber, segment);
 
-    const double withMarket = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);
-    const double withIndustry = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);
+    const double marketBeta = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);        // how much it moves with its market
+    const double industryBeta = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);    // how much it moves with its industry
     const auto* industry = share.industry >= 0 ? industryPath (share.industry) : nullptr;
     const double usualPrice = share.usualPrice * stepsPerYuanOf (share);
     for (int day = std::max (from, firstDay); day <= std::min (to, lastDay); ++day)
     {
-        double deviation = segment.ownDeviationOn (day) + withMarket * marketPath[at (day)];     // from the usual price, as a logarithm
+        double deviation = segment.ownDeviationOn (day) + marketBeta * marketPath[at (day)];     // from the usual price, as a logarithm
         if (industry != nullptr)
-            deviation += withIndustry * industry[day];
+            deviation += industryBeta * industry[day];
         for (const auto& event : segment.exRights)
             deviation += effectOf (event, day);
         if (share.scenario == Scenario::limitRun)
@@ -344,16 +347,16 @@ void DailyModel::fillSegment (const Share& share, int number, int from, int to, 
     }
 }
 
-// When a share isn't traded for some days. In each segment of 64 days, this happens to one share in 32. One random number decides whether, and when.
+// Makes up when a simulated share isn't traded for some days. In each segment of 64 days, this happens to the one in 32 with the lowest luck.
 DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) const
 {
     if (share.scenario == Scenario::suspended)
-        return { .first = programStartDay - 9, .end = programStartDay + 6 };
+        return { .first = programStartDay - 9, .end = programStartDay + 6 };     // shows users a suspended share
     const double luck = evenLuckOf (share, suspensions, segment);
     constexpr LuckRange suspended { 0, 1 / 32.0 };
     if (hasScenario (share) || ! suspended.has (luck))
         return {};
-    const int first = suspended.dayFor (luck, segment * segmentDays);
+    const int first = suspended.dayFor (luck, segment * segmentDays);    // the lower its luck, the earlier
     const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (segment)) % 9);
     return { .first = first, .end = first + days };
 }
@@ -367,16 +370,16 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
     return day;
 }
 
-// The close of a day. Without price limits, it would be `closeWithoutLimits`. A share with a scenario shows users a rare event on its last days.
+// Makes up the close of a simulated day, as far as its price limits allow. A share with a scenario shows users a rare event when the program starts.
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const
 {
-    if (fallsBackFromLimitOn (bar.day, share))           // and closes 6 percent up, if its limit is 10 percent
+    if (fallsBackFromLimitOn (bar.day, share))           // it closes 6 percent up, if its limit is 10 percent
         return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
     const int close = std::clamp (roundHalfUp (closeWithoutLimits), bar.lowerLimit, bar.upperLimit);
-    const bool isInLimitRun = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
-    if (! hasScenario (share) || isInLimitRun)
+    const bool showsLimitUps = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
+    if (! hasScenario (share) || showsLimitUps)
         return close;
-    // The other shares with a scenario show users something else than price limits, so they never close at one.
+    // Whatever else a scenario shows, a close at the price limit would distract from it. So the close stays half a percent away.
     const int distanceFromLimit = std::max (1, bar.previousClose / 200);
     if (close == bar.upperLimit)
         return close - distanceFromLimit;
@@ -395,16 +398,16 @@ double DailyModel::usualTurnover (const Share& share)
 // Most shares with a scenario trade at many prices, so that there is something to be seen.
 static bool isLively (const Share& s) { return hasScenario (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
-// Makes up the open and the highest and lowest price of a day around its close, which is given.
+// Makes up the open, the highest and the lowest price of a simulated day around its close, which is given.
 void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const
 {
     const auto withinLimits = [&] (double price) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); };
     const double change = static_cast<double> (bar.close) / bar.previousClose - 1;
     const double restlessness = share.limitPercent == 5 ? 0.6 : 1;       // a share that may only move by 5 percent is calmer
-    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + 0.005 * restlessness * random.normal()));
+    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + 0.005 * restlessness * random.normal()));   // after a third of the day's change
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const double usualReach = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);     // beyond top and bottom
-    bar.high = withinLimits (top * (1 + usualReach * random.fraction() * 1.4));
+    bar.high = withinLimits (top * (1 + usualReach * random.fraction() * 1.4));          // at most 1.4 times the usual reach
     bar.low = withinLimits (bottom * (1 - usualReach * random.fraction() * 1.4));
     if (isLively (share))
     {
@@ -416,7 +419,7 @@ void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& rando
         bar.high = bar.upperLimit;
 }
 
-// How many people want to trade a share on a day, compared with an ordinary day: the further the price moved, the more. Some weeks have more, too.
+// Makes up how many people trade a simulated share on a day: about 1 on an ordinary day, more if the price moves far, and more in some weeks.
 double DailyModel::interestIn (const Share& share, const DayBar& bar, Random& random) const
 {
     const double change = std::abs (static_cast<double> (bar.close) / bar.previousClose - 1);
@@ -426,12 +429,12 @@ double DailyModel::interestIn (const Share& share, const DayBar& bar, Random& ra
     return (0.45 + 9 * change + 8 * range) * exponential (0.35 * moodOfWeeks + 0.22 * moodOfDay);
 }
 
-// Makes up how much was traded on a day. Hardly anybody sells a sealed share, which is at its upper limit all day.
+// Makes up the volume and turnover of a simulated day. Hardly anybody sells a sealed share, which is at its upper limit all day.
 void DailyModel::addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const
 {
     const double interest = interestIn (share, bar, random), circulatingLots = share.circulatingShares / 100;
     const double wantedLots = circulatingLots * usualTurnover * interest * (isSealed ? 0.2 : 1), mostLots = 0.35 * circulatingLots;
-    const int moreLotsOfLivelyShare = isLively (share) ? 22000 : 0;
+    const int moreLotsOfLivelyShare = isLively (share) ? 22000 : 0;      // users are to see many trades
     const int lotsToReachAllPrices = isLively (share) ? 30000 : 6500;    // with fewer, no minute might reach the day's highest or lowest price
     const double fewestLots = lotsToReachAllPrices + 5000 * interest;    // quiet days differ, too
     bar.lots = static_cast<int64_t> (std::max (fewestLots, std::min (mostLots, wantedLots) + moreLotsOfLivelyShare));
@@ -441,7 +444,7 @@ void DailyModel::addVolume (const Share& share, double usualTurnover, bool isSea
     bar.amount = std::clamp (static_cast<int64_t> (amount), bar.low * bar.lots, bar.high * bar.lots);
 }
 
-// Makes up a day around its close. Of 16 shares that close at their upper limit, one is sealed: it is there all day. Two more open there.
+// Makes up a simulated day around its close. Of 16 shares that close at their upper limit, one is sealed: it is there all day. Two more open there.
 void DailyModel::completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
 {
     bool isSealed = false, opensAtLimit = false;
@@ -462,7 +465,7 @@ void DailyModel::completeDay (const Share& share, double usualTurnover, bool tou
     addVolume (share, usualTurnover, isSealed, random, bar);
 }
 
-// The days of a share, from `first` on, that aren't made up: their minutes come from a file, or somebody's trade has changed them.
+// The days of a simulated share, from `first` on, that aren't made up: their minutes come from a file, or a user's trade has changed them.
 DailyModel::GivenDays DailyModel::givenDaysOf (const Share& share, int first) const
 {
     if (! isAnyDayGiven)
@@ -471,7 +474,7 @@ DailyModel::GivenDays DailyModel::givenDaysOf (const Share& share, int first) co
     return { givenDays.lower_bound ({ share.number, first }), givenDays.lower_bound ({ share.number + 1, 0 }) };
 }
 
-// A day before its first trade, with its price limits. What a company pays or gives on an ex-rights day makes its shares cheaper.
+// A simulated day before its first trade, with its price limits. If the company pays a dividend or gives new shares, its shares become cheaper.
 static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& events)
 {
     DayBar bar { .day = day, .scale = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
@@ -501,43 +504,44 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
     return makeDays (share, std::max (first, listedDay (share)), std::min (last, latestKnownDay), content);
 }
 
-// Makes up the days of a share. The close of each day sets the price limits of the next, so some days before `first` are made up, but not returned.
-std::vector<DayBar> DailyModel::makeDays (const Share& share, int first, int last, Content content) const
+// Makes up the days of a simulated share. Each close sets the price limits of the next day, so it begins some days before the first wanted one.
+std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
     std::vector<DayBar> bars;
-    if (first > last)
+    if (firstWanted > lastWanted)
         return bars;
-    bars.reserve (static_cast<size_t> (last - first + 1));
-    const int start = std::max (listedDay (share), first - settlingDays);    // the first day that is made up
-    const auto givenDaysOfShare = givenDaysOf (share, start);
+    bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
+    const int firstMadeUp = std::max (listedDay (share), firstWanted - settlingDays);
+    const auto knownDays = givenDaysOf (share, firstMadeUp);             // from a file, or changed by a user's trade
     const double turnover = usualTurnover (share);
-    Segment segment;
-    fillSegment (share, start / segmentDays, start, last, segment);
-    const double discount = start == listedDay (share) ? 0.9 : 1;        // a new share is issued for less than it is worth
-    int latestClose = std::max (1, roundHalfUp (segment.closeWithoutLimitsOn (start) * discount));
-    for (int day = start; day <= last; ++day)
+    Segment segment;                                     // what happens to the share in 64 days, which are made up together
+    fillSegment (share, firstMadeUp / segmentDays, firstMadeUp, lastWanted, segment);
+    const double discount = firstMadeUp == listedDay (share) ? 0.9 : 1;  // a new share is issued for less than it is worth
+    int latestClose = std::max (1, roundHalfUp (segment.closeWithoutLimitsOn (firstMadeUp) * discount));
+    for (int day = firstMadeUp; day <= lastWanted; ++day)
     {
-        if (day % segmentDays == 0 && day > start)       // the next segment begins
-            fillSegment (share, day / segmentDays, start, last, segment);
+        const bool beginsNextSegment = day % segmentDays == 0 && day > firstMadeUp;
+        if (beginsNextSegment)
+            fillSegment (share, day / segmentDays, firstMadeUp, lastWanted, segment);
         auto bar = beginDay (share, day, latestClose, segment.exRights);
-        const auto givenDay = givenDaysOfShare.find ({ share.number, day });
-        if (givenDay != givenDaysOfShare.end())
-            bar = givenDay->second->bar;                 // given by a file, or changed by somebody's trade
+        const auto knownDay = knownDays.find ({ share.number, day });
+        if (knownDay != knownDays.end())
+            bar = knownDay->second->bar;
         else if (! segment.isSuspendedOn (day))
         {
             bar.traded = true;
             bar.close = closeOf (share, bar, segment.closeWithoutLimitsOn (day));
-            if (day >= first && content == Content::wholeBars)           // else the caller only needs closes
+            if (day >= firstWanted && content == Content::wholeBars)     // for all other days, the close is enough
                 completeDay (share, turnover, segment.touchesLimitOn (day), bar);
         }
         latestClose = bar.lastPrice();
-        if (day >= first)
+        if (day >= firstWanted)
             bars.push_back (bar);
     }
     return bars;
 }
 
-// Divides money among orders of four sizes, by their weights, and each into purchases and sales. A lean of 0.1 means that 60 percent are purchases.
+// Divides a simulated day's money among orders of four sizes, by weights, and each part into purchases and sales. A lean of 0.1: 60 percent bought.
 static Flows divideAmount (int64_t amount, const double (&weights)[4], const double (&leans)[4])
 {
     Flows flows {};
@@ -555,16 +559,16 @@ static Flows divideAmount (int64_t amount, const double (&weights)[4], const dou
     return flows;
 }
 
-// How the money of a day divides into purchases and sales by orders of four sizes, the largest first. While large orders buy, small ones mostly sell.
+// Makes up a simulated day's purchases and sales by orders of four sizes, the largest first. While large orders buy, small ones mostly sell.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return {};
     if (const auto givenDay = findGivenDay (share, bar.day))
-        return givenDay->flows;                          // given by a file, or changed by somebody's trade
+        return givenDay->flows;                          // given by a file, or changed by a user's trade
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
     double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
-    if (fallsBackFromLimitOn (bar.day, share))           // in this example for users, large orders buy much more than they sell
+    if (fallsBackFromLimitOn (bar.day, share))           // this share shows users large orders that buy much more than they sell
         lean = 0.26;
     const double weightOfLargest = (0.12 + 0.1 * traitOf (share, largeOrders)) * (0.6 + 0.8 * random.fraction());
     const double weights[4] = { weightOfLargest, 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };

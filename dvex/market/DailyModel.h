@@ -115,8 +115,8 @@ private:
     struct Rush;
     Rush   rushOf (const Share& share, int segment) const;
     const float* industryPath (int industry) const;
-    void   makeWalk (const Share& share, int number, Segment& segment) const;
-    void   fillSegment (const Share& share, int number, int from, int to, Segment& segment) const;
+    void   makeWalk (const Share& share, int segmentNumber, Segment& segment) const;
+    void   fillSegment (const Share& share, int segmentNumber, int from, int to, Segment& segment) const;
     double deviationAtStart (const Share& share, int segment) const;
     double evenLuckOf (const Share& share, uint64_t subject, int segment) const;
     ExRights dividendIn (const Share& share, int year) const;
@@ -124,7 +124,7 @@ private:
     Stretch suspensionOf (const Share& share, int segment) const;        // the only one that begins in this segment; it may end in the next
     bool   fallsBackFromLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     int    closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const;
-    std::vector<DayBar> makeDays (const Share& share, int first, int last, Content content) const;
+    std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
     void   completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
     void   addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
     double interestIn (const Share& share, const DayBar& bar, Random& random) const;

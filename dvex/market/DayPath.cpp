@@ -42,7 +42,7 @@ const MinuteValues& usualVolume()
     return table;
 }
 
-// Makes up the first hour of a simulated day on which users should see much: from a key, whose bits are random, follow two turns far from the open.
+// Makes up a lively first hour, which shows users large moves: the price goes far to one side, then far to the other, and back. `key` is random.
 struct FirstHour
 {
     const DayBar& bar;
@@ -96,14 +96,14 @@ uint64_t bitsForLow (uint64_t key) { return key >> 16; }
 // How a day runs, before its trades are made up.
 struct DaySketch
 {
-    MinuteValues walk;                   // random: how the price strays from its way, before it is known how far it may do so
+    MinuteValues walk;                   // how the price strays at random from its way from open to close, in any unit
     MinuteValues prices;                 // at the end of each minute, in price steps
     MinuteValues bustle;                 // how busy each minute is, from 0 to 1
     Extremes extremes;                   // of all prices that a minute has had while the sketch was made
     int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
 };
 
-// How much of a day's volume has usually been traded when the day has come so far: from nearly 0 to 1.
+// How much of a simulated day's volume has usually been traded when the day has come so far: from nearly 0 to 1.
 double usualPartOfVolume (Progress progress)
 {
     static const auto partsBefore = []                   // before each minute: summed up once, as all shares ask for it again and again
@@ -183,7 +183,7 @@ static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& 
         leadTo (bar.high, bitsForHigh (key), inAfternoon, sketch);
 }
 
-// Stretches the made-up prices of a day to the range from its lowest to its highest price. Those still outside are mirrored back into it.
+// Stretches the made-up prices of a day (by 0.5 to 2.5) to the range from its lowest to its highest price. Those still outside are mirrored back.
 static void fitIntoRange (const DayBar& bar, DaySketch& sketch)
 {
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);

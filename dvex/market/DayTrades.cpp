@@ -250,7 +250,7 @@ static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missingMone
     return missingMoney;                                 // what is still missing
 }
 
-// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (below 0: more): some go at its highest (lowest) price so far.
+// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (below 0: more): some go at its highest or lowest price yet.
 static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
 {
     SlotPrices extremes;                                 // the highest (or lowest) price up to each slot
