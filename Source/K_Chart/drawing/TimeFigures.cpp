@@ -36,9 +36,9 @@ Figure markPeriod (const FigureInput& input)
 }
 }
 
-// Lines follow a start, each a period after the line before; a negative period leads to the left. Finds the first line that is worth drawing. When
-// the user has scrolled far away from the start, thousands of lines before the chart are skipped.
-static float findFirstLine (float start, float period, const FigureChart& chart)
+// Lines follow a start, each a period after the line before; a negative period leads to the left. Finds the first of these lines that may be in view.
+// When the user has scrolled far away from the start, thousands of lines before the chart are skipped.
+static float skipLinesBeforeChart (float start, float period, const FigureChart& chart)
 {
     const float edgeTowardsStart = period > 0 ? 0 : chart.width;
     const float periodsToEdge = std::floor ((edgeTowardsStart - start) / period);            // negative if the start is in view
@@ -56,7 +56,7 @@ Figure equalPeriods (const FigureInput& input)
 
     const float second = input.at (1).x, period = second - input.at (0).x;
     const auto isBeforeLastEdge = [&] (float x) { return period > 0 ? x < chart.width : x > 0; };
-    for (float x = findFirstLine (second, period, chart); isBeforeLastEdge (x); x += period)
+    for (float x = skipLinesBeforeChart (second, period, chart); isBeforeLastEdge (x); x += period)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, juce::String (bars), chart);
     return figure;
