@@ -210,7 +210,7 @@ void Reporter::tellProfitGrowth (const YearFigures& newest, const YearFigures& y
     facts.mark ("marginDown", margin < formerMargin - 0.2);
 }
 
-// Finds what a piece of news tells of a company: what the company has decided or run into, or, in one piece of four, who buys its share.
+// Makes up a piece of news on a company: what the company has decided or run into or, in one piece of four, who buys its share.
 void Reporter::tellStory()
 {
     facts.mark ("companyNews");
@@ -219,7 +219,7 @@ void Reporter::tellStory()
     if (! hasFixedNewsDays (security.code))
         return isAboutInvestors ? tellInvestors() : tellAffair();
 
-    // On a fixed day, there is always something to tell: a new report, or who buys the share, or else what the company has decided.
+    // This company has news on fixed days, so there must be something to tell: a new report, or who buys the share, or else a decision.
     const bool isReportNew = yearlyResults.size() >= 2 && yearlyResults.back().published > today - 7 * secondsPerDay;
     if (isReportNew)
         return facts.mark ("results");
@@ -229,7 +229,7 @@ void Reporter::tellStory()
         tellAffair();
 }
 
-// Announces what the company has decided or run into. A company without a yearly report only tells that all is as usual.
+// Makes up an announcement of what a company has decided or run into. A company without a yearly report only tells that all is as usual.
 void Reporter::tellAnnouncedAffair()
 {
     tellResults();
@@ -238,17 +238,21 @@ void Reporter::tellAnnouncedAffair()
     tellAffair();
 }
 
-// Tells what the company has decided or run into, such as a large order. This is made up, and the next story of the company tells something else.
+// Makes up what a company has decided or run into, such as a large order. The stories that suit the company take turns.
 void Reporter::tellAffair()
 {
     const auto fitting = affairsThatFit (businesses(), exchange.isReal (security.code));
-    const auto& affair = fitting[numberOfStory (security, today, kind) % fitting.size()];
+    const auto storiesBefore = numberOfStory (security, today, kind);
+    const auto& affair = fitting[storiesBefore % fitting.size()];
     facts.mark (affair.mark);
-    // The text of an affair may need one of these made-up figures: how many shops the company opens, for instance.
+    // Some stories name one of these figures. Each is random within a usual range.
+    const double percentage = 3 + 9 * randomFraction (Choice::percentage);               // by which a price rises, or less is produced
+    const int shopsOpened = 20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops));
+    const double interestRate = 1.9 + 1.4 * randomFraction (Choice::interestRate);       // percent, of a bond
     tell ("place", exchange.sectorOf (security.code, blockKinds::region)->name);
-    tell ("percentage", fixedText (3 + 9 * randomFraction (Choice::percentage), 0) + "%");
-    tell ("shops", std::to_string (20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops))));
-    tell ("interestRate", fixedText (1.9 + 1.4 * randomFraction (Choice::interestRate), 2) + "%");
+    tell ("percentage", fixedText (percentage, 0) + "%");
+    tell ("shops", std::to_string (shopsOpened));
+    tell ("interestRate", fixedText (interestRate, 2) + "%");
 
     const bool namesMoney = affair.most > 0;
     if (! namesMoney || yearlyResults.empty())

@@ -43,7 +43,7 @@ bool needsPreview (const Exchange& exchange, const std::string& code, int year, 
     return report != nullptr && reportBefore != nullptr && isUnusual (figuresOf (*report).profit, figuresOf (*reportBefore).profit);
 }
 
-// The days on which previews appear: those of a year until the end of January, those of its first half until the middle of July.
+// The days on which companies announce previews of their results: those of a year until the end of January, those of its first half until the middle of July.
 struct PreviewSeason { int year, quarter; int64_t first; int days; int64_t end() const { return first + days * secondsPerDay; } };
 std::array<PreviewSeason, 2> previewSeasonsOf (int year)
 {
@@ -59,7 +59,7 @@ int64_t previewDay (const std::string& code, const PreviewSeason& season)
     return season.first + static_cast<int64_t> (partOfSeason * season.days) * secondsPerDay;
 }
 
-// What an executive announces to sell at most: a round number above what is sold in the end.
+// Makes up how many shares an executive announces to sell at most: a round number, up to half more than he sells in the end.
 double plannedShares (const ExecutiveTrade& trade)
 {
     const double more = 1 + 0.5 * randomFraction (hashText (trade.code), static_cast<uint64_t> (trade.day));
@@ -90,11 +90,11 @@ struct EventPlan
     std::vector<PlannedArticle>& plan;
 };
 
-// Plans an article on a share for a random minute within the hours of its kind, if the plan is for this day and subject.
+// Plans a piece of the simulated news on a share, for a random minute within the hours in which such news appears.
 void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) const
 {
-    const bool isAskedFor = day >= firstDay && day <= lastDay && subjectOf (kind) == subject;
-    if (! isAskedFor || hasFixedNewsDays (share))        // articles on fixed days are planned elsewhere
+    const bool isWithinPlan = day >= firstDay && day <= lastDay && subjectOf (kind) == subject;
+    if (! isWithinPlan || hasFixedNewsDays (share))        // articles on fixed days are planned elsewhere
         return;
     const auto& hours = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
     const auto minutesBetween = static_cast<uint64_t> (60 * (hours.to - hours.from));
@@ -103,7 +103,7 @@ void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) co
     plan.push_back ({ day + minuteOfDay * 60, exchange.find (share), kind });
 }
 
-// Plans an article for each event on its day. Only dividends are announced ahead, some days before the share is first sold without them.
+// Plans the simulated news on what happens to companies. Dividends are announced five trading days before the share is first sold without them.
 void EventPlan::addEvents() const
 {
     for (const auto& event : exchange.events (firstDay, tradingDaysLater (lastDay, daysBeforeExRights), code))
@@ -150,12 +150,13 @@ void EventPlan::addPreviews (const PreviewSeason& season) const
     }
 }
 
-// Plans articles on executives who trade shares of their own company. A sale is also announced some weeks ahead, so later sales count, too.
+// Plans the simulated news on executives who trade shares of their own company. Sales are also announced some weeks ahead, so later ones count, too.
 void EventPlan::addExecutives() const
 {
     const auto& buyers = exchange.buyers();
     const auto end = endOfDay (tradingDaysLater (lastDay, daysBeforeSale));
-    auto trades = code.empty() ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
+    const bool isForAllCompanies = code.empty();
+    auto trades = isForAllCompanies ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
     const auto shareArticle = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
     const auto repeated = std::ranges::unique (trades, shareArticle);
     trades.erase (repeated.begin(), repeated.end());
@@ -168,7 +169,7 @@ void EventPlan::addExecutives() const
 }
 } // namespace
 
-// Plans the articles on a subject that events of one company bring, or of all companies where `code` is empty.
+// Adds to `out` which simulated news appears from `first` to `last` on events of a company, such as its reports. An empty `code`: of all companies.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
     const EventPlan plan { exchange, code, first, last, subject, out };
@@ -278,7 +279,8 @@ void Reporter::tellReport()
     facts.mark ("companyNews", isLarge || isUnusual (results.profit, resultsBefore.profit));         // newspapers don't write about other reports
 }
 
-// Tells what a company expects to report: in January on last year, in July on the half year. The simulated exchange already has the later report.
+// Makes up a company's forecast of its own profit: in January for last year, in July for the half year. It is made from the report that will follow,
+// which the simulated exchange already has.
 void Reporter::tellPreview()
 {
     const bool isOfWholeYear = monthOfYear (today) == 1;
@@ -298,14 +300,16 @@ void Reporter::tellPreview()
     tellRangeOfProfit (results.profit, resultsBefore.profit);
 }
 
-// Tells between which sums a company expects its profit or loss: some percent below and above the true one, rounded to two digits.
+// Makes up between which sums a company expects its profit or loss: 4% to 9% below and above the one that it will report, rounded to two digits.
 void Reporter::tellRangeOfProfit (double profit, double profitBefore)
 {
     const double size = std::abs (profit);
     const double zerosOfFirstDigit = std::floor (std::log10 (std::max (size, 1e6)));             // 8 for a sum of 123 million
     const double step = std::pow (10, zerosOfFirstDigit - 1);                                    // 10 million: two digits stay
-    const double low = std::floor (size * (0.96 - 0.05 * randomFraction (Choice::previewLow)) / step) * step;
-    const double high = std::ceil (size * (1.04 + 0.05 * randomFraction (Choice::previewHigh)) / step) * step;
+    const double lowPart = 0.96 - 0.05 * randomFraction (Choice::previewLow);
+    const double highPart = 1.04 + 0.05 * randomFraction (Choice::previewHigh);
+    const double low = std::floor (size * lowPart / step) * step;
+    const double high = std::ceil (size * highPart / step) * step;
     tell ("low", moneyText (low));
     tell ("high", moneyText (high));
     tell ("profitBefore", (profitBefore > 0 ? "净利润" : "净亏损") + moneyText (profitBefore));
@@ -373,19 +377,21 @@ static SuspensionReason reasonOfSuspension (int days)
     return { .mark = "awaitsApproval", .mostDays = 25 };
 }
 
-// Tells that the share can't be traded for some days, or that it can be traded again, and which made-up plan of the company is the reason.
+// Announces that a share can't be traded for some days, or that it can be traded again. The reason is a made-up plan, such as a takeover.
 void Reporter::tellSuspension()
 {
     const bool isOver = kind == ArticleKind::resumption;
     const auto event = findEvent (isOver ? Event::resumption : Event::suspension, today);
     if (! event)
         return;
-    const int days = event->daysSuspended, firstDay = tradingDayNumber (today) - (isOver ? days : 0);
+    const int days = event->daysSuspended;
+    const int firstDay = tradingDayNumber (today) - (isOver ? days : 0);
+    const bool planFails = randomBits (hashText (security.code), static_cast<uint64_t> (firstDay)) % 3 == 0;     // made up: one plan in three fails
     const auto reason = reasonOfSuspension (days);
     facts.mark (reason.mark);
     facts.mark ("halts", ! isOver);
     facts.mark ("resumes", isOver);
-    facts.mark ("planFailed", randomBits (hashText (security.code), static_cast<uint64_t> (firstDay)) % 3 == 0);         // by chance, one in three
+    facts.mark ("planFailed", planFails);
     tell ("daysSuspended", std::to_string (days));
     tell ("mostDaysSuspended", std::to_string (reason.mostDays));
     tell ("firstDate", fullDayText (midnightOf (firstDay)));
@@ -485,7 +491,7 @@ void Reporter::tellExecutives()
         tell ("planned", sharesText (plannedShares (trades[0])));        // a sale was announced some weeks before
 }
 
-// Tells that an executive is going to sell shares of his own company some weeks later. The simulated exchange already knows what he will sell.
+// Announces that an executive is going to sell shares of his own company in sixteen trading days. The simulated exchange already knows this sale.
 void Reporter::tellPlannedSale()
 {
     const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);

@@ -21,18 +21,20 @@ constexpr Formality formalities[] {
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Chooses what the company announces. Without income, the company has no cash to invest; without a profit, the company gets no subsidy.
+// Chooses which made-up announcement of a company appears next. They take turns, except those that don't suit the company's business or results.
 Mark Reporter::nextFormality() const
 {
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
     const auto& next = formalities[numberOfNotice (security, today) % std::size (formalities)];
-    if ((next.mark == "cashInvestment" && lastYear.income <= 0) || (next.mark == "subsidy" && lastYear.profit <= 0))
+    const bool lacksCash = next.mark == "cashInvestment" && lastYear.income <= 0;
+    const bool lacksProfit = next.mark == "subsidy" && lastYear.profit <= 0;             // the sum would be a part of it
+    if (lacksCash || lacksProfit)
         return "directorResigns";
     const bool isUnfit = (next.unfitBusinesses & businesses()) != 0;
     return isUnfit ? next.substitute : next.mark;
 }
 
-// Finds what one of the company's ordinary announcements tells: that on a meeting, a guarantee or a patent, for instance.
+// Makes up one of a company's ordinary announcements for the simulated exchange: on a meeting, a guarantee or a patent, for instance.
 void Reporter::tellFormalities()
 {
     tellResults();
@@ -55,7 +57,7 @@ void Reporter::tellFormalities()
 
 void Reporter::tellPatents() { tell ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
 
-// Tells that a large shareholder is going to sell between half a percent and two percent of the company.
+// Makes up that a large shareholder is going to sell a part of the company: 0.5%, 1%, 1.5% or 2%.
 void Reporter::tellSaleByShareholder()
 {
     const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::percentSold));
@@ -64,30 +66,36 @@ void Reporter::tellSaleByShareholder()
     facts.mark ("inBlocks", percentSold > mostInAuctions);
 }
 
-// Tells of the meeting of shareholders that is called today and held three weeks later: the yearly one, or an extraordinary one.
+// Makes up an invitation to a meeting of shareholders in three weeks: the yearly one if the last year's report is out, or an extraordinary one.
 void Reporter::tellMeeting()
 {
-    const int tradingDayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
-    const auto date = midnightOf (tradingDayOfMeeting), recordDate = midnightOf (tradingDayOfMeeting - 5);       // who owns shares then may vote
+    constexpr int daysUntilMeeting = 21;
+    const int tradingDayOfMeeting = tradingDayNumber (article.time + daysUntilMeeting * secondsPerDay);
+    const auto date = midnightOf (tradingDayOfMeeting);
+    const auto recordDate = midnightOf (tradingDayOfMeeting - 5);        // who owns shares on this day may vote
     const int year = yearOf (date), month = monthOfYear (date);
     const bool isLastYearReported = ! yearlyResults.empty() && lastReportedYear() == year - 1;
-    const bool isYearlyMeeting = month <= 6 && isLastYearReported;       // the yearly meeting decides on the report of the last year
-    const std::string number = month <= 6 ? "一" : month <= 9 ? "二" : "三";              // extraordinary meetings are counted each year
-    tell ("meeting", isYearlyMeeting ? std::to_string (year - 1) + "年年度股东大会" : std::to_string (year) + "年第" + number + "次临时股东大会");
+    const bool isYearlyMeeting = month <= 6 && isLastYearReported;       // the yearly meeting must be held by the end of June
+    const std::string numberWithinYear = month <= 6 ? "一" : month <= 9 ? "二" : "三";    // first, second or third extraordinary meeting
+    const auto yearlyMeeting = std::to_string (year - 1) + "年年度股东大会";
+    const auto extraordinaryMeeting = std::to_string (year) + "年第" + numberWithinYear + "次临时股东大会";
+    tell ("meeting", isYearlyMeeting ? yearlyMeeting : extraordinaryMeeting);
     tell ("meetingDate", fullDayText (date));
     tell ("recordDate", fullDayText (recordDate));
     tellProposals();
 }
 
-// Tells that a large shareholder pledges some of his shares for a loan: a made-up number, between 0.5% and 2.5% of all shares of the company.
+// Makes up that a large shareholder pledges some of his shares for a loan, and shows how many in a table.
 void Reporter::tellPledge()
 {
     const double allShares = allSharesBefore (today);
     if (allShares <= 0)
         return;
-    const double tenThousandsPledged = std::floor (allShares * (0.005 + 0.02 * randomFraction (Choice::pledgedShares)) / 1e4);
+    const double partPledged = 0.005 + 0.02 * randomFraction (Choice::pledgedShares);            // 0.5% to 2.5% of the company
+    const double partOwned = 0.06 + 0.2 * randomFraction (Choice::pledgersShares);               // 6% to 26%
+    const double tenThousandsPledged = std::floor (allShares * partPledged / 1e4);               // announced as "30万股"
     const double pledged = 1e4 * tenThousandsPledged;
-    const double ownedByPledger = allShares * (0.06 + 0.2 * randomFraction (Choice::pledgersShares));
+    const double ownedByPledger = allShares * partOwned;
     const auto number = fixedText (tenThousandsPledged, 0) + "万股";
     const auto partOfOwned = percentText (100 * pledged / ownedByPledger), partOfAll = percentText (100 * pledged / allShares);
     tell ("pledgedPart", partOfAll);
@@ -95,7 +103,7 @@ void Reporter::tellPledge()
                             .rows = { textRow ({ "持股5%以上股东", number, partOfOwned, partOfAll, "自身资金需求" }) } });
 }
 
-// Tells that the company has changed its entry in the public register.
+// Makes up that a company has renewed its entry in the public register, and shows the entry in a table.
 void Reporter::tellRegistration()
 {
     const auto place = exchange.sectorOf (security.code, blockKinds::region)->name, industry = exchange.industryOf (security.code)->name;
@@ -118,16 +126,17 @@ double Reporter::allSharesBefore (int64_t day) const
     return lastBar ? quoteOn (lastBar->time).totalShares : 0;
 }
 
-// Tells that the company answers for a loan of its subsidiary. The sum is made up: between 0.5% and 3% of the company's equity after the last year.
+// Makes up that a company guarantees a loan of its subsidiary. The sum is a part of the company's equity at the end of the last reported year.
 void Reporter::tellGuarantee()
 {
     constexpr int yearsLookedAt = 5;
     const auto reports = exchange.annualReports (security.code, yearsLookedAt);
-    const auto reportedYear = facts.textOf ("year");     // that of tellResults()
+    const auto reportedYear = facts.textOf ("year");     // the last one whose results are published
     const auto report = std::ranges::find (reports, reportedYear, [] (const AnnualReport& each) { return std::to_string (each.year); });
     if (report == reports.end() || report->equity <= 0)
         return;
-    const double guarantee = roundedTo (1e7, report->equity * (0.005 + 0.025 * randomFraction (Choice::guarantee)));
+    const double partOfEquity = 0.005 + 0.025 * randomFraction (Choice::guarantee);              // 0.5% to 3%
+    const double guarantee = roundedTo (1e7, report->equity * partOfEquity);
     facts.mark ("guaranteed");
     tell ("guarantee", moneyText (guarantee));
     tell ("guaranteePart", percentText (100 * guarantee / report->equity));
@@ -142,18 +151,20 @@ void Reporter::tellSubsidy()
     tell ("subsidyPart", percentText (100 * subsidy / profit));
 }
 
-// Tells that the company has put spare cash into a bank for some months. The sum is made up: between 1% and 5% of the last year's income.
+// Makes up that a company has put spare cash into a bank for some months: between 1% and 5% of the last year's income.
 void Reporter::tellInvestment()
 {
-    const double invested = roundedTo (1e7, yearlyResults.back().income * (0.01 + 0.04 * randomFraction (Choice::investment)));
-    const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";
+    const double partOfIncome = 0.01 + 0.04 * randomFraction (Choice::investment);
+    const double invested = roundedTo (1e7, yearlyResults.back().income * partOfIncome);
+    const bool isForThreeMonths = randomFraction (Choice::investmentTime) < 0.5;
+    const std::string duration = isForThreeMonths ? "91天" : "182天";
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
     tell ("invested", moneyText (invested));
     facts.show ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
                           .rows = { textRow ({ "保本浮动收益", moneyText (invested), duration, yield }) } });
 }
 
-// Tells what the board asks the shareholders to decide, and how the board itself has voted: three proposals in a row, from a random one on.
+// Makes up what a company's board asks the shareholders to decide, and how the board itself has voted: three proposals of the list below.
 void Reporter::tellProposals()
 {
     struct Proposal { const char* shortName; const char* name; };
@@ -169,7 +180,7 @@ void Reporter::tellProposals()
     Exhibit asked { .columns = { "议案", "投票股东" } }, votes { .columns = { "议案", "同意", "反对", "弃权" } };
     for (size_t i = first; i < first + 3; ++i)
     {
-        const std::string name = proposals[i % std::size (proposals)].name;
+        const std::string name = proposals[i % std::size (proposals)].name;              // after the last, the list begins anew
         asked.rows.push_back (textRow ({ name, "A股股东" }));
         votes.rows.push_back (textRow ({ name, "9", "0", "0" }));        // all nine members of the board agree
     }
@@ -198,17 +209,17 @@ double Reporter::sharesBoughtIn (int month, double allShares) const
     return sharesPerLot * std::floor (allShares * (0.0008 + 0.002 * market::randomFraction (bits)) / sharesPerLot);
 }
 
-// Tells how many of its own shares the company has bought in the last months, and what the company has paid for them.
+// Makes up how many of its own shares a company has bought in the last months, and what the company has paid for them at the prices of these days.
 void Reporter::tellBuyback (int months)
 {
     facts.mark ("buyback");
     const int presentMonth = monthNumber (today);
     const auto start = firstDayOfMonth (presentMonth - months), end = firstDayOfMonth (presentMonth);
-    const double allShares = allSharesBefore (end), tradable = exchange.circulatingSharesOn (security.code, end);
+    const double allShares = allSharesBefore (end), tradableNow = exchange.circulatingSharesOn (security.code, end);
     constexpr size_t mostTradingDays = 23;               // of a month
     auto days = exchange.dayBars (security.code, mostTradingDays * static_cast<size_t> (months), end);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
-    if (days.empty() || allShares <= 0 || tradable <= 0)
+    if (days.empty() || allShares <= 0 || tradableNow <= 0)
         return;
 
     double shares = 0, money = 0;
@@ -218,8 +229,8 @@ void Reporter::tellBuyback (int months)
         if (daysOfMonth.empty())
             continue;
         const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
-        const double allSharesThen = allShares * tradableThen / tradable;        // new shares make both numbers grow alike
-        const double bought = sharesBoughtIn (month, allSharesThen);             // made up, as a part of all shares
+        const double allSharesThen = allShares * tradableThen / tradableNow;     // estimated: as if both numbers had grown alike
+        const double bought = sharesBoughtIn (month, allSharesThen);
         shares += bought;
         money += costOf (bought, daysOfMonth);
     }
