@@ -70,8 +70,7 @@ struct DailyModel::Rush
     double moveOn (int day, double usualMove, double limit) const
     {
         const int dayAfterRush = firstDay + days;
-        const bool hasEffect = kind != Kind::none && day >= firstDay && day <= dayAfterRush;
-        if (! hasEffect)
+        if (kind == Kind::none || day < firstDay || day > dayAfterRush)
             return usualMove;
         if (kind == Kind::touch)
             return day == firstDay ? 0.55 * limit : usualMove;           // it touches the limit during the day, but closes half-way
@@ -520,8 +519,7 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
     int latestClose = std::max (1, roundHalfUp (segment.closeWithoutLimitsOn (firstMadeUp) * discount));
     for (int day = firstMadeUp; day <= lastWanted; ++day)
     {
-        const bool beginsNextSegment = day % segmentDays == 0 && day > firstMadeUp;
-        if (beginsNextSegment)
+        if (day % segmentDays == 0 && day > firstMadeUp) // the next 64 days begin
             fillSegment (share, day / segmentDays, firstMadeUp, lastWanted, segment);
         auto bar = beginDay (share, day, latestClose, segment.exRights);
         const auto knownDay = knownDays.find ({ share.number, day });

@@ -270,11 +270,10 @@ static DaySketch sketchDay (const DayBar& bar, uint64_t key, const IntradayShape
     const bool knowsReachOfFirstHour = isLively && ! firstHour.dayReachesLimit;  // how near it came to the day's highest and lowest price
     if (knowsReachOfFirstHour)
         reachRestOfRange (bar, key, firstHour, sketch);
-    else
+    else                                                 // looks how near the random walk came
         reachBothSides (bar, key, sketch);
     fitIntoRange (bar, sketch);                          // so far, some prices may lie beyond the day's highest or lowest
-    const bool hasSeveralPrices = bar.high > bar.low, isIndex = kind == DayPath::Kind::index;    // an index has no price limits
-    if (! isIndex && closesAtLimit (bar) && hasSeveralPrices)
+    if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)       // an index has no price limits
         holdLimit (bar, key, sketch);
     return sketch;
 }
@@ -341,7 +340,7 @@ static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, Minute
             sumOfSquares += weights[m] * (prices[m] - average) * (prices[m] - average);
         if (sumOfSquares < 1e-3 * sumOfWeights)          // all minutes have nearly the same price
             return;
-        // The average moves by the variance times the part by which a weight grows for each step that its price is above the average.
+        // If weights grow by a part for each step that their price is above the average, the average moves by this part times the variance.
         const double growthPerStep = (wantedAverage - average) * sumOfWeights / sumOfSquares;
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)                // none may change too much at once, so it takes some rounds
             weights[m] *= std::clamp (1 + growthPerStep * (prices[m] - average), 0.4, 2.5);
@@ -364,8 +363,7 @@ static MinuteValues weightsOf (const DayBar& bar, const DaySketch& sketch, DayPa
     const double range = std::max (1, bar.high - bar.low);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const bool isAtLimit = m < sketch.leavesLimit || m >= sketch.returnsToLimit;
-        if (isAtLimit)                                   // where hardly anybody takes the other side
+        if (m < sketch.leavesLimit || m >= sketch.returnsToLimit)        // little is traded while the share is at its price limit
             weights[at (m)] *= 0.25;
         if (m > 0)                                       // more is traded while the price moves
             weights[at (m)] *= 0.6 + 12 * std::abs (sketch.prices[at (m)] - sketch.prices[at (m - 1)]) / range;
@@ -413,9 +411,8 @@ void DayPath::placePrices (const DayBar& bar, const DaySketch& sketch)
     {
         auto& minute = minutes[at (m)];
         const int firstPrice = minutes[at (m - 1)].last; // the minute begins where the one before ended
-        const bool hasTrade = minute.lots > 0, hasSeveralPrices = minute.lots >= fewLots;
-        setOnlyPrice (hasTrade ? priceWithin (bar, sketch.prices[at (m)]) : firstPrice, minute);
-        if (hasSeveralPrices)
+        setOnlyPrice (minute.lots > 0 ? priceWithin (bar, sketch.prices[at (m)]) : firstPrice, minute);
+        if (minute.lots >= fewLots)                      // with fewer, it has only one price
             placeRange (bar, firstPrice, randomBits (key, static_cast<uint64_t> (m)), minute);
     }
     reachExtremes (bar);
@@ -481,8 +478,8 @@ void DayPath::placeAmounts (const DayBar& bar)
             room += roomOf (minute, missingMoney);
         if (std::abs (missingMoney) <= room || attemptsLeft == 0)
             return addAmounts (missingMoney, room);
-        const auto leftToPrices = missingMoney > 0 ? room / 2 : -room / 2;               // half of what they can bring. Moved lots bring the rest
-        moveLots (missingMoney - leftToPrices);
+        const auto broughtByPrices = missingMoney > 0 ? room / 2 : -room / 2;            // in the next attempt: half of what they can
+        moveLots (missingMoney - broughtByPrices);
     }
 }
 
@@ -592,8 +589,7 @@ DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) 
     auto path = *this;
     path.minutes[at (now.minute)] = minuteOf (slots, price);
     path.minutesWithManualTrade[now.minute] = slots;
-    const int madeUpPrice = minutes[at (now.minute)].last;               // from which the rest of the day went on before
-    path.shiftPricesAfter (now.minute, price - madeUpPrice, bar);
+    path.shiftPricesAfter (now.minute, price - minutes[at (now.minute)].last, bar);      // by as much as his price differs from the made-up one
     path.sumUp (bar);
     return path;
 }

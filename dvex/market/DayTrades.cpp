@@ -73,7 +73,7 @@ static int nextPrice (int price, int target, int tradesToGo, int luck, int rando
         return levelBeside (price, -direction);
     if (luck < 4)
         return price;
-    static constexpr int speeds[] = { 1, 2, 2, 3 };             // for a luck of 4 to 7: 2 on average, as only every other trade goes on
+    static constexpr int speeds[] = { 1, 2, 2, 3 };      // for a luck of 4 to 7: 2 on average, as only every other trade goes on
     const int eighthsOfLevels = 8 * levelsToGo * speeds[luck - 4] / tradesToGo;
     const int levels = (eighthsOfLevels + randomEighths) / 8;            // whole ones: rounded up or down at random
     return levelBeside (price, direction * std::min (levelsToGo, levels));
@@ -125,10 +125,8 @@ static void makePrices (const Minute& minute, int firstPrice, uint64_t random, s
     };
     const auto oneOf = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };   // from 0 to count - 1
     const int lastTrade = static_cast<int> (prices.size()) - 1;
-    const int possibleFirstTurns = lastTrade - 2;        // after the first trade, and so that the second turn still comes before the last one
-    const int firstTurn = 1 + oneOf (possibleFirstTurns, random >> 44);
-    const int possibleSecondTurns = lastTrade - 1 - firstTurn;
-    const int secondTurn = firstTurn + 1 + oneOf (possibleSecondTurns, random >> 52);
+    const int firstTurn = 1 + oneOf (lastTrade - 2, random >> 44);       // early enough for a second turn before the last trade
+    const int secondTurn = firstTurn + 1 + oneOf (lastTrade - 1 - firstTurn, random >> 52);
     const bool isRising = minute.last >= firstPrice;
     prices[0] = firstPrice;
     leadTo (isRising ? minute.low : minute.high, 0, firstTurn);
@@ -192,53 +190,61 @@ static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trad
     return missing;
 }
 
-// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (if it is below 0, they cost more): up to `mostLots` lots of
-// this slot now go at `otherPrice`, a higher one (or a lower one). Returns the money still missing.
-static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missingMoney)
+// How some lots of a made-up minute get another price: most the new one, and perhaps a single lot a price between the old and the new one.
+struct PriceChange
 {
-    slot.lotsAtOtherPrice = slot.lotsAtThirdPrice = 0;
-    const int64_t gainPerLot = otherPrice - slot.price;
+    uint32_t lotsAtNewPrice = 0, lotsBetween = 0;
+    int      priceBetween = 0;
+    int64_t  stillMissing = 0;                           // money
+};
+
+// Made-up trades cost less than their minute's turnover, by `missingMoney`. Finds out how many lots must be traded at a higher price, `newPrice`, to
+// correct this: at most `mostLots`. If the trades cost too much, `missingMoney` is below 0, and the new price is a lower one.
+static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots, int64_t missingMoney)
+{
+    const int64_t gainPerLot = newPrice - oldPrice;
     if (missingMoney == 0 || mostLots <= 0 || gainPerLot == 0)
-        return missingMoney;
-    const int64_t neededLots = missingMoney / gainPerLot;
-    slot.otherPrice = otherPrice;
-    slot.lotsAtOtherPrice = static_cast<uint32_t> (std::min (mostLots, neededLots));
-    const int64_t stillMissing = missingMoney - gainPerLot * slot.lotsAtOtherPrice;
-    if (stillMissing == 0 || slot.lotsAtOtherPrice == mostLots)
-        return stillMissing;
-    slot.lotsAtThirdPrice = 1;                           // less is missing than one more lot would bring, so a single lot gets a price between
-    slot.thirdPrice = slot.price + static_cast<int> (stillMissing);
-    return 0;
+        return { .stillMissing = missingMoney };
+    const auto lots = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
+    const int64_t stillMissing = missingMoney - gainPerLot * lots;
+    if (stillMissing == 0 || lots == mostLots)
+        return { .lotsAtNewPrice = lots, .stillMissing = stillMissing };
+    const int priceBetween = oldPrice + static_cast<int> (stillMissing);         // a single lot at this price brings the rest
+    return { .lotsAtNewPrice = lots, .lotsBetween = 1, .priceBetween = priceBetween };
 }
 
-// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (if it is below 0, they cost more): some lots of a slot wait
-// for a later one with a higher price (or a lower one). Returns the money still missing.
+// Lets up to `mostLots` made-up lots of a slot go at another price, to bring `missingMoney` more (below 0: less). Returns what is still missing.
+static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missingMoney)
+{
+    const auto change = findPriceChange (slot.price, otherPrice, mostLots, missingMoney);
+    slot.otherPrice = otherPrice;
+    slot.lotsAtOtherPrice = change.lotsAtNewPrice;
+    slot.thirdPrice = change.priceBetween;
+    slot.lotsAtThirdPrice = change.lotsBetween;
+    return change.stillMissing;
+}
+
+// Lets some made-up lots of a slot wait for a later one with another price, to bring `missingMoney` more (below 0: less). Returns the rest.
 static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, bool onlyThird, int64_t missingMoney)
 {
     // The lots at another price than the slot's last one may move. If there are none, all may but one, which keeps the last price.
     const bool hasOtherPrice = slot.lotsAtOtherPrice > 0;
     const int priceBefore = hasOtherPrice ? slot.otherPrice : slot.price;
     const auto movableLots = hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1;
-    const int64_t mostLots = onlyThird ? movableLots / 3 : movableLots, gainPerLot = later.price - priceBefore;
-    if (mostLots <= 0 || gainPerLot == 0)
-        return missingMoney;
-    const int64_t neededLots = missingMoney / gainPerLot;
-    auto moved = static_cast<uint32_t> (std::min (mostLots, neededLots));
-    int64_t stillMissing = missingMoney - gainPerLot * moved;
-    if (stillMissing != 0 && moved < mostLots)           // less is missing than one more lot would bring, so a single lot gets a price between
+    const auto change = findPriceChange (priceBefore, later.price, onlyThird ? movableLots / 3 : movableLots, missingMoney);
+    const auto movedLots = change.lotsAtNewPrice + change.lotsBetween;
+    slot.lots -= movedLots;
+    slot.lotsAtOtherPrice -= hasOtherPrice ? movedLots : 0;
+    later.lots += movedLots;
+    if (change.lotsBetween > 0)
     {
-        later.lotsAtThirdPrice = 1;
-        later.thirdPrice = priceBefore + static_cast<int> (stillMissing);
-        stillMissing = 0;
-        ++moved;
+        later.lotsAtThirdPrice = change.lotsBetween;
+        later.thirdPrice = change.priceBetween;
     }
-    slot.lots -= moved;
-    slot.lotsAtOtherPrice -= hasOtherPrice ? moved : 0;
-    later.lots += moved;
-    return stillMissing;
+    return change.stillMissing;
 }
 
-// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (below 0: more): some lots wait until it first has `price`.
+// Lets made-up lots wait until their minute comes to `price`, its highest or lowest, to bring `missingMoney` more (below 0: less). Returns the rest.
 static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missingMoney)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
@@ -247,10 +253,10 @@ static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missingMone
     for (const bool onlyThird : { true, false })         // at first a third of each slot's lots may move, then all
         for (auto slot = trades.begin(); slot != later && missingMoney != 0; ++slot)
             missingMoney = postponeLots (*slot, *later, onlyThird, missingMoney);
-    return missingMoney;                                 // what is still missing
+    return missingMoney;
 }
 
-// Corrects made-up trades that cost less than their minute's turnover, by `missingMoney` (below 0: more): some go at its highest or lowest price yet.
+// Lets made-up lots go at their minute's highest price so far, to bring `missingMoney` more, or, if it is below 0, at its lowest. Returns the rest.
 static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
 {
     SlotPrices extremes;                                 // the highest (or lowest) price up to each slot
@@ -263,7 +269,7 @@ static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t
     }
     for (size_t i = slotsPerMinute; i-- > 0;)            // the late slots first, as most prices came before them
         missingMoney = tradeAtOtherPrice (trades[i], extremes[i], int64_t { trades[i].lots } - 1, missingMoney);         // one keeps the last price
-    return missingMoney;                                 // what is still missing
+    return missingMoney;
 }
 
 // Makes up the trades of a simulated minute. At the last price of each slot, they cost more or less than its turnover, so some lots get other prices.
@@ -289,7 +295,7 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
     if (missingMoney == 0)
         return;
 
-    // If even that wasn't enough, it begins again from the last prices, and any lot may be paid at the minute's highest or lowest price.
+    // If even that isn't enough, all lots go back to the last prices, and any may then go at the minute's highest or lowest price.
     missingMoney = missingAtLastPrices (m, out);
     for (size_t i = slotsPerMinute; i-- > 0;)
         missingMoney = tradeAtOtherPrice (out[i], missingMoney > 0 ? m.high : m.low, out[i].lots, missingMoney);
@@ -334,9 +340,8 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
     const auto amount = std::min (minute.amount, restOfDay);
     if (amount > 0)
     {
-        double lean = 0;
-        if (minute.last != firstPrice)                   // more is bought while the price rises
-            lean = minute.last > firstPrice ? 0.25 : -0.25;
+        const int rise = minute.last - firstPrice;
+        const double lean = rise > 0 ? 0.25 : rise < 0 ? -0.25 : 0;      // more is bought while the price rises
         latestFlows = takeFlows (amount, lean, random);
         flowsSoFar += latestFlows;
         const auto partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
