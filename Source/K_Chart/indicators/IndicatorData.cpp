@@ -48,7 +48,7 @@ void widen (OptionalRange& range, const OptionalRange& values)
         range = range.has_value() ? range->getUnionWith (*values) : *values;
 }
 
-// Moves all values of a series to later bars.
+// Moves each value of a series to the bar that comes so many bars later. The last values fall off the end.
 void moveToLaterBars (CDataArray& series, int numBars)
 {
     if (numBars == 0 || ! series.isValid())
@@ -84,6 +84,13 @@ std::vector<size_t> getPriceArguments (int drawCode)
         default:
             return {};
     }
+}
+
+// An axis can't show a range without height. So a line that is level all along gets room above and below: 1% of its value.
+juce::Range<double> addRoomAroundLevelLine (juce::Range<double> values)
+{
+    const bool isLevel = values.getLength() < 0.00001;
+    return isLevel ? values.expanded (std::max (std::abs (values.getStart()) * 0.01, 0.01)) : values;
 }
 
 // Selections and trading systems mark candles. Their own values are only 0 and 1, and need no axis.
@@ -151,7 +158,7 @@ bool CFormula_Data::setFormulaByName (const juce::String& name)
 }
 
 //======================================================================================================================
-// Runs the indicator's formula over the bars of the chart. run() hands the results to onResults(). False: there is no formula, or no bar.
+// Runs the indicator's formula over the bars of the chart. `run` hands the results to `onResults`. False: there is no formula, or no bar.
 bool CFormula_Data::calculate()
 {
     outputs.clear();
@@ -189,7 +196,7 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
     if (publishedFigures != nullptr)
     {
         const bool hasFigures = publishedFigures->writeIntoOutputs (outputs, chartBars.getBars());
-        areFiguresMissing = ! hasFigures && publishedFigures->isAnswered();
+        areFiguresMissing = ! hasFigures && publishedFigures->isAnswered();      // before the answer, they may still come
     }
 }
 
@@ -237,7 +244,8 @@ SecurityRecord CFormula_Data::getSecurityInfo (const std::string& securityCode)
 // What SYSPARAM (number) tells a formula of the bars on show: which are the first and the last, and their highest and lowest price.
 double CFormula_Data::getSystemValue (int number)
 {
-    const auto findBar = [this] (int index) { return chartBars.getBar (index).value_or (v1::HisQuote { .high = 0, .low = 0 }); };
+    const v1::HisQuote noBar { .high = 0, .low = 0 };
+    const auto findBar = [&] (int index) { return chartBars.getBar (index).value_or (noBar); };
     switch (number)
     {
         case 1:  return chartBars.getFirstIndex();
@@ -254,7 +262,7 @@ int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
 //======================================================================================================================
-// Finds the range of the indicator's values on show. Over the candles, the price axis is widened to it. Elsewhere, the indicator has its own axis.
+// Finds the lowest and the highest value that the indicator draws at the bars on show. The axis beside its lines has to reach from one to the other.
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
@@ -262,23 +270,24 @@ void CFormula_Data::findValueRange()
     if (formula == nullptr || last < first || onlyMarksCandles (*formula))
         return;
     const bool areLinesOnShow = getIndicatorNotice (*this).isEmpty();            // else a notice stands in their place
-    const auto found = areLinesOnShow ? findRangeOfOutputs (outputs, first, last) : std::nullopt;
-    if (! found.has_value())
-        return stopWideningPriceAxis();                  // if the indicator lies over the candles
+    const auto rangeOfLines = areLinesOnShow ? findRangeOfOutputs (outputs, first, last) : std::nullopt;
+    if (! rangeOfLines.has_value())
+        return stopWideningPriceAxis();
 
-    const double mostAfterClose = findMostTradedAfterClose();                    // drawn on top of columns of volume; 0 for other indicators
-    valueRange = found->withEnd (found->getEnd() + mostAfterClose);
+    const double roomAboveColumns = findMostTradedAfterClose();                  // 0 for all indicators but volumes and amounts
+    valueRange = rangeOfLines->withEnd (rangeOfLines->getEnd() + roomAboveColumns);
     const bool isOverCandles = pricePaneRange != nullptr;
-    if (isOverCandles)
+    if (isOverCandles)                                   // the lines share the axis of the candles, which is widened for them
         pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = valueRange.getEnd(), .minimum = valueRange.getStart() });
-    else if (valueRange.getLength() < 0.00001)           // a level line stands in the middle of its pane
-        valueRange = valueRange.expanded (std::max (std::abs (valueRange.getStart()) * 0.01, 0.01));
+    else
+        valueRange = addRoomAroundLevelLine (valueRange);
 }
 
-// The most that a bar on show has of trades after the close. They are drawn on top of the bar's column of volume or amount.
+// The most that was traded after the close at a bar on show. The indicators of volume and amount draw it on top of the bar's column. Others: 0.
 double CFormula_Data::findMostTradedAfterClose() const
 {
-    const bool showsAmount = isNamed ("AMOUNT"), showsVolume = isNamed ("VOL") || isNamed ("成交量");
+    const bool showsAmount = isNamed ("AMOUNT");
+    const bool showsVolume = isNamed ("VOL") || isNamed ("成交量");
     const bool hasTradesAfterClose = chartBars.getSecurity().isSciTechInno();    // only shares of the STAR market have them
     if (! hasTradesAfterClose || (! showsAmount && ! showsVolume))
         return 0;
@@ -328,18 +337,19 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     const auto& line = *outputs[output].line;
     IndicatorValue entry { getLegendName (output), line.data->getValue (bar), getColour (output), line.getDecimals() };
     const bool isPrice = pricePaneRange != nullptr;      // all values over the candles are prices
-    if (isPrice && entry.decimals < 0)                   // the formula doesn't ask for a number of decimals
+    const bool asksForDecimals = entry.decimals >= 0;
+    if (isPrice && ! asksForDecimals)
         entry.decimals = chartBars.getDecimal();
 
     const bool hasOwnColour = line.colour > 0;           // black counts as none
+    const bool isInTwoColours = line.style == line_styles::colourStick && ! hasOwnColour;        // as the sticks of MACD: one above 0, one below
     const bool isBelowZero = entry.value > invalidValue && entry.value < 0;
-    if (line.style == line_styles::colourStick && ! hasOwnColour)
+    if (isInTwoColours)
         entry.colour = getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise);
     return entry;
 }
 
-// The values of the indicator's lines for its title: at the bar under the cross-hair, else at the last bar on show. If there are none, the title says
-// "--", unless the formula draws only icons and the like, which have no values.
+// What the title of the indicator says about its lines: names, colours, and values at the bar under the cross-hair, else at the last bar on show.
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
@@ -356,8 +366,9 @@ std::vector<IndicatorValue> CFormula_Data::getLegend() const
         if (hasLegend)
             legend.push_back (getLegendEntry (i, bar));
     }
+    // Without any value, the title says "--". Only a formula that draws nothing but icons and the like needs no values.
     const bool hasOnlyDrawings = ! outputs.empty() && std::ranges::all_of (outputs, [] (const auto& output) { return output.line == nullptr; });
     if (legend.empty() && ! hasOnlyDrawings)
-        legend.push_back ({ .value = invalidValue, .colour = getSkinColour (skin::kline::line1) });          // shown as "--"
+        legend.push_back ({ .value = invalidValue, .colour = getSkinColour (skin::kline::line1) });
     return legend;
 }

@@ -60,8 +60,8 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     });
 }
 
-// The two points that DRAWLINE joins: the first two bars on show that meet the start or the end condition. The end condition only counts after
-// the first start of all, which may lie before the bars on show.
+// The ends of the line that DRAWLINE draws: the prices of the first two bars on show that meet its start or its end condition. A line can't end
+// before the first bar of the whole chart that meets the start condition. Fewer than two points: there is no line.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& startCondition = drawing.series[0], &startPrices = drawing.series[1];
@@ -70,18 +70,17 @@ std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const Formul
     while (firstStart <= canvas.lastBar && ! Canvas::isTrue (startCondition, firstStart))
         ++firstStart;
 
-    std::vector<juce::Point<float>> points;
-    for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && points.size() < 2; ++bar)
+    std::vector<juce::Point<float>> ends;
+    for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && ends.size() < 2; ++bar)
     {
-        std::optional<juce::Point<float>> point;
-        if (bar > firstStart && Canvas::isTrue (endCondition, bar))
-            point = canvas.getPoint (bar, endPrices);
-        else if (Canvas::isTrue (startCondition, bar))
-            point = canvas.getPoint (bar, startPrices);
-        if (point.has_value())
-            points.push_back (*point);
+        const bool mayEnd = bar > firstStart && Canvas::isTrue (endCondition, bar);
+        const bool mayStart = ! mayEnd && Canvas::isTrue (startCondition, bar);
+        if (! mayEnd && ! mayStart)
+            continue;
+        if (const auto price = canvas.getPoint (bar, mayEnd ? endPrices : startPrices))
+            ends.push_back (*price);
     }
-    return points;
+    return ends;
 }
 
 // DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
@@ -109,14 +108,14 @@ void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& 
     const auto& condition = drawing.series[0], &prices = drawing.series[1];
 
     // The line enters the pane from the last such bar before the bars on show, and leaves the pane towards the next one after them.
-    int from = canvas.firstBar - 1, to = canvas.lastBar + 1;
-    while (from >= 0 && ! Canvas::isTrue (condition, from))
-        --from;
-    while (to < condition.size && ! Canvas::isTrue (condition, to))
-        ++to;
+    int firstOfLine = canvas.firstBar - 1, lastOfLine = canvas.lastBar + 1;
+    while (firstOfLine >= 0 && ! Canvas::isTrue (condition, firstOfLine))
+        --firstOfLine;
+    while (lastOfLine < condition.size && ! Canvas::isTrue (condition, lastOfLine))
+        ++lastOfLine;
 
     std::vector<juce::Point<float>> points;
-    for (int bar = from; bar <= to; ++bar)
+    for (int bar = firstOfLine; bar <= lastOfLine; ++bar)
     {
         const auto point = Canvas::isTrue (condition, bar) ? canvas.getPoint (bar, prices) : std::nullopt;
         if (point.has_value())
@@ -132,20 +131,20 @@ void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
 {
     const auto& condition = drawing.series[0], &prices = drawing.series[1];
     juce::Path path;
-    std::vector<juce::Point<float>> part;                // bars that are joined to each other
+    std::vector<juce::Point<float>> joinedPrices;
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, prices);
         const bool isJoinedToFormerBar = point.has_value() && Canvas::isTrue (condition, bar);
         if (! isJoinedToFormerBar)
         {
-            addLine (path, part);
-            part.clear();
+            addLine (path, joinedPrices);
+            joinedPrices.clear();
         }
         if (point.has_value())                           // the next bar may be joined to this one
-            part.push_back (*point);
+            joinedPrices.push_back (*point);
     });
-    addLine (path, part);
+    addLine (path, joinedPrices);
     strokeDrawing (g, path, drawing);
 }
 
@@ -179,36 +178,38 @@ void paintHollowStick (juce::Graphics& g, juce::Rectangle<int> stick)
     g.drawRect (stick);
 }
 
-// STICKLINE (condition, price, other price, width, whether it is hollow) draws a stick between two prices of a bar.
+// STICKLINE (condition, price, other price, width, whether it is hollow) draws a stick between the two prices of each bar that meets the condition.
 void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const bool areFilled = drawing.numbers[0] < 1.0;
-    canvas.forEachBarMeeting (drawing.series[0], [&] (int bar)
+    const auto& condition = drawing.series[0], &widths = drawing.series[3];
+    const bool areHollow = drawing.numbers[0] >= 1.0;
+    canvas.forEachBarMeeting (condition, [&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
         if (! prices.has_value())
             return;
         const float top = std::min (prices->first.y, prices->second.y), height = std::abs (prices->first.y - prices->second.y);
-        const double width = getStickWidth (drawing.series[3], bar);             // in tenths of a candle's width
-        const bool isThinLine = width <= 1.0;
+        const double tenthsOfCandle = getStickWidth (widths, bar);
+        const bool isThinLine = tenthsOfCandle <= 1.0;
         if (isThinLine)
             return g.fillRect (std::floor (prices->first.x), top, 1.0f, height);
 
         const auto candle = canvas.getPixels (bar);
-        const int pixelWidth = std::max (1, juce::roundToInt (candle.getLength() * width / 10.0));
-        const int left = candle.getStart() + (candle.getLength() - pixelWidth) / 2;
+        const int width = std::max (1, juce::roundToInt (candle.getLength() * tenthsOfCandle / 10.0));
+        const int left = candle.getStart() + (candle.getLength() - width) / 2;   // the stick and the candle have the same middle
         const bool arePricesEqual = height < 0.05f;
         if (arePricesEqual)                              // the stick is a level line, as thick as the formula says
         {
             const int thickness = juce::roundToInt (getPenThickness (drawing));
-            return g.fillRect (left, juce::roundToInt (top) - thickness / 2, pixelWidth, thickness);
+            return g.fillRect (left, juce::roundToInt (top) - thickness / 2, width, thickness);
         }
 
-        const juce::Rectangle<int> stick (left, juce::roundToInt (top), pixelWidth, std::max (1, juce::roundToInt (height)));
-        if (areFilled || stick.getHeight() == 1)
-            g.fillRect (stick);
-        else
+        const juce::Rectangle<int> stick (left, juce::roundToInt (top), width, std::max (1, juce::roundToInt (height)));
+        const bool hasRoomForOutline = stick.getHeight() > 1;
+        if (areHollow && hasRoomForOutline)
             paintHollowStick (g, stick);
+        else
+            g.fillRect (stick);
     });
 }
 
@@ -302,12 +303,12 @@ PricePair moveSideways (const PricePair& pair, float distance)
 // DRAWBAND (condition, price, other price) fills the area between the two prices over the whole width of the bars that meet the condition.
 void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    std::vector<PricePair> pairs;                        // of neighbouring bars that meet the condition
+    std::vector<PricePair> pairs;                        // of neighbouring bars that meet the condition, each at the middle of its bar
     const auto fillBand = [&]
     {
         if (pairs.empty())
             return;
-        const float halfBar = canvas.slots.getStep() / 2;
+        const float halfBar = canvas.slots.getStep() / 2;        // from the middle of the first and last bar to their outer edges
         pairs.insert (pairs.begin(), moveSideways (pairs.front(), -halfBar));
         pairs.push_back (moveSideways (pairs.back(), halfBar));
         fillBetween (g, pairs);
@@ -327,11 +328,12 @@ void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
 // KLINE (open, high, low, close) draws candles of a formula's own prices, each in the colour of the chart's candle at that bar.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto hasOpeningPrice = [&] (int bar) { return Canvas::isTrue (drawing.series[0], bar); };
+    const auto& opens = drawing.series[0], &highs = drawing.series[1], &lows = drawing.series[2], &closes = drawing.series[3];
+    const auto hasOpeningPrice = [&] (int bar) { return Canvas::isTrue (opens, bar); };
     canvas.forEachBarThat (hasOpeningPrice, [&] (int bar)
     {
-        const auto open = canvas.getPoint (bar, drawing.series[0]), high = canvas.getPoint (bar, drawing.series[1]);
-        const auto low = canvas.getPoint (bar, drawing.series[2]), close = canvas.getPoint (bar, drawing.series[3]);
+        const auto open = canvas.getPoint (bar, opens), high = canvas.getPoint (bar, highs);
+        const auto low = canvas.getPoint (bar, lows), close = canvas.getPoint (bar, closes);
         if (! open.has_value() || ! high.has_value() || ! low.has_value() || ! close.has_value())
             return;
         const bool isFalling = canvas.isFalling (bar);
@@ -339,8 +341,9 @@ void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
 
         const auto pixels = canvas.getPixels (bar);
         const float bodyTop = std::round (std::min (open->y, close->y)), bodyBottom = std::round (std::max (open->y, close->y));
-        const float highest = std::round (high->y), lowest = std::round (low->y), middle = (float) (pixels.getStart() + pixels.getLength() / 2);
-        g.fillRect (middle, highest, 1.0f, bodyTop - highest);
+        const float highest = std::round (high->y), lowest = std::round (low->y);
+        const float middle = (float) (pixels.getStart() + pixels.getLength() / 2);
+        g.fillRect (middle, highest, 1.0f, bodyTop - highest);                   // thin lines from the body up to the high, and down to the low
         g.fillRect (middle, bodyBottom, 1.0f, lowest - bodyBottom);
 
         const juce::Rectangle<float> body ((float) pixels.getStart(), bodyTop, (float) pixels.getLength(), std::max (bodyBottom - bodyTop, 1.0f));
@@ -396,15 +399,16 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     g.fillRect ((float) std::min (start, end), top, (float) std::abs (end - start), drawing.thickness);
 }
 
-// DRAWSL (condition, price, slope, number of bars, direction) draws sloping lines. Without a number of bars, a line crosses the whole pane.
+// DRAWSL (condition, price, slope, number of bars, direction) draws a line from the price of each bar that meets the condition. The slope is the
+// change of price from one bar to the next. Without a number of bars, the line is as long as the pane is wide.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     enum Direction { toTheRight = 0, toTheLeft = 1, bothWays = 2 };
+    const auto& condition = drawing.series[0], &prices = drawing.series[1], &slopes = drawing.series[2], &numbersOfBars = drawing.series[3];
     const int direction = (int) drawing.numbers[0];
-    const auto& prices = drawing.series[1], &slopes = drawing.series[2], &lengths = drawing.series[3];
-    const float barStep = canvas.slots.getStep();
+    const float barWidth = canvas.slots.getStep();
     juce::Path path;
-    canvas.forEachBarMeeting (drawing.series[0], [&] (int bar)
+    canvas.forEachBarMeeting (condition, [&] (int bar)
     {
         const auto start = canvas.getPoint (bar, prices);
         const double price = prices.getValue (bar), slope = slopes.getValue (bar);
@@ -412,17 +416,17 @@ void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
         if (! start.has_value() || isSlopeMissing)
             return;
 
-        const double givenLength = lengths.getValue (bar);
-        const float length = givenLength > 0 ? (float) givenLength : (float) canvas.area.getWidth() / barStep;
+        const double givenNumber = numbersOfBars.getValue (bar);
+        const float numBars = givenNumber > 0 ? (float) givenNumber : (float) canvas.area.getWidth() / barWidth;
         const auto addLineOver = [&] (float barsToTheRight)
         {
             path.startNewSubPath (*start);
-            path.lineTo (start->x + barsToTheRight * barStep, canvas.getY (price + barsToTheRight * slope));
+            path.lineTo (start->x + barsToTheRight * barWidth, canvas.getY (price + barsToTheRight * slope));
         };
         if (direction == toTheLeft || direction == bothWays)
-            addLineOver (-length);
-        if (direction != toTheLeft)
-            addLineOver (length);
+            addLineOver (-numBars);
+        if (direction != toTheLeft)                      // also if the formula gives none of the three
+            addLineOver (numBars);
     });
     strokeDrawing (g, path, drawing);
 }

@@ -95,7 +95,8 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
     void setValuationDays (int days) override { published.days = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = published.align (bars).share }; }
 
-    // Draws level lines at the lowest price-earnings ratio, at the middle one, and as far above it as the lowest is below. False: no ratios.
+    // Shows how a share is valued against its past by three level lines: 低位 at its lowest price-earnings ratio, 中位 at the middle one, and 高位 as
+    // far above the middle as the lowest is below. False: no ratios are known.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto ratios = published.align (bars).share;
@@ -134,15 +135,17 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
             bars[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
-    // The formula shows how the holdings changed since the bar before. Changes from or to unknown holdings are removed. False: all are unknown.
+    // The formula of 北向净买 draws how many shares northbound investors bought or sold since the bar before. It took unknown holdings for numbers, so
+    // what it drew from these is removed here. False: all holdings are unknown.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = published.align (bars).values;
         const auto isKnown = [&] (size_t bar) { return bar < holdings.size() && holdings[bar] > invalidValue; };
+        const auto isChangeKnown = [&] (size_t bar) { return bar > 0 && isKnown (bar - 1) && isKnown (bar); };
         const auto replaceUnknownChanges = [&] (CDataArray& series, double replacement)
         {
             for (size_t bar = 0; bar < static_cast<size_t> (series.size); ++bar)
-                if (bar == 0 || ! isKnown (bar - 1) || ! isKnown (bar))
+                if (! isChangeKnown (bar))
                     series.values[bar] = replacement;
         };
         for (const auto& [line, sticks] : outputs)
@@ -169,16 +172,16 @@ class NorthboundHolding final : public FiguresOf<CExtend_Northbound>            
 class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
     using FiguresOf::FiguresOf;
-    // Shows net buying as a line and as sticks. The formula draws sticks twice: first for the days of net buying, then for those of net selling.
-    // False: no day has a figure.
+    // Shows for how much money investors bought shares on credit each day, less what they paid back: as a line and as sticks. The formula draws
+    // sticks twice, in two colours: first for days above zero, then for those below. False: no day has a figure.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto netBuying = published.align (bars).netBuying;
         const auto sticks = findDrawings (outputs);
         for (size_t i = 0; i < sticks.size(); ++i)
         {
-            const bool areForBuying = i == 0;
-            showAsSticks (*sticks[i], areForBuying ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying), netBuying);
+            const auto days = i == 0 ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying);
+            showAsSticks (*sticks[i], days, netBuying);
         }
         return showAsLine (outputs, netBuying);
     }
@@ -239,8 +242,8 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
 {
     using FiguresOf::FiguresOf;
 
-    // Tells the pane which kinds of buyers each day had. The pane draws a badge for each kind, and no icons, so the kinds are passed as the icon
-    // numbers of the formula's DRAWICON (condition, price, icon). False: no day has them.
+    // The indicator 轮动乾坤 shows below each day which kinds of buyers a share had, with a badge for each kind. Its formula only asks for icons by
+    // DRAWICON (condition, price, icon). The days and their kinds are written into these arguments, where the badges read them. False: none known.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto kindsOfBuyers = published.align (bars);
@@ -250,7 +253,7 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
                 continue;
             markKnownDays (kindsOfBuyers).writeTo (drawing->series[condition]);
             kindsOfBuyers.writeTo (drawing->series[icon]);
-            drawing->series[price].firstValid = -1;      // no day has a price, as badges stand at the bottom of the pane
+            drawing->series[price].firstValid = -1;      // no day has a price: badges stand at the bottom of the pane
         }
         return hasAnyValue (kindsOfBuyers);
     }

@@ -47,6 +47,17 @@ void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int botto
         g.drawRect (column);
 }
 
+// Paints what was traded after the close of a day: a small column on top of the day's column, whose upper end is given.
+void paintTradedAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int day, int topOfDay, double traded)
+{
+    if (traded <= 0)
+        return;
+    const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (traded)));
+    const bool isFalling = canvas.isFalling (day);
+    g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
+    paintColumn (g, canvas.getPixels (day), topOfDay - height, topOfDay, /*isFilled*/ isFalling);
+}
+
 // VOLSTICK: columns of volume or amount in the colours of the candles. On top of each column stands what was traded after the close.
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
@@ -59,21 +70,14 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
         const auto point = canvas.getPoint (index, *line.data);
         if (! point.has_value())
             return;
-        const bool isFalling = canvas.isFalling (index);
-        const auto pixels = canvas.getPixels (index);
         const int top = (int) std::lround (point->y);
+        const bool isFalling = canvas.isFalling (index);
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
-        paintColumn (g, pixels, top, canvas.area.getBottom(), isFalling);
-        if (! hasTradesAfterClose)
-            return;
-
-        const auto bar = bars.getBar (index).value_or (v1::HisQuote());
-        const double tradedAfterClose = isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
-        if (tradedAfterClose > 0)
+        paintColumn (g, canvas.getPixels (index), top, canvas.area.getBottom(), /*isFilled*/ isFalling);
+        if (hasTradesAfterClose)
         {
-            const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (tradedAfterClose)));
-            g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
-            paintColumn (g, pixels, top - height, top, isFalling);
+            const auto bar = bars.getBar (index).value_or (v1::HisQuote());
+            paintTradedAfterClose (g, canvas, index, top, isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume);
         }
     });
 }
@@ -90,31 +94,42 @@ void paintDots (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaL
     g.fillPath (dots);
 }
 
-// CROSSDOT and CIRCLEDOT: a cross or a circle at each value, as wide as a candle within limits.
-void paintCrossesOrCircles (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
+// Calls the function with the square around each value in which a cross or circle is drawn. It is as wide as a candle, but from 4 to 16 pixels.
+template <typename Function> void forEachSquare (const IndicatorCanvas& canvas, const FormulaLine& line, Function function)
 {
-    const float width = juce::jlimit (4.0f, 16.0f, canvas.slots.body), penThickness = getPenThickness (line);
-    juce::Path marks;
+    const float width = juce::jlimit (4.0f, 16.0f, canvas.slots.body);
+    const float halfPen = getPenThickness (line) / 2;    // the pen follows the edge of the square, so half of it lies outside
     canvas.forEachBar ([&] (int bar)
     {
-        const auto point = canvas.getPoint (bar, *line.data);
-        if (! point.has_value())
+        const auto value = canvas.getPoint (bar, *line.data);
+        if (! value.has_value())
             return;
-        const float halfPen = penThickness / 2;          // this much of a stroke lies outside the mark
-        const auto strokes = juce::Rectangle<float> (width, width).withCentre (*point).expanded (halfPen);
-        const auto mark = canvas.moveIntoPane (strokes).reduced (halfPen);
-        if (line.style == circle)
-            return marks.addEllipse (mark);
-        marks.addLineSegment ({ mark.getTopLeft(), mark.getBottomRight() }, penThickness);
-        marks.addLineSegment ({ mark.getBottomLeft(), mark.getTopRight() }, penThickness);
+        const auto squareWithPen = juce::Rectangle<float> (width, width).withCentre (*value).expanded (halfPen);
+        function (canvas.moveIntoPane (squareWithPen).reduced (halfPen));
     });
-    if (line.style == circle)
-        g.strokePath (marks, juce::PathStrokeType (penThickness));
-    else
-        g.fillPath (marks);
 }
 
-// Joins the values of neighbouring bars. A value whose neighbours have none is drawn as a small square.
+// CIRCLEDOT: a circle at each value.
+void paintCircles (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
+{
+    juce::Path circles;
+    forEachSquare (canvas, line, [&] (juce::Rectangle<float> square) { circles.addEllipse (square); });
+    g.strokePath (circles, juce::PathStrokeType (getPenThickness (line)));
+}
+
+// CROSSDOT: a diagonal cross at each value.
+void paintCrosses (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
+{
+    juce::Path crosses;
+    forEachSquare (canvas, line, [&] (juce::Rectangle<float> square)
+    {
+        crosses.addLineSegment ({ square.getTopLeft(), square.getBottomRight() }, getPenThickness (line));
+        crosses.addLineSegment ({ square.getBottomLeft(), square.getTopRight() }, getPenThickness (line));
+    });
+    g.fillPath (crosses);
+}
+
+// Joins the values of neighbouring bars by a line. It breaks where bars have no value. A value between two such bars is drawn as a small square.
 void paintPlainLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     juce::Path path;                                     // a single path for all pieces of the line is much faster
@@ -188,8 +203,8 @@ void paintLine (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaL
         case volumeColumn: paintVolumeColumns (g, canvas, line); break;
         case lineAndStick: paintPlainLine (g, canvas, line); paintSticks (g, canvas, line); break;
         case dot:          paintDots (g, canvas, line); break;
-        case cross:
-        case circle:       paintCrossesOrCircles (g, canvas, line); break;
+        case cross:        paintCrosses (g, canvas, line); break;
+        case circle:       paintCircles (g, canvas, line); break;
         default:           paintPlainLine (g, canvas, line); break;
     }
     if (canvas.isLineSelected)
