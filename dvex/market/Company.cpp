@@ -84,7 +84,7 @@ double Company::quarterProfit (const Share& share, int year, int quarter) const
 // Makes up the day on which a simulated company publishes its report on a quarter, mostly one of the last allowed. Quarter 4 stands for the year.
 int64_t Company::publishedOn (const Share& share, int year, int quarter) const
 {
-    const double partOfTimeUsed = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));
+    const double partOfTimeUsed = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));     // mostly near 1
     const auto dayBetween = [&] (int64_t first, int64_t last)
     {
         const auto possibleDays = static_cast<double> ((last - first) / secondsPerDay + 1);
@@ -135,8 +135,8 @@ Report Company::reportOn (const Share& share, int year, int lastQuarter) const
         report.profitOfFourQuarters += quarterProfit (share, year - 1, quarter);
     report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
     report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
-    const double profitBeforeTax = 1.12 + 0.1 * traitOf (share, operatingProfit);        // for each yuan of profit
-    report.operatingProfitYearToDate = rounded (report.profitYearToDate * profitBeforeTax);
+    const double operatingProfitPerYuan = 1.12 + 0.1 * traitOf (share, operatingProfit);         // of profit, from which taxes are taken off
+    report.operatingProfitYearToDate = rounded (report.profitYearToDate * operatingProfitPerYuan);
     report.equity = equityAfter (share, year, lastQuarter);
     return report;
 }
@@ -240,7 +240,7 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     fillMarginsAndGrowth (f, share, report);
 
     constexpr const char* endsOfQuarters[] = { "03-31", "06-30", "09-30", "12-31" };
-    auto supplement = std::make_shared<dvex::FinSupplement>();
+    auto supplement = std::make_shared<dvex::FinSupplement>();           // the sums behind the ratios above
     supplement->code = f.code;
     supplement->period = std::to_string (report.year) + "-" + endsOfQuarters[report.quarter - 1];
     supplement->primeOperationIncome = report.incomeYearToDate;

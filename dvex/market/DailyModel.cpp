@@ -153,7 +153,7 @@ int DailyModel::listedDay (const Share& share) const
     return std::max (0, std::min (share.listedDay, latestPossible));
 }
 
-// Whether a company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
+// Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
 bool DailyModel::losesMoneyIn (const Share& share, int year) const
 {
     return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), losses, static_cast<uint64_t> (year)) < 0.05);
@@ -216,7 +216,7 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
     return events;
 }
 
-// How dividends and new shares have changed a company's capital from the beginning of 2024 to `day`. For earlier days, the changes are taken back.
+// How dividends and new shares changed a simulated company's capital from the beginning of 2024 to `day`. For an earlier day, they are taken back.
 DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
     static const int beginningOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
@@ -385,7 +385,7 @@ int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWith
     return close == bar.lowerLimit ? close + distanceFromLimit : close;
 }
 
-// Which part of a company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
+// Which part of a simulated company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
 double DailyModel::usualTurnover (const Share& share)
 {
     const double liking = traitOf (share, popularity);
@@ -489,7 +489,7 @@ static DayBar beginDay (const Share& share, int day, int closeBefore, const std:
     return bar;
 }
 
-// The days of a share from `first` to `last`, as far as it was listed. Days on which it wasn't traded are among them.
+// The days of a share from `first` to `last`, from a file or simulated, as far as it was listed. Days on which it wasn't traded are among them.
 std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, Content content) const
 {
     if (const auto* rows = files.fixedBarsOf (share.info->code))

@@ -225,7 +225,7 @@ static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
     const auto bits = randomBits (key, timesAtLimit);
     const double luck = randomFraction (randomBits (bits));
     const int limit = bar.close;
-    const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && bits % 4 != 0;
+    const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && bits % 4 != 0;          // three times in four
     sketch.leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;        // a minute of the first one and a half hours
     auto endOfWay = sketch.prices.begin() + lastMinute;
     if (staysOnceThere)                                  // its way ends when it first comes to the limit
@@ -540,7 +540,7 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
     return path;
 }
 
-// Makes the bar of a day what its minutes add up to.
+// Makes the bar of a simulated day what its minutes add up to.
 void DayPath::sumUp (DayBar& bar) const
 {
     bar.lots = bar.amount = bar.high = bar.low = 0;

@@ -48,16 +48,16 @@ static uint64_t randomBitsOf (uint64_t key, int minute) { return randomBits (key
 static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
     constexpr uint32_t allSlots = (1u << slotsPerMinute) - 1, lastSlot = 1u << (slotsPerMinute - 1);
-    constexpr int fewest = 4, otherSlots = slotsPerMinute - 1;
-    const auto most = static_cast<int> (std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot));
+    constexpr int fewestSlots = 4, otherSlots = slotsPerMinute - 1;
+    const auto mostSlots = static_cast<int> (std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot));
     // In a busy minute, each slot gets its bit with a chance of seven in eight, in a quiet one with a chance of one in four.
-    const bool isBusy = most >= 16;
+    const bool isBusy = mostSlots >= 16;
     const auto chosen = isBusy ? random | random >> 20 | random >> 40 : random & random >> 20;
     uint32_t slots = (static_cast<uint32_t> (chosen) & allSlots) | lastSlot;
     // If these are too many or too few, some are taken away or added. As 19 is a prime number, steps of 7 or 5 reach each slot but the last.
-    for (int i = 0; std::popcount (slots) > most; ++i)
+    for (int i = 0; std::popcount (slots) > mostSlots; ++i)
         slots &= ~(1u << (i * 7 % otherSlots));
-    for (int i = 0; std::popcount (slots) < fewest; ++i)
+    for (int i = 0; std::popcount (slots) < fewestSlots; ++i)
         slots |= 1u << (i * 5 % otherSlots);
     return slots;
 }
@@ -88,7 +88,7 @@ inline const SlotTrades* PathView::slotsIfTradedManually (int minute) const
     return found != minutesWithManualTrade->end() ? &found->second : nullptr;
 }
 
-// The price of a minute's first trade: that of the minute before, unless this minute has only one price.
+// The price of a simulated minute's first trade: that of the minute before, unless this minute has only one price.
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
@@ -97,7 +97,7 @@ int PathView::firstPriceOf (int minute) const
     return hasOnePrice (minute, m) ? m.last : (*this)[minute - 1].last;
 }
 
-// In how many of a minute's 20 slots something is traded.
+// In how many of a simulated minute's 20 slots, of three seconds each, something is traded.
 int PathView::countSlotsWithTrade (int minute) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
@@ -244,7 +244,7 @@ static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, bool onlyThird, 
     return change.stillMissing;
 }
 
-// Lets made-up lots wait until their minute comes to `price`, its highest or lowest, to bring `missingMoney` more (below 0: less). Returns the rest.
+// Lets made-up lots wait until their minute is at `price`, its highest or lowest, to bring `missingMoney` more (below 0: less). Returns the rest.
 static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missingMoney)
 {
     const auto later = std::ranges::find (trades, price, &SlotTrade::price);
