@@ -93,6 +93,7 @@ private:
     enum class Change { security, periodOrAdjustment };  // periodOrAdjustment: holds for the overlays, too
     void loadBars (Change change);
     void changeOverlays (Change change);
+    juce::StringArray putChartSecurityAside();
     void addOverlay (const juce::String& code);
     void removeAllOverlays();
     void showChosenOverlays();

@@ -72,24 +72,32 @@ void CK_MainBlock::addOverlay (const juce::String& code)
     overlay.getData().subscribe();
 }
 
-// The chart shows another security, period or adjustment of prices, and the securities over the candles follow. A security isn't laid over itself: it
-// is put aside until the chart shows another one. The scale is in percent if there are securities to compare.
+// The user compares other securities with that of the chart: they lie over its candles. A security isn't compared with itself. If the chart now shows
+// one of them, this one is put aside until the chart shows another security. The result names those that were put aside before and come back now.
+juce::StringArray CK_MainBlock::putChartSecurityAside()
+{
+    const auto chartCode = data->getCode();
+    auto returningCodes = overlaysPutAside;
+    const bool isChosenForComparison = getOverlayCodes().contains (chartCode) || returningCodes.contains (chartCode);
+    overlaysPutAside = isChosenForComparison ? juce::StringArray (chartCode) : juce::StringArray();
+    std::erase_if (overlays, [&chartCode] (const auto& overlay) { return overlay->getData().getCode() == chartCode; });
+    returningCodes.removeString (chartCode);
+    return returningCodes;
+}
+
+// The chart shows another security, period or adjustment of prices, and the securities that lie over its candles follow. While there are such
+// securities, the scale is in percent, so that they can be compared.
 void CK_MainBlock::changeOverlays (Change change)
 {
-    const auto formerCodes = getOverlayCodes(), formerlyPutAside = overlaysPutAside;
-    const auto ownCode = data->getCode();
-    const bool isOwnCodeChosen = formerCodes.contains (ownCode) || formerlyPutAside.contains (ownCode);
-    overlaysPutAside = isOwnCodeChosen ? juce::StringArray (ownCode) : juce::StringArray();
-    std::erase_if (overlays, [&ownCode] (const auto& overlay) { return overlay->getData().getCode() == ownCode; });
-
+    const auto formerCodes = getOverlayCodes();
+    const auto returningCodes = putChartSecurityAside();
     if (change == Change::periodOrAdjustment)
     {
         for (auto& overlay : overlays)
             overlay->getData().subscribe();
     }
-    for (const auto& code : formerlyPutAside)
-        if (code != ownCode)
-            addOverlay (code);
+    for (const auto& code : returningCodes)
+        addOverlay (code);
 
     const bool hasOverlays = ! overlays.empty(), hadOverlays = ! formerCodes.isEmpty();
     if (hasOverlays != hadOverlays)

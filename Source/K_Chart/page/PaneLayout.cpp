@@ -12,15 +12,15 @@ struct Parts { double pricePane, paneBelow; };
 constexpr Parts usualParts[] { { 1, 0 }, { 7, 3 }, { 3, 1 }, { 2, 1 }, { 8, 3 }, { 10, 3 }, { 3, 1 }, { 3, 1 }, { 3, 1 } };
 }
 
-// The chart has another number of panes below the price pane: all panes get their usual heights.
+// Sets how many panes with indicators the chart has below the price pane. If their number changes, all panes get their usual shares of the height.
 void PaneLayout::setCount (int panesBelow)
 {
     if (panesBelow == getNumPanesBelow())
         return;
-    const auto [pricePane, paneBelow] = usualParts[panesBelow];
-    const double allParts = pricePane + panesBelow * paneBelow;
-    shares.assign ((size_t) panesBelow + 1, paneBelow / allParts);
-    shares.front() = pricePane / allParts;
+    const auto [partsOfPricePane, partsOfPaneBelow] = usualParts[panesBelow];    // 7 and 3: the price pane gets seven tenths
+    const double allParts = partsOfPricePane + panesBelow * partsOfPaneBelow;
+    shares.assign ((size_t) panesBelow + 1, partsOfPaneBelow / allParts);
+    shares.front() = partsOfPricePane / allParts;
     enlargedPane = noPane;
 }
 
@@ -50,15 +50,22 @@ std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
     return panes;
 }
 
-// Of the panes below the price pane, the enlarged one gets all the room that the others leave. These have their smallest height.
+// The user has enlarged one of the panes below the price pane (panes[0]). The others there shrink to their smallest height: those above it move up to
+// the price pane, those below it down to the bottom of the chart. The enlarged pane gets the room between them.
 void PaneLayout::shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const
 {
     constexpr int heightBelowBorder = smallestPane - borderHeight;
-    int top = panes[1].getStart(), bottom = panes.back().getEnd();
-    for (int pane = 1; pane < enlargedPane; ++pane, top += smallestPane)
+    int top = panes[1].getStart(), bottom = panes.back().getEnd();               // of the room that is left
+    for (int pane = 1; pane < enlargedPane; ++pane)
+    {
         panes[(size_t) pane] = { top, top + heightBelowBorder };
-    for (int pane = getNumPanesBelow(); pane > enlargedPane; --pane, bottom -= smallestPane)
+        top += smallestPane;
+    }
+    for (int pane = getNumPanesBelow(); pane > enlargedPane; --pane)
+    {
         panes[(size_t) pane] = { bottom - heightBelowBorder, bottom };
+        bottom -= smallestPane;
+    }
     panes[(size_t) enlargedPane] = { top, std::max (top, bottom) };
 }
 
@@ -98,7 +105,7 @@ void PaneLayout::dragBorder (juce::Range<int> area, int border, int y)
 void PaneLayout::dragBorderAboveEnlarged (juce::Range<int> area, int y)
 {
     const int smallestY = area.getStart() + smallestPane;
-    const int largestY = getPanes (area).back().getEnd() - getNumPanesBelow() * smallestPane;
+    const int largestY = getPanes (area).back().getEnd() - getNumPanesBelow() * smallestPane;        // each pane below keeps its smallest height
     if (smallestY > largestY)                            // there is no room to drag
         return;
     const int heightOfPricePane = juce::jlimit (smallestY, largestY, y) - area.getStart();

@@ -165,10 +165,11 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
 }
 
 // The user has clicked an arrow in the open statistics: the start or the end of the marked range moves by one bar. A single bar can't become less.
+// A start that he has moved to an earlier bar waits until this bar is loaded. If he clicks the arrow for a later start meanwhile, it no longer waits.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     if (move == RangeMove::startLater)
-        isStartWaitingForEarlierBar = false;             // the user no longer wants a start at the bar that is still being loaded
+        isStartWaitingForEarlierBar = false;
     const bool makesShorter = move == RangeMove::startLater || move == RangeMove::endEarlier;
     const bool isSingleBar = startTime == endTime;
     const bool isStillMarked = state == State::statistics;                       // not if the chart shows another security now
@@ -183,14 +184,15 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     }
 }
 
-// Moves the start or the end of the range to the bar before (-1) or after it (1). A bar before the start may have to be loaded first.
+// Moves the start or the end of the marked range to the bar before (-1) or after it (1). If the bar before it isn't loaded yet, it is requested, and
+// barsChanged() moves the start when the bar has come.
 void AreaOperator::moveToNeighbour (int64_t& startOrEndTime, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEndTime) + direction;
     isStartWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
     if (isStartWaitingForEarlierBar)
-        return data.loadBackTo (startOrEndTime - 1);
+        return data.loadBackTo (startOrEndTime - 1);     // any earlier time makes the bar before it load
 
     const auto timeOfNeighbour = data.getBarTime (neighbour);
     const bool isBarThere = timeOfNeighbour > 0;

@@ -7,10 +7,11 @@ namespace
 {
 constexpr int maximumTicks = 100;
 constexpr double labelHeight = 16;                       // pixels
-constexpr double distanceFromZero = 1.5 * labelHeight;   // of the label next to the one at 0
+constexpr double leastPixelsFromZero = 1.5 * labelHeight;                        // to the next label: the one at 0 needs room
 constexpr double smallestStep = 0.01;
 
 double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }     // 100 for 4321
+double getPlaceOfFirstDigit (double value) { return 10 * getPlaceOfSecondDigit (value); }                        // 1000 for 4321
 double roundDown (double value, double place) { return place * std::floor (value / place); }
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
@@ -36,20 +37,19 @@ void addTick (TickValues& ticks, const ValueScale& scale, double value)
     ticks.push_back ({ scale.getY (exactValue), exactValue });
 }
 
-// Chooses the step from 0 to the next label. If the usual step leads beyond both ends of the axis, 0 would be the only label. A shorter step then
-// leads to a round value before the further end: to 100 if that end is at 156, or to 150 if a label at 100 would stand too close to the 0.
+// Chooses the step from the label at 0 to the next one. If the usual step leads beyond both ends of the axis, 0 would be the only label. On an axis
+// that reaches to 156, the next label is 100 then, or 150 if 100 is too close to the 0 on screen. If both are too close, the 0 stays alone.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double furtherEnd = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= furtherEnd)
         return usualStep;
-    const double placeOfSecondDigit = getPlaceOfSecondDigit (furtherEnd);                                    // 10 for 156
-    const double withOneDigit = roundDown (furtherEnd, 10 * placeOfSecondDigit);                             // 100 for 156
-    const double withTwoDigits = roundDown (furtherEnd, std::max (placeOfSecondDigit, smallestStep));        // 150 for 156
-    for (const double step : { withOneDigit, withTwoDigits })
+    const double endWithOneDigit = roundDown (furtherEnd, getPlaceOfFirstDigit (furtherEnd));                                     // 100 for 156
+    const double endWithTwoDigits = roundDown (furtherEnd, std::max (getPlaceOfSecondDigit (furtherEnd), smallestStep));          // 150 for 156
+    for (const double step : { endWithOneDigit, endWithTwoDigits })
     {
-        const double pixels = scale.height * step / (scale.maximum - scale.minimum);
-        if (step >= smallestStep && pixels > distanceFromZero)
+        const double pixelsFromZero = scale.height * step / (scale.maximum - scale.minimum);
+        if (step >= smallestStep && pixelsFromZero > leastPixelsFromZero)
             return step;
     }
     return usualStep;
@@ -82,15 +82,17 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Chooses the difference between two neighbouring values on an axis, in round hundredths. On screen, they stand at least two label heights apart.
+// Chooses a round difference between neighbouring values on an axis, from the range of its values and its height in pixels. On screen, the values
+// stand at least two label heights apart. Rounding counts in hundredths, the last decimals of most prices.
 double chooseStep (double range, double height)
 {
     const auto roundHundredths = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
-    const double labelsThatFit = std::floor (height / labelHeight), stepsThatFit = height / (2 * labelHeight);
+    const double labelsThatFit = std::floor (height / labelHeight);
     const double twoLabelHeights = roundHundredths (100 * range * 2 / labelsThatFit);
     const double aboutHalfOfRange = roundHundredths (100 * (range + 1) / 2);     // the smaller one on a low axis, where few labels fit
     double step = std::min (twoLabelHeights, aboutHalfOfRange) / 100;
-    while (range / step > stepsThatFit)
+    const double stepsThatFit = height / (2 * labelHeight);
+    while (range / step > stepsThatFit)                  // the step may be too short after rounding
         step *= 2;
     return step;
 }
@@ -111,7 +113,7 @@ void ensureZeroForUnit (TickValues& ticks, const ValueScale& scale)
     if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
-    std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= distanceFromZero; });
+    std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; });
     ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
 }
 
@@ -136,10 +138,10 @@ std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values
         const bool hasRoom = ticks.empty() || std::abs (ticks.back().y - y) > labelHeight;
         if (! hasRoom)
             continue;
-        const double number = value / (unit * settings.lotSize);
-        const auto text = formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
-        const bool namesUnit = hasUnit && value == 0;
-        ticks.push_back ({ .y = y, .text = namesUnit ? describeUnit (unit) : text, .colourId = skin::kline::axisText });
+        const double number = value / (unit * settings.lotSize);                 // volumes are counted in lots of 100 shares
+        const auto numberText = formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
+        const bool isPlaceOfUnit = hasUnit && value == 0;
+        ticks.push_back ({ .y = y, .text = isPlaceOfUnit ? describeUnit (unit) : numberText, .colourId = skin::kline::axisText });
     }
     return ticks;
 }
@@ -164,11 +166,11 @@ std::vector<AxisTick> makePercentTicks (const TickValues& values, double base)
     return ticks;
 }
 
-// Makes the labels of a logarithmic axis. They stand at even distances, and name the values that the logarithmic scale has there.
-std::vector<AxisTick> makeLogarithmicTicks (const TickValues& linearValues, const ValueScale& scale)
+// Makes the labels of a logarithmic axis. They stand where a linear axis has its labels, and name the values that the logarithmic scale has there.
+std::vector<AxisTick> makeLogarithmicTicks (const TickValues& linearTicks, const ValueScale& scale)
 {
     std::vector<AxisTick> ticks;
-    for (const auto& tick : linearValues)
+    for (const auto& tick : linearTicks)
         ticks.push_back ({ .y = tick.y, .text = formatFixed (scale.getValue (tick.y), 2), .colourId = skin::kline::axisText });
     return ticks;
 }
@@ -181,7 +183,7 @@ double roundStep (double hundredths)
         return 5;
     if (hundredths < 10)
         return 10;
-    const double placeOfFirstDigit = 10 * getPlaceOfSecondDigit (hundredths);
+    const double placeOfFirstDigit = getPlaceOfFirstDigit (hundredths);
     return placeOfFirstDigit * std::round (hundredths / placeOfFirstDigit);
 }
 
@@ -210,16 +212,19 @@ juce::Range<double> roundOutwards (juce::Range<double> range)
     return { lowest, highest };
 }
 
-// Makes the labels of a value axis. Changes in percent need a base.
+// Makes the labels of a value axis: prices, changes in percent, or values of a logarithmic scale. They always stand at even distances on screen, so
+// their places are found on a linear scale. Without a base from which changes are counted, an axis in percent has no labels.
 std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings)
 {
     auto linearScale = scale;
-    linearScale.logarithmic = false;                     // labels stand at even distances on screen, also on a logarithmic axis
-    const auto values = computeTickValues (linearScale, area);
+    linearScale.logarithmic = false;
+    const auto linearTicks = computeTickValues (linearScale, area);
     const bool lacksBase = settings.type == percentScale && settings.percentBase <= 0;
-    if (values.empty() || lacksBase)
+    if (linearTicks.empty() || lacksBase)
         return {};
     if (settings.type == percentScale)
-        return makePercentTicks (values, settings.percentBase);
-    return settings.type == logarithmicScale ? makeLogarithmicTicks (values, scale) : makePlainTicks (scale, values, settings);
+        return makePercentTicks (linearTicks, settings.percentBase);
+    if (settings.type == logarithmicScale)
+        return makeLogarithmicTicks (linearTicks, scale);
+    return makePlainTicks (scale, linearTicks, settings);
 }

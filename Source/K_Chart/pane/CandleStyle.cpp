@@ -27,7 +27,7 @@ void KStyleSet::Preview::paint (juce::Graphics& g)
     int x = leftOfCandles;
     for (const auto& [open, close] : candles)
     {
-        const bool isFalling = open < close;
+        const bool isFalling = open < close;             // the close stands lower on screen
         const int top = border + static_cast<int> (std::min (open, close) * height);
         const int bottom = border + static_cast<int> (std::max (open, close) * height);
         const juce::Rectangle<int> body (x, top, candleWidth, std::max (bottom - top, 1));

@@ -58,8 +58,10 @@ template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
     const int slot = this->slots.getSlot (position.x);
     const bool hasSlot = slot >= 0 && slot < static_cast<int> (bars.size());
     const auto bar = hasSlot ? bars[static_cast<size_t> (slot)] : _KLINEDATA();
-    const float rightEdge = bar.closePoint.x;
-    this->selected = bar.time != 0 && position.x <= rightEdge && position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
+    const bool hasBar = bar.time != 0;
+    const bool isInGapBehindCandle = position.x > bar.closePoint.x;
+    const bool isBetweenHighAndLow = position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
+    this->selected = hasBar && ! isInGapBehindCandle && isBetweenHighAndLow;
     return this->selected;
 }
 
@@ -176,12 +178,16 @@ template <typename T> void CK_View<T>::drawPriceLabel (juce::Graphics& g, double
 // Marks the selected candles with small squares at the open of every third one. When many bars are on show, the squares stand further apart.
 template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) const
 {
-    constexpr int size = 4;
-    const auto barsBetweenMarks = static_cast<size_t> (this->slots.getMarkDistance (3));
+    constexpr int size = 4, usualDistance = 3;           // in pixels, and in bars
+    const auto distance = static_cast<size_t> (this->slots.getMarkDistance (usualDistance));
     g.setColour (this->colour (skin::kline::selectionMarks));
-    for (size_t i = 0; i < bars.size(); i += barsBetweenMarks)
-        if (bars[i].time != 0)
-            g.fillRect (pixel (bars[i].highPoint.x) - size / 2, pixel (bars[i].openPoint.y) - size / 2, size, size);
+    for (size_t slot = 0; slot < bars.size(); slot += distance)
+    {
+        const auto& bar = bars[slot];
+        const int middleOfCandle = pixel (bar.highPoint.x), yOfOpen = pixel (bar.openPoint.y);
+        if (bar.time != 0)                               // 0: there is no bar in this slot
+            g.fillRect (middleOfCandle - size / 2, yOfOpen - size / 2, size, size);
+    }
 }
 
 template class CK_View<CK_Data>;

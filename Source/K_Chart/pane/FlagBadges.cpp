@@ -70,10 +70,10 @@ CUniverseSymbol::CUniverseSymbol()
     addChildComponent (popup);
 }
 
-// Puts badges over the bars, one for each kind of buyer that a bar had.
-void CUniverseSymbol::setSymbols (int barStep, const std::map<float, int>& buyersByX)
+// Puts badges over the bars, one for each kind of buyer that a bar had. They are as wide as the bars stand apart in pixels, within limits.
+void CUniverseSymbol::setSymbols (int distanceOfBars, const std::map<float, int>& buyersByX)
 {
-    badgeSize = juce::jlimit (smallestBadge, largestBadge, barStep);
+    badgeSize = juce::jlimit (smallestBadge, largestBadge, distanceOfBars);
     columns.clear();
     for (const auto& [centreOfBar, kindsOfBuyers] : buyersByX)
     {

@@ -32,8 +32,8 @@ class CUniverseSymbol final : public juce::Component
 public:
     CUniverseSymbol();
 
-    // barStep: pixels from bar to bar. buyersByX: the kinds of buyers as bits, by the centre x of their bar.
-    void setSymbols (int barStep, const std::map<float, int>& buyersByX);
+    // distanceOfBars: in pixels. buyersByX: the kinds of buyers as bits, by the centre x of their bar.
+    void setSymbols (int distanceOfBars, const std::map<float, int>& buyersByX);
     void hidePopup();
 
     // The pane beneath hands on its mouse moves: this layer takes none itself.

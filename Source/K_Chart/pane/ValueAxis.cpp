@@ -29,7 +29,7 @@ AxisSettings CY_BasicCoordinate::getLabelSettings() const
     return { type, series.getDecimal(), wholeNumbers, firstClose, lotSize };
 }
 
-// The series has other values on show: the labels are made anew, also the one that tells the value under the mouse.
+// Makes the labels of the axis for the values that are on show now, and also the one that tells the value under the mouse.
 void CY_BasicCoordinate::updateRange()
 {
     const auto values = roundsRange ? roundOutwards (series.getMaxMin()) : series.getMaxMin();
@@ -58,7 +58,7 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
     }
 
-    const double unit = getUnit ({ scale.minimum / lotSize, scale.maximum / lotSize });
+    const double unit = getUnit ({ scale.minimum / lotSize, scale.maximum / lotSize });    // 1, 10, 100 ..., so that numbers stay short
     const bool haveLabelsDecimals = std::ranges::any_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
     const bool isWholeNumber = wholeNumbers && ! haveLabelsDecimals;
     return formatFixed (value / lotSize / unit, isWholeNumber ? 0 : settings.decimals);
@@ -78,7 +78,7 @@ void CY_BasicCoordinate::showCursorValueAt (juce::Point<float> position)
 
 void CY_BasicCoordinate::hideCursorValue() { cursorLabel.hide(); }
 
-// All labels are made anew for the new size. The one that tells the value under the mouse comes back when the mouse moves.
+// The axis has another size. The label that tells the value under the mouse hides until the mouse moves.
 void CY_BasicCoordinate::resized()
 {
     hideCursorValue();
