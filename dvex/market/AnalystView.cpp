@@ -16,19 +16,20 @@ Period yearToDateOf (const Report& report)
 // The results of a report's last quarter alone. Reports cover the whole year to date, so what the previous report covered is subtracted.
 Period lastQuarterOf (const Report& report, const Report& previousReport)
 {
-    const Period yearToDate = yearToDateOf (report), earlier = yearToDateOf (previousReport);
-    if (report.quarter == 1)                             // the previous report covers another year
+    const Period yearToDate = yearToDateOf (report), untilPreviousReport = yearToDateOf (previousReport);
+    if (report.quarter == 1)                             // the year has only this quarter yet; the previous report is that of the last year
         return yearToDate;
-    return { .income = yearToDate.income - earlier.income,
-             .profit = yearToDate.profit - earlier.profit,
-             .incomeYearBefore = yearToDate.incomeYearBefore - earlier.incomeYearBefore,
-             .profitYearBefore = yearToDate.profitYearBefore - earlier.profitYearBefore };
+    return { .income = yearToDate.income - untilPreviousReport.income,
+             .profit = yearToDate.profit - untilPreviousReport.profit,
+             .incomeYearBefore = yearToDate.incomeYearBefore - untilPreviousReport.incomeYearBefore,
+             .profitYearBefore = yearToDate.profitYearBefore - untilPreviousReport.profitYearBefore };
 }
 
-// The results of some years, newest first: year by year if the newest report is that of a whole year, otherwise quarter by quarter.
+// The results that an analyst compares, newest first: year by year if the newest report is that of a whole year, otherwise quarter by quarter.
 static std::vector<Period> periodsOf (const std::vector<Report>& reports)
 {
-    const bool comparesYears = reports[0].quarter == 4;
+    const auto& newestReport = reports[0];
+    const bool comparesYears = newestReport.quarter == 4;
     std::vector<Period> periods;
     for (size_t i = 0; i + 1 < reports.size(); ++i)
     {
@@ -41,7 +42,7 @@ static std::vector<Period> periodsOf (const std::vector<Report>& reports)
     return periods;
 }
 
-// Looks at the company's results of three years. A younger company can't be compared with its past, so its reports are left aside.
+// Collects what simulated research papers say of a company's results in the last three years. The reports of a younger company are left aside.
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
     : industry (itsExchange.industryOf (itsCode)), exchange (itsExchange), code (itsCode), time (itsTime)
 {
@@ -61,7 +62,7 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     expected = findExpected (lastWholeYear);
 }
 
-// What analysts expect of the year after `lastYear`: their newest forecast, and the forecast before. A loss after a loss isn't told.
+// What analysts expect a company to earn in the year after `lastYear`: their newest forecast, and the one before. A loss after a loss isn't told.
 std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
 {
     std::optional<Expected> newest;
@@ -72,7 +73,8 @@ std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& la
         if (forecast.published > time || ! buildsOnLastYear || isLossAfterLoss)
             continue;
         const double formerForecast = newest ? newest->profit : 0;
-        newest = Expected { lastYear.year + 1, forecast.profit, formerForecast, lastYear.profitYearToDate };
+        newest = Expected { .year = lastYear.year + 1, .profit = forecast.profit, .formerForecast = formerForecast,
+                            .profitOfYearBefore = lastYear.profitYearToDate };
     }
     return newest;
 }
@@ -85,7 +87,7 @@ AnalystView::Peers AnalystView::peers() const
     Peers peers;
     if (industry == nullptr)
         return peers;
-    const int quarterCompared = isYear() ? 0 : latest().quarter;         // 0: the whole year
+    const int quarterCompared = isYear() ? 0 : latest().quarter;         // 0 asks for the whole year
     std::vector<double> growths;
     for (const auto& [profit, profitYearBefore] : exchange.figures().profits (industry->code, latest().year, quarterCompared, time))
     {
@@ -144,14 +146,14 @@ int AnalystView::latestPoints() const
     return -(growth <= -5) - (growth <= -20);
 }
 
-// What a research house advises to do with the share. Houses like most companies that they write about, and hardly ever advise to sell.
+// What a simulated research paper advises to do with a share. Like real ones, it hardly ever advises to sell: even a share without points is liked.
 Rating AnalystView::rating() const
 {
     if (! hasReport())
         return Rating::neutral;
     if (! isProfitable())
-        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;            // the loss has grown by 40% or more
-    const int points = growthPoints() + pricePoints() + latestPoints();
+        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;            // -40: the loss has grown by 40%
+    const int points = growthPoints() + pricePoints() + latestPoints();  // from 3 for a cheap share that grows fast to -5
     if (points >= 1)
         return Rating::buy;
     if (points >= -1)

@@ -76,7 +76,7 @@ std::vector<Affair> affairsThatFit (unsigned businesses, bool isRealCompany)
 
 struct Run { size_t days = 0; bool isRise = false; double valueBefore = 0, valueNow = 0; };
 
-// Finds for how many days in a row, up to `lastDay`, a value has risen or fallen. `history` has one entry a day, the oldest first.
+// For how many days in a row, up to `lastDay`, a value has risen or fallen, such as what investors hold. `history` has a day each, the oldest first.
 template <typename Day> Run newestRun (const std::vector<Day>& history, double Day::*value, int64_t lastDay)
 {
     Run run;
@@ -85,7 +85,7 @@ template <typename Day> Run newestRun (const std::vector<Day>& history, double D
         const double now = history[i].*value, before = history[i - 1].*value;
         const bool rises = now > before, falls = now < before;
         const bool continuesRun = run.days > 0 && (run.isRise ? rises : falls);
-        if (! continuesRun)
+        if (! continuesRun)                              // the value has turned, or stayed as it was
             run = { .isRise = rises, .valueBefore = before };
         if (rises || falls)
             ++run.days;
@@ -132,7 +132,7 @@ void Reporter::tellAlert()
         tellTrend();
 }
 
-// Tells how the share did on a day, and which trading seats bought and sold most of it. These are branches of brokers, which the exchange publishes.
+// Finds what an article can say of the trading seats that bought and sold most of a share: branches of brokers, which the exchange publishes.
 // An article is put together from sentences with gaps: `tell` fills a gap, `mark` lets in the sentences on something, and `show` adds a table.
 void Reporter::tellSeats()
 {
@@ -160,7 +160,7 @@ void Reporter::tellSeats()
     facts.mark ("institutionsTraded", std::abs (netOfInstitutions) >= 1e7);      // smaller sums aren't worth a sentence
 }
 
-// Looks up the yearly results that the company has published, and tells those of the newest year.
+// Looks up the yearly results that the company had published before the article, and finds what it can say of the newest year.
 void Reporter::tellResults()
 {
     yearlyResults = exchange.figures().yearlyResults (security.code);
@@ -174,14 +174,14 @@ void Reporter::tellResults()
     tellGrowth (year + "年", newest, yearBefore);
 }
 
-// Compares the income and profit of a year, or of a part of it such as "上半年", with those of the year before.
+// Finds what an article can say of a company's income and profit in a period such as "上半年" (half a year), beside the year before.
 void Reporter::tellGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore)
 {
     const double incomeGrowth = 100 * (newest.income / yearBefore.income - 1);
     tell ("reportedPeriod", period);
     tell ("income", moneyText (newest.income));
     tell ("incomeMove", growthText (incomeGrowth));
-    facts.mark ("incomeUp", incomeGrowth >= 2);
+    facts.mark ("incomeUp", incomeGrowth >= 2);          // percent
     facts.mark ("incomeDown", incomeGrowth <= -2);
 
     const bool isLoss = newest.profit <= 0, wasLoss = yearBefore.profit <= 0;
@@ -206,7 +206,7 @@ void Reporter::tellProfitGrowth (const YearFigures& newest, const YearFigures& y
     const double formerMargin = 100 * yearBefore.profit / yearBefore.income;
     tell ("margin", percentText (margin));
     tell ("formerMargin", percentText (formerMargin));
-    facts.mark ("marginUp", margin > formerMargin + 0.2);
+    facts.mark ("marginUp", margin > formerMargin + 0.2);                // percentage points
     facts.mark ("marginDown", margin < formerMargin - 0.2);
 }
 
@@ -242,8 +242,8 @@ void Reporter::tellAnnouncedAffair()
 void Reporter::tellAffair()
 {
     const auto fitting = affairsThatFit (businesses(), exchange.isReal (security.code));
-    const auto storiesBefore = numberOfStory (security, today, kind);
-    const auto& affair = fitting[storiesBefore % fitting.size()];
+    const auto runningNumber = numberOfStory (security, today, kind);
+    const auto& affair = fitting[runningNumber % fitting.size()];
     facts.mark (affair.mark);
     // Some stories name one of these figures. Each is random within a usual range.
     const double percentage = 3 + 9 * randomFraction (Choice::percentage);               // by which a price rises, or less is produced
@@ -284,7 +284,7 @@ void Reporter::tellInvestors()
         tellMarginBuyers (lastPublishedDay);
 }
 
-// Tells for how many days in a row northbound investors, who buy through Hong Kong, have bought or sold the share.
+// Finds whether northbound investors, who buy through Hong Kong, have bought or sold the share for at least five days in a row.
 void Reporter::tellNorthbound (int64_t lastDay)
 {
     const auto run = newestRun (exchange.figures().northbound (security.code), &DayHolding::percent, lastDay);
@@ -299,12 +299,12 @@ void Reporter::tellNorthbound (int64_t lastDay)
     tell ("heldBefore", percentText (run.valueBefore));
 }
 
-// Tells for how many days in a row investors have borrowed more and more money to buy the share, or have paid money back.
+// Finds whether investors have borrowed more and more money to buy the share, or have paid money back, for at least five days in a row.
 void Reporter::tellMarginBuyers (int64_t lastDay)
 {
     constexpr int daysLookedAt = 60;
-    const int daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
-    const auto history = exchange.figures().marginTrading (security.code, daysLookedAt + daysSince);     // up to the present day
+    const int daysSinceArticle = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
+    const auto history = exchange.figures().marginTrading (security.code, daysLookedAt + daysSinceArticle);      // these end with the present day
     const auto run = newestRun (history, &DayMargin::balance, lastDay);
     if (run.days < fewestDaysOfRun)
         return;
@@ -316,7 +316,7 @@ void Reporter::tellMarginBuyers (int64_t lastDay)
     tell ("balanceMove", percentText (100 * (run.valueNow / run.valueBefore - 1)));
 }
 
-// Tells where the company sits, which themes its share belongs to, how the company does, and how its share stands in the industry.
+// Finds what an article can say of a company in general: where it sits, its themes and results, and how its share stands in the industry.
 void Reporter::tellCompany()
 {
     tell ("region", exchange.sectorOf (security.code, blockKinds::region)->name);
@@ -342,7 +342,7 @@ void Reporter::tellValuation (const v1::stBlock& industry)
     tell ("medianPe", medians.empty() ? "" : fixedText (medians[0].value, 2));
 }
 
-// Compares how the share has moved with the other shares of its industry, and with the market.
+// Finds what an article can say of a share beside the others of its industry, and adds a table of the strongest ones.
 void Reporter::tellPeers (const v1::stBlock& industry)
 {
     if (! session.hasTrade)
@@ -354,7 +354,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     if (session.isOver())
         tell ("turnover", percentText (own->turnover));
     constexpr size_t fewestPeers = 4;
-    if (peers.size() < fewestPeers)
+    if (peers.size() < fewestPeers)                      // too few for a rank
         return;
     const auto rising = std::ranges::count_if (peers, [] (const Quote& peer) { return peer.change > 0; });
     const auto stronger = std::ranges::count_if (peers, [&] (const Quote& peer) { return peer.change > own->change; });
@@ -373,7 +373,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     facts.show ("peers", tableOf (industryText (industry.name) + "涨跌幅 " + time, shown));
 }
 
-// Compares how the share and its industry moved on a day that is over.
+// Finds whether a share did better than its industry on a day that is over.
 void Reporter::compareWithIndustry (const v1::stBlock& industry)
 {
     const TradeAt industrySession (exchange, *exchange.find (industry.code), article.time);

@@ -31,19 +31,19 @@ YearFigures figuresOf (const v1::Financial& report)
 }
 
 // Whether a company has lost money, or earned far more or less than a year before.
-bool isUnusual (double profit, double profitBefore)
+bool isUnusual (double profit, double profitYearBefore)
 {
-    return profit <= 0 || profitBefore <= 0 || std::abs (profit / profitBefore - 1) >= 0.5;
+    return profit <= 0 || profitYearBefore <= 0 || std::abs (profit / profitYearBefore - 1) >= 0.5;
 }
 
 // An unusual result must be announced ahead of its report.
 bool needsPreview (const Exchange& exchange, const std::string& code, int year, int quarter)
 {
-    const auto report = exchange.figures().ofQuarter (code, year, quarter), reportBefore = exchange.figures().ofQuarter (code, year - 1, quarter);
-    return report != nullptr && reportBefore != nullptr && isUnusual (figuresOf (*report).profit, figuresOf (*reportBefore).profit);
+    const auto report = exchange.figures().ofQuarter (code, year, quarter), reportYearBefore = exchange.figures().ofQuarter (code, year - 1, quarter);
+    return report != nullptr && reportYearBefore != nullptr && isUnusual (figuresOf (*report).profit, figuresOf (*reportYearBefore).profit);
 }
 
-// The days on which companies announce previews of their results: those of a year until the end of January, those of its first half until the middle of July.
+// The days on which companies announce what they expect to have earned: in January for the last year, and in July for the first half of the year.
 struct PreviewSeason { int year, quarter; int64_t first; int days; int64_t end() const { return first + days * secondsPerDay; } };
 std::array<PreviewSeason, 2> previewSeasonsOf (int year)
 {
@@ -212,25 +212,25 @@ static Exhibit::Row rowOfPercentages (const char* name, double now, double yearB
     return { .cells = { { name }, { fixedText (now, 2) + "%" }, { fixedText (yearBefore, 2) + "%" }, change } };
 }
 
-// Compares the figures of a report with those of the same period a year before.
-static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& reportBefore)
+// The table in a company's report: its figures beside those of the same period a year before.
+static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& reportYearBefore)
 {
-    const auto results = figuresOf (report), resultsBefore = figuresOf (reportBefore);
+    const auto results = figuresOf (report), resultsYearBefore = figuresOf (reportYearBefore);
     // The profit of a year before, too, is divided by the present number of shares. Otherwise, new shares would look like a smaller profit.
-    const double earningsPerShare = report.basicEps, earningsPerShareBefore = resultsBefore.profit / report.totalShares;
+    const double earningsPerShare = report.basicEps, earningsPerShareYearBefore = resultsYearBefore.profit / report.totalShares;
     Exhibit table { .columns = { "项目", "本报告期", "上年同期", "同比" } };
     auto& rows = table.rows;
-    rows.push_back (rowOfMoney ("营业收入", results.income, resultsBefore.income));
-    rows.push_back (rowOfMoney ("归属于上市公司股东的净利润", results.profit, resultsBefore.profit));
-    rows.push_back ({ .cells = { { "基本每股收益" }, { fixedText (earningsPerShare, 2) + "元" }, { fixedText (earningsPerShareBefore, 2) + "元" },
-                                 growthCell (earningsPerShare, earningsPerShareBefore) } });
-    rows.push_back (rowOfPercentages ("净资产收益率", report.roe, reportBefore.roe));
+    rows.push_back (rowOfMoney ("营业收入", results.income, resultsYearBefore.income));
+    rows.push_back (rowOfMoney ("归属于上市公司股东的净利润", results.profit, resultsYearBefore.profit));
+    rows.push_back ({ .cells = { { "基本每股收益" }, { fixedText (earningsPerShare, 2) + "元" }, { fixedText (earningsPerShareYearBefore, 2) + "元" },
+                                 growthCell (earningsPerShare, earningsPerShareYearBefore) } });
+    rows.push_back (rowOfPercentages ("净资产收益率", report.roe, reportYearBefore.roe));
     const bool hasGrossMargin = ! std::isnan (report.grossMargin);       // banks have none
     if (hasGrossMargin)
-        rows.push_back (rowOfPercentages ("毛利率", report.grossMargin, reportBefore.grossMargin));
-    rows.push_back (rowOfPercentages ("净利率", report.netMargin, reportBefore.netMargin));
-    rows.push_back (rowOfMoney ("总资产", report.totalAssets, reportBefore.totalAssets));
-    rows.push_back (rowOfMoney ("归属于上市公司股东的净资产", report.equity, reportBefore.equity));
+        rows.push_back (rowOfPercentages ("毛利率", report.grossMargin, reportYearBefore.grossMargin));
+    rows.push_back (rowOfPercentages ("净利率", report.netMargin, reportYearBefore.netMargin));
+    rows.push_back (rowOfMoney ("总资产", report.totalAssets, reportYearBefore.totalAssets));
+    rows.push_back (rowOfMoney ("归属于上市公司股东的净资产", report.equity, reportYearBefore.equity));
     return table;
 }
 
@@ -243,7 +243,7 @@ static std::string periodText (int year, int quarter)
 
 static const char* lastDayOf (int quarter) { return std::array { "3月31日", "6月30日", "9月30日", "12月31日" }[static_cast<size_t> (quarter - 1)]; }
 
-// Tells what the report that the company publishes today says, beside the same period a year before.
+// Finds what the news can say of the report that a company publishes today, beside the same period a year before.
 void Reporter::tellReport()
 {
     const auto event = findEvent (Event::report, today);
@@ -251,8 +251,8 @@ void Reporter::tellReport()
         return;
     const int year = event->year, quarter = event->quarter;
     const auto report = exchange.figures().ofQuarter (security.code, year, quarter);
-    const auto reportBefore = exchange.figures().ofQuarter (security.code, year - 1, quarter);
-    if (report == nullptr || reportBefore == nullptr)
+    const auto reportYearBefore = exchange.figures().ofQuarter (security.code, year - 1, quarter);
+    if (report == nullptr || reportYearBefore == nullptr)
         return;
 
     struct Names { const char *full, *brief; };
@@ -264,44 +264,43 @@ void Reporter::tellReport()
     tell ("report", yearText + names.full);
     tell ("shortReport", yearText + names.brief);
     tell ("lastDay", yearText + lastDayOf (quarter));
-    const auto results = figuresOf (*report), resultsBefore = figuresOf (*reportBefore);
-    tellGrowth (periodText (year, quarter), results, resultsBefore);
+    const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
+    tellGrowth (periodText (year, quarter), results, resultsYearBefore);
     tell ("assets", moneyText (report->totalAssets));
     tell ("equity", moneyText (report->equity));
     tell ("debt", percentText (report->debtRatio));
     tell ("eps", fixedText (report->basicEps, 2));
     tell ("roe", fixedText (report->roe, 2) + "%");
-    facts.show ("report", tableOfReport (*report, *reportBefore));
+    facts.show ("report", tableOfReport (*report, *reportYearBefore));
 
     facts.mark ("results");
-    facts.mark ("audited", quarter == 4);
-    const bool isLarge = results.profit >= 2e9;
-    facts.mark ("companyNews", isLarge || isUnusual (results.profit, resultsBefore.profit));         // newspapers don't write about other reports
+    facts.mark ("audited", quarter == 4);                // accountants only check reports on whole years
+    const bool isLarge = results.profit >= 2e9;          // yuan
+    facts.mark ("companyNews", isLarge || isUnusual (results.profit, resultsYearBefore.profit));         // newspapers don't write about other reports
 }
 
-// Makes up a company's forecast of its own profit: in January for last year, in July for the half year. It is made from the report that will follow,
-// which the simulated exchange already has.
+// Makes up what a company expects to have earned in a year or half a year, from its later report: the simulated exchange already has that.
 void Reporter::tellPreview()
 {
     const bool isOfWholeYear = monthOfYear (today) == 1;
     const int quarter = isOfWholeYear ? 4 : 2;
     const int year = isOfWholeYear ? yearOf (today) - 1 : yearOf (today);
     const auto report = exchange.figures().ofQuarter (security.code, year, quarter);
-    const auto reportBefore = exchange.figures().ofQuarter (security.code, year - 1, quarter);
-    if (report == nullptr || reportBefore == nullptr)
+    const auto reportYearBefore = exchange.figures().ofQuarter (security.code, year - 1, quarter);
+    if (report == nullptr || reportYearBefore == nullptr)
         return;
     const auto yearText = std::to_string (year) + "年";
-    const auto results = figuresOf (*report), resultsBefore = figuresOf (*reportBefore);
+    const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
     facts.mark ("preview");
     tell ("period", yearText + (isOfWholeYear ? "年度" : "半年度"));
     tell ("firstDay", yearText + "1月1日");
     tell ("lastDay", lastDayOf (quarter));
-    tellGrowth (periodText (year, quarter), results, resultsBefore);
-    tellRangeOfProfit (results.profit, resultsBefore.profit);
+    tellGrowth (periodText (year, quarter), results, resultsYearBefore);
+    tellRangeOfProfit (results.profit, resultsYearBefore.profit);
 }
 
 // Makes up between which sums a company expects its profit or loss: 4% to 9% below and above the one that it will report, rounded to two digits.
-void Reporter::tellRangeOfProfit (double profit, double profitBefore)
+void Reporter::tellRangeOfProfit (double profit, double profitYearBefore)
 {
     const double size = std::abs (profit);
     const double zerosOfFirstDigit = std::floor (std::log10 (std::max (size, 1e6)));             // 8 for a sum of 123 million
@@ -312,26 +311,26 @@ void Reporter::tellRangeOfProfit (double profit, double profitBefore)
     const double high = std::ceil (size * highPart / step) * step;
     tell ("low", moneyText (low));
     tell ("high", moneyText (high));
-    tell ("profitBefore", (profitBefore > 0 ? "净利润" : "净亏损") + moneyText (profitBefore));
-    if (profit <= 0 || profitBefore <= 0)                // between a profit and a loss, percentages say nothing
+    tell ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (profitYearBefore));
+    if (profit <= 0 || profitYearBefore <= 0)                // between a profit and a loss, percentages say nothing
         return;
-    const auto percentTo = [&] (double sum) { return std::abs (100 * (sum / profitBefore - 1)); };       // the texts say whether it rises
+    const auto percentTo = [&] (double sum) { return std::abs (100 * (sum / profitYearBefore - 1)); };       // the texts say whether it rises
     const auto [least, most] = std::minmax ({ percentTo (low), percentTo (high) });
     tell ("least", fixedText (least, 0) + "%");
     tell ("most", fixedText (most, 0) + "%");
 }
 
-// Tells what shareholders get for ten shares, in money and in new shares, and on which day they must own the shares for it.
+// Announces a dividend: what shareholders get for ten shares, in money and in new shares, and on which day they must own the shares for it.
 void Reporter::tellDividend()
 {
     const auto event = findEvent (Event::exRights, tradingDaysLater (today, daysBeforeExRights));
     if (! event)
         return;
-    const auto& [exDay, cash, newSharesPerTen] = event->dividend;
+    const auto& [exDay, cashPerShare, newSharesPerTen] = event->dividend;
     const auto recordDay = tradingDaysLater (exDay, -1); // who owns the share on its evening gets the dividend
     const int year = yearOf (exDay);
     const bool isForLastYear = monthOfYear (exDay) < 9;  // from September on, dividends are paid for the first half of this year
-    const auto cashText = cash > 0 ? "派" + fixedText (10 * cash, 2) + "元" : std::string();
+    const auto cashText = cashPerShare > 0 ? "派" + fixedText (10 * cashPerShare, 2) + "元" : std::string();
     const auto newSharesText = newSharesPerTen > 0 ? "转增" + std::to_string (newSharesPerTen) + "股" : std::string();
     facts.mark ("dividend");
     tell ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
@@ -341,23 +340,23 @@ void Reporter::tellDividend()
     tell ("newShares", newSharesText);
     Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
                     .rows = { textRow ({ dateText (recordDay), dateText (exDay), cashText + newSharesText }) } };
-    if (cash > 0)
-        tellCashAndYield (cash, table);
+    if (cashPerShare > 0)
+        tellCashAndYield (cashPerShare, table);
     facts.show ("dividend", std::move (table));
 }
 
-// Tells how much money the company pays for ten shares and for all of them. The last price and the yield also go into the table.
-void Reporter::tellCashAndYield (double cashForEachShare, Exhibit& table)
+// Adds to the announcement of a dividend how much money the company pays in all, and the yield: how many percent of the last price that is.
+void Reporter::tellCashAndYield (double cashPerShare, Exhibit& table)
 {
     const double allShares = quoteOn (today).totalShares;
-    tell ("paid", "派发现金红利" + fixedText (10 * cashForEachShare, 2) + "元（含税）");
+    tell ("paid", "派发现金红利" + fixedText (10 * cashPerShare, 2) + "元（含税）");
     tell ("allShares", sharesText (allShares));
-    tell ("paidInAll", moneyText (cashForEachShare * allShares));
+    tell ("paidInAll", moneyText (cashPerShare * allShares));
     const auto lastBar = lastBarBefore (endOfDay (today));
     if (! lastBar)
         return;
     const auto close = fixedText (lastBar->close, security.decimals), closeDate = dayText (lastBar->time);
-    const auto yield = percentText (100 * cashForEachShare / lastBar->close);
+    const auto yield = percentText (100 * cashPerShare / lastBar->close);
     tell ("close", close);
     tell ("closeDate", closeDate);
     tell ("yield", yield);
@@ -411,7 +410,7 @@ static const char* thresholdOfSwing (const v1::ObjInfo& share)
     return percentPerDay < 7 ? "12%" : "20%";
 }
 
-// Tells that the share has moved far away from the index within two or three days. The company must then say what it knows of the reason.
+// Announces that a share has moved far away from the index within two or three days. The company must then say what it knows of the reason.
 void Reporter::tellSwing()
 {
     const auto swings = exchange.buyers().swings (today, today, security.code);
@@ -441,7 +440,7 @@ void Reporter::tellSwing()
     tell ("trader", newest.post + newest.name + (newest.shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (newest.shares));
 }
 
-// Tells on which days the share moved away from the index, and how far both moved.
+// Adds to such an announcement a table of the days on which a share moved away from the index, and how far both moved.
 void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
 {
     constexpr const char* indexOfAllShenzhen = "SZ399106";
@@ -460,7 +459,7 @@ void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
     facts.show ("swing", std::move (table));
 }
 
-// Tells which executives have bought shares of their own company today, or which executive has sold some: there is never more than one seller.
+// Announces which executives have bought shares of their own company today, or which one has sold some: the simulation has no two sellers on a day.
 void Reporter::tellExecutives()
 {
     const auto trades = exchange.buyers().executiveTradesOf (security.code, today, endOfDay (today));
@@ -509,7 +508,7 @@ void Reporter::tellPlannedSale()
                                 .rows = { textRow ({ sale.name, sale.post, sharesText (shares), part }) } });
 }
 
-// Tells that a share is traded for the first time, on which board of the exchange, and how many shares of the company can be traded.
+// Announces that a share is traded for the first time, on which board of the exchange, and how many shares of the company can be traded.
 void Reporter::tellListing()
 {
     std::string board = "主板";

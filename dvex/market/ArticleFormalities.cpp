@@ -156,8 +156,7 @@ void Reporter::tellInvestment()
 {
     const double partOfIncome = 0.01 + 0.04 * randomFraction (Choice::investment);
     const double invested = roundedTo (1e7, yearlyResults.back().income * partOfIncome);
-    const bool isForThreeMonths = randomFraction (Choice::investmentTime) < 0.5;
-    const std::string duration = isForThreeMonths ? "91天" : "182天";
+    const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";        // three months, or six
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
     tell ("invested", moneyText (invested));
     facts.show ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },

@@ -37,7 +37,7 @@ template <typename Item> static void keepBothEnds (std::vector<Item>& sorted)
         sorted.erase (sorted.begin() + longestList, sorted.end() - longestList);
 }
 
-// "29只成分股全部下跌", "25只成分股中10只上涨、15只下跌", "11只成分股中9只上涨、2只持平". Where some rise and others fall, unchanged shares aren't told.
+// Says how many shares rise and fall: "25只成分股中10只上涨、15只下跌". Unchanged ones are only counted where the others all move one way.
 static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrdiff_t falling)
 {
     const auto allMembers = std::to_string (count) + "只成分股";
@@ -87,7 +87,7 @@ void Reporter::tellMembers()
     return kind == ArticleKind::sectorDuringTrade ? tellRally() : tellLeaders();
 }
 
-// Tells how many members rise and fall, and how many are at their price limits.
+// Finds what an article can say of the shares in a sector or an index: how many rise and fall, and how many are at their price limits.
 void Reporter::countRisersAndFallers()
 {
     const auto rising = std::ranges::count_if (members, rises);
@@ -106,19 +106,21 @@ void Reporter::countRisersAndFallers()
     facts.mark ("allMoveAlike", std::max (rising, falling) == std::ssize (members));
 }
 
-// Tells that a sector rises or falls as a whole during trade. This is only news if its shares move farther than those of large companies.
+// Finds whether a sector rises or falls as a whole during trade. This is only news if its shares move farther than those of large companies.
 void Reporter::tellRally()
 {
     constexpr const char* indexOfLargeCompanies = "SH000016";
     const double average = averageChange (members);
-    const double most = 0.7 * static_cast<double> (members.size());
-    const bool mostRise = average >= 1 && static_cast<double> (std::ranges::count_if (members, rises)) >= most;
-    const bool mostFall = average <= -1 && static_cast<double> (std::ranges::count_if (members, falls)) >= most;
+    const double sharesNeeded = 0.7 * static_cast<double> (members.size());
+    const auto rising = static_cast<double> (std::ranges::count_if (members, rises));
+    const auto falling = static_cast<double> (std::ranges::count_if (members, falls));
+    const bool mostRise = average >= 1 && rising >= sharesNeeded, mostFall = average <= -1 && falling >= sharesNeeded;           // 1 percent
     if (! mostRise && ! mostFall)
         return;
     const double averageOfLarge = averageChange (pricesOf (exchange.findBlock (indexOfLargeCompanies)->members));
-    facts.mark ("rallies", mostRise && average - averageOfLarge >= 0.8);
-    facts.mark ("slides", mostFall && average - averageOfLarge <= -0.8);
+    const double lead = average - averageOfLarge;        // percentage points
+    facts.mark ("rallies", mostRise && lead >= 0.8);
+    facts.mark ("slides", mostFall && lead <= -0.8);
     tell ("today", dayText (today));
     tell ("clock", clockText (article.time));
     tell ("average", moveText (average));
@@ -127,7 +129,7 @@ void Reporter::tellRally()
     tellLeaders();
 }
 
-// Names the members that have moved most to either side.
+// Finds what an article can say of the shares in a sector or an index that rose and fell most. `members` has the strongest share first.
 void Reporter::tellLeaders()
 {
     const auto &best = members[0], &second = members[1];
@@ -209,7 +211,7 @@ void Reporter::tellMarket()
     return isFirstOfTwo ? tellMainForce() : tellInstitutions();
 }
 
-// Finds what an article on an index or on the whole market tells below its headline.
+// Finds what an article on an index or on the whole market can say below its headline.
 void Reporter::tellMarketInDetail()
 {
     const bool isAboutBuyers = facts.has ("marketFlows") || facts.has ("marketSeats");
@@ -222,13 +224,13 @@ void Reporter::tellMarketInDetail()
     }
     else
         tellMembers();
-    const bool coversAllIndustries = members.size() > 1000;              // members: the shares of the index, or of the whole market
+    const bool coversAllIndustries = members.size() > 1000;              // shares that the article is about; other indices have some hundreds
     facts.mark ("coversAllIndustries", coversAllIndustries);
     if (coversAllIndustries)
         tellIndustries();
 }
 
-// Tells how an index opened or closed, beside the other indices that the news reports on.
+// Finds what an article can say of how an index opened or closed, and adds a table of all indices that the news reports on.
 void Reporter::tellIndex()
 {
     tellTrade();
@@ -257,7 +259,7 @@ void Reporter::tellIndex()
     tellMainIndices (std::span (indices).first (mainIndices));
 }
 
-// Tells how the three indices that everybody names have opened or closed, and which of them is farthest from its last close.
+// Finds what an article can say of the three indices that everybody names: how they opened or closed, and which of them moved farthest.
 void Reporter::tellMainIndices (std::span<const Quote> indices)
 {
     std::string others;                                  // those that the article isn't about
@@ -268,12 +270,13 @@ void Reporter::tellMainIndices (std::span<const Quote> indices)
     facts.mark ("aboutMainIndex", security.code == mainIndex);
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
     tell ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change)));
-    facts.mark ("movedFar", std::abs (farthest.change) >= (isAboutOpening() ? 0.4 : 1));            // percent
+    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent; overnight, indices move less than in a day
+    facts.mark ("movedFar", std::abs (farthest.change) >= farMove);
     facts.mark ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
     facts.mark ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
 }
 
-// Tells which industries rose and fell most.
+// Finds what an article on the market can say of the industries that rose and fell most, and adds a table of them.
 void Reporter::tellIndustries()
 {
     std::vector<std::string> codes;
@@ -292,7 +295,7 @@ void Reporter::tellIndustries()
     facts.show ("sectors", std::move (table));
 }
 
-// Tells how all shares stand half an hour after the opening, or at noon.
+// Finds what an article can say of the whole market half an hour after the opening, or at noon: how many shares rise and fall.
 void Reporter::tellMarketDuringTrade()
 {
     std::vector<std::string> codes;
@@ -313,7 +316,7 @@ void Reporter::tellMarketDuringTrade()
     tellLimitUpsOfIndustries();
 }
 
-// Tells which industry has most shares at their upper price limit.
+// Finds which industry has most shares at their upper price limit, so that an article on the market can name it.
 void Reporter::tellLimitUpsOfIndustries()
 {
     std::map<std::string, int> limitUpsByIndustry;
@@ -341,7 +344,7 @@ void Reporter::tellLimitUps()
         facts.show ("limits", tableOf ("涨停股，成交额居前", limitUps));
 }
 
-// Compares how much has been traded in all shares with the same time on the trading day before.
+// Finds how much money has been traded on the whole market so far, and how much more or less that is than at the same time of the day before.
 void Reporter::tellAmountOfMarket()
 {
     const auto codes = codesOf (members);
@@ -358,11 +361,13 @@ void Reporter::tellAmountOfMarket()
         tell ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
 }
 
-// Tells into which industries the main force put its money on this day, and from which industries it took money out.
+// Finds into which industries the main force, whose orders are large, put its money on this day, and from which industries it took money out.
 void Reporter::tellMainForce()
 {
     auto flows = flowsInto (exchange, blockKinds::industry, today);      // the largest sum first
-    const double sum = std::accumulate (flows.begin(), flows.end(), 0.0, [] (double before, const SectorFlow& flow) { return before + flow.net; });
+    double sum = 0;
+    for (const auto& flow : flows)
+        sum += flow.net;
     const auto inflows = std::ranges::count_if (flows, [] (const SectorFlow& flow) { return flow.net > 0; });
     const auto outflows = std::ssize (flows) - inflows;
     facts.mark ("marketFlows");
@@ -403,8 +408,8 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     return trades;
 }
 
-// Tells what institutions bought and sold of the shares whose largest buyers and sellers the exchange published today. Left out are
-// shares whose last days the exchange makes up anew at each start, as an article must always read the same.
+// Finds what institutions bought and sold of the shares whose largest buyers and sellers the exchange published today. Left out are shares
+// whose last days the simulated exchange makes up anew at each start, as an article must always read the same.
 void Reporter::tellInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);

@@ -42,7 +42,7 @@ Exhibit::Cell flowCell (double yuan)
     return { signedMoney (yuan), yuan };
 }
 
-// Tells what all articles may need. While a sector is traded, its own price isn't known: `session` is then as of midnight, and has the last close.
+// Begins with what any article may name. `session` is trade until then; but a sector has no price of its own during trade, only its last close.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsSeed)
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, kind == ArticleKind::sectorDuringTrade ? today : article.time)
@@ -90,15 +90,16 @@ void Reporter::findBody()
         return;
     if (article.subject == Subject::markets)
         return tellMarketInDetail();
-    if (! trend)                                         // the headline needed no price
+    const bool isAboutSector = article.subject == Subject::focus;
+    if (! trend)                                         // the headline needed no prices, so they weren't looked up yet
     {
         tellTrade();
         tellTrend();
     }
-    return article.subject == Subject::focus ? tellPlaceOfSector() : tellCompany();
+    return isAboutSector ? tellPlaceOfSector() : tellCompany();
 }
 
-// Tells the price at the time that the article speaks of, how far it has moved on that day, and how much was traded.
+// Finds what an article can say of a price: how high it was at that time, how far it had moved on that day, and how much was traded.
 void Reporter::tellTrade()
 {
     facts.mark ("hasTrade", session.hasTrade);
@@ -114,9 +115,9 @@ void Reporter::tellTrade()
 
     facts.mark ("up", session.change >= leastVisibleChange);
     facts.mark ("down", session.change <= -leastVisibleChange);
-    facts.mark ("movedClearly", std::abs (session.change) >= 2);
+    facts.mark ("movedClearly", std::abs (session.change) >= 2);         // percent
     facts.mark ("movedStrongly", std::abs (session.change) >= 5);
-    facts.mark ("limitUp", session.limit > 0);
+    facts.mark ("limitUp", session.limit > 0);           // as high as the exchange allows on that day
     facts.mark ("limitDown", session.limit < 0);
     if (session.mainForceNet != 0)
         tellFlow();
@@ -133,7 +134,7 @@ void Reporter::tellFlow()
     facts.mark ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
 }
 
-// Tells how the price has moved in the last weeks, up to the day that the article speaks of.
+// Finds what an article can say of a price in the last weeks, and adds a chart of it. Articles on newly listed shares say nothing of that.
 void Reporter::tellTrend()
 {
     trend.emplace (exchange, security, session);
@@ -141,8 +142,8 @@ void Reporter::tellTrend()
     constexpr size_t daysOfLongMove = 20;
     if (closes.size() <= daysOfLongMove)
         return;
-    const double dayBefore = closes[closes.size() - 2], twoDaysBefore = closes[closes.size() - 3];
-    tell ("moveOfDayBefore", moveText (100 * (dayBefore / twoDaysBefore - 1)));
+    const double closeOfDayBefore = closes[closes.size() - 2], closeTwoDaysBefore = closes[closes.size() - 3];
+    tell ("moveOfDayBefore", moveText (100 * (closeOfDayBefore / closeTwoDaysBefore - 1)));
     tell ("move5", "累计" + moveText (trend->since (5)));
     tell ("move20", "累计" + moveText (trend->since (daysOfLongMove)));
     facts.mark ("highest", trend->isHighest);
@@ -150,28 +151,30 @@ void Reporter::tellTrend()
     tellStreaks();
     if (session.isOver() && session.amount > 0)
         compareAmounts();
-    facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + (security.isIndex() ? "" : "收盘价（前复权）"),
+    const std::string kindOfPrice = security.isIndex() ? "" : "收盘价（前复权）";          // of a share: closes, with ex-rights days evened out
+    facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + kindOfPrice,
                           .lines = { { article.name, closes } },
                           .from = dateText (trend->firstDay),
                           .to = dateText (session.day),
                           .decimals = security.decimals });
 }
 
-// Tells for how many days in a row the price has risen or fallen, and for how many it has been at its limit for the day.
+// Finds for how many days in a row the price has risen or fallen, and for how many it has been at the exchange's price limit.
 void Reporter::tellStreaks()
 {
-    tell ("streak", std::to_string (std::abs (trend->streak)));
+    const int streak = trend->streak;                    // days; below 0: on which the price fell
+    tell ("streak", std::to_string (std::abs (streak)));
     tell ("streakMove", shortMove (trend->ofStreak()));
-    const int daysAtLimit = std::abs (trend->daysAtLimit);
+    const int daysAtLimit = std::abs (trend->daysAtLimit);               // at either limit
     tell ("daysAtLimit", std::to_string (daysAtLimit));
     tell ("moveAtLimit", shortMove (trend->since (daysAtLimit)));
     facts.mark ("atLimitAgain", daysAtLimit >= 2);
     if (! session.isOver())                              // until the close, the price may still turn
         return;
-    facts.mark ("streakUp", trend->streak >= 3);
-    facts.mark ("streakDown", trend->streak <= -3);
-    facts.mark ("longUp", trend->streak >= 5);
-    facts.mark ("longDown", trend->streak <= -5);
+    facts.mark ("streakUp", streak >= 3);
+    facts.mark ("streakDown", streak <= -3);
+    facts.mark ("longUp", streak >= 5);
+    facts.mark ("longDown", streak <= -5);
 }
 
 // Compares how much was traded on a day that is over with the average of the five days before, and with the day before.
@@ -182,15 +185,16 @@ void Reporter::compareAmounts()
     facts.mark ("moreTrade", timesAverage >= 1.4);
     facts.mark ("muchMoreTrade", timesAverage >= 2.5);
     facts.mark ("lessTrade", timesAverage <= 0.75);
-    const double change = session.amount - trend->amountBefore, size = std::abs (change);
-    tell ("amountMove", (change > 0 ? "增加" : "减少") + moneyText (size));
-    tell ("amountPercent", (change > 0 ? "放大" : "缩减") + fixedText (100 * size / trend->amountBefore, 0) + "%");
-    facts.mark ("amountChanged", size >= 0.1 * trend->amountBefore);
+    const double amountOfDayBefore = trend->amountBefore, difference = std::abs (session.amount - amountOfDayBefore);
+    const bool isMore = session.amount > amountOfDayBefore;
+    tell ("amountMove", (isMore ? "增加" : "减少") + moneyText (difference));
+    tell ("amountPercent", (isMore ? "放大" : "缩减") + fixedText (100 * difference / amountOfDayBefore, 0) + "%");
+    facts.mark ("amountChanged", difference >= 0.1 * amountOfDayBefore);
     if (trend->mainForceNet5Days != 0)
         tell ("flow5", flowText (trend->mainForceNet5Days));
 }
 
-// Compares the price with an index, if both are known for the same time. While shares are traded, only the opening of an index is known.
+// Compares how far a price and an index have moved on the day, unless it is during trade: then, only the opening of the index is known.
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
@@ -198,11 +202,12 @@ void Reporter::compareWithIndex (const char* code)
     const bool areOfSameTime = indexSession.state == session.state;
     if (! indexSession.hasTrade || ! areOfSameTime)
         return;
-    const double indexMove = indexSession.change, excess = session.change - indexMove;
+    const double indexMove = indexSession.change, excess = session.change - indexMove;           // percent
+    const bool movedOppositely = indexMove * session.change < 0;
     tell ("index", index->name);
     tell ("indexMove", moveOrOpeningText (indexMove));
     tell ("excess", fixedText (std::abs (excess), 2));
-    facts.mark ("againstMarket", indexMove * session.change < 0 && std::abs (indexMove) >= 0.5);
+    facts.mark ("againstMarket", movedOppositely && std::abs (indexMove) >= 0.5);
     if (! security.isIndex())                            // a share: only sectors and indices are called ahead of the market or behind it
         return;
     facts.mark ("aheadOfMarket", session.change >= 0.5 && excess >= 1.2);

@@ -104,9 +104,9 @@ private:
     std::optional<CompanyEvent> findEvent (CompanyEvent::Kind wanted, int64_t day) const;
     void tellReport();
     void tellPreview();
-    void tellRangeOfProfit (double profit, double profitBefore);
+    void tellRangeOfProfit (double profit, double profitYearBefore);
     void tellDividend();
-    void tellCashAndYield (double cashForEachShare, Exhibit& table);
+    void tellCashAndYield (double cashPerShare, Exhibit& table);
     void tellSuspension();
     void tellSwing();
     void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
