@@ -71,23 +71,25 @@ struct DistanceCodes
     std::array<uint8_t, 64> codes {}, lengths {};     // of each upper part
     std::array<uint8_t, 256> upperParts {};           // for each byte, the upper part whose code the byte begins with
 
-    // The length of the code for an upper part, in bits. The file format lays it down.
-    static constexpr size_t getCodeLength (size_t upperPart)
-    {
-        return upperPart < 1 ? 3 : upperPart < 4 ? 4 : upperPart < 12 ? 5 : upperPart < 24 ? 6 : upperPart < 48 ? 7 : 8;
-    }
+    // The file format lays down how many codes there are of each length. The shortest ones belong to the smallest upper parts.
+    struct CodesOfOneLength { size_t bits, codeCount; };
+    static constexpr CodesOfOneLength codeLengths[] { { 3, 1 }, { 4, 3 }, { 5, 8 }, { 6, 12 }, { 7, 24 }, { 8, 16 } };
 
-    // The codes share out the 256 values of a byte in their order. A code of 3 bits leaves 5 bits of a byte free, so it gets the next 32 values.
+    // Gives each upper part its code. No code is the beginning of another one, so each of the 256 values of a byte begins with exactly one code.
     constexpr DistanceCodes()
     {
-        size_t firstByte = 0;
-        for (size_t upperPart = 0; upperPart < codes.size(); ++upperPart)
+        size_t upperPart = 0, nextByteValue = 0;
+        for (const auto& [bits, codeCount] : codeLengths)
         {
-            const size_t length = getCodeLength (upperPart), freeBits = 8 - length, bytesWithCode = size_t { 1 } << freeBits;
-            lengths[upperPart] = static_cast<uint8_t> (length);
-            codes[upperPart] = static_cast<uint8_t> (firstByte >> freeBits);
-            std::fill_n (upperParts.begin() + firstByte, bytesWithCode, static_cast<uint8_t> (upperPart));
-            firstByte += bytesWithCode;
+            const size_t bitsBehindCode = 8 - bits;
+            const size_t byteValuesPerCode = size_t { 1 } << bitsBehindCode;
+            for (const size_t end = upperPart + codeCount; upperPart < end; ++upperPart)
+            {
+                lengths[upperPart] = static_cast<uint8_t> (bits);
+                codes[upperPart] = static_cast<uint8_t> (nextByteValue >> bitsBehindCode);
+                std::fill_n (upperParts.begin() + nextByteValue, byteValuesPerCode, static_cast<uint8_t> (upperPart));
+                nextByteValue += byteValuesPerCode;
+            }
         }
     }
 };
@@ -161,7 +163,8 @@ private:
         writer.putBit (isSecondChild);
     }
 
-    // Makes a leaf and all nodes above it more frequent by one. To keep the order, each first changes places with the last node of its frequency.
+    // Counts that a symbol has occurred once more: its leaf and all nodes above it become more frequent by one. As the nodes are sorted by their
+    // frequency, each of them first changes places with the last node that is as frequent.
     void countSymbol (size_t symbol)
     {
         constexpr unsigned highestFrequency = 0x8000;
@@ -171,17 +174,17 @@ private:
         unsigned node = leafOfSymbol[symbol];
         while (node != root)
         {
-            unsigned place = node;
-            while (nodes[place + 1].frequency == nodes[node].frequency)
-                ++place;
-            if (place != node)
+            unsigned lastOfFrequency = node;
+            while (nodes[lastOfFrequency + 1].frequency == nodes[node].frequency)
+                ++lastOfFrequency;
+            if (lastOfFrequency != node)
             {
-                std::swap (nodes[node], nodes[place]);
+                std::swap (nodes[node], nodes[lastOfFrequency]);
                 updateLinksTo (node);
-                updateLinksTo (place);
+                updateLinksTo (lastOfFrequency);
             }
-            ++nodes[place].frequency;
-            node = parents[place];
+            ++nodes[lastOfFrequency].frequency;
+            node = parents[lastOfFrequency];
         }
         ++nodes[root].frequency;
     }
@@ -234,19 +237,18 @@ struct Match
 class MatchFinder
 {
 public:
-    // Matches may also begin in the last blanks before the text. Behind a short text stands 0xff, so that its matches are always the same.
+    // Finds the match at the beginning of the text. Blanks are thought to stand before the text, so that its first blanks have a match, too.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        const int beginOfText = toPlace (0);
-        std::ranges::fill (window, uint8_t { 0xff });
-        std::fill_n (window, beginOfText, uint8_t { ' ' });
-        std::ranges::fill (right, none);              // The search trees are empty: each hangs on the right of its root.
+        fillWindow();
+        std::ranges::fill (left, none);                  // all search trees are empty
+        std::ranges::fill (right, none);
         std::ranges::fill (parents, none);
 
-        for (size_t i = 0; i < std::min<size_t> (text.size(), longestMatch); ++i)
-            copyToWindow (i);
-        for (int blank = beginOfText - 1; blank >= beginOfText - longestMatch; --blank)
-            insertAndFindMatch (blank);
+        constexpr int searchedBlanks = longestMatch;     // a match can't be longer
+        const int beginOfText = toPlace (0);
+        for (int blanksBack = 1; blanksBack <= searchedBlanks; ++blanksBack)
+            insertAndFindMatch (beginOfText - blanksBack);
         insertAndFindMatch (beginOfText);
     }
 
@@ -274,7 +276,17 @@ private:
         return static_cast<int> ((positionInText + windowSize - longestMatch) % windowSize);
     }
 
-    // The first bytes of the window are repeated behind its end, so that a match which begins at the last places can be read there.
+    // Fills the window with blanks and the first bytes of the text. Behind a short text stands 0xff, so that its matches are always the same.
+    void fillWindow()
+    {
+        std::ranges::fill (window, uint8_t { 0xff });
+        std::fill_n (window, toPlace (0), uint8_t { ' ' });
+        for (size_t i = 0; i < std::min<size_t> (text.size(), longestMatch); ++i)
+            copyToWindow (i);
+    }
+
+    // Copies a byte of the text to its place. The first bytes of the window are repeated behind its end, so that a match which begins at the last
+    // places can be read there.
     void copyToWindow (size_t positionInText)
     {
         const int place = toPlace (positionInText);
@@ -283,7 +295,8 @@ private:
             window[place + windowSize] = window[place];
     }
 
-    // Puts a place of the window into the search tree of its byte. The longest match is one of the places on the way down through the tree.
+    // Puts a place of the window into the search tree of its byte. On the way down it's compared with the places that are there: the one with the
+    // most equal bytes is the match, and of several such places the nearest.
     void insertAndFindMatch (int place)
     {
         match = {};
@@ -362,6 +375,7 @@ private:
 
 }
 
+// Compresses a text: bytes that have stood in it before are replaced by how far back they are, and frequent symbols are written with few bits.
 // The result begins with the length of the text in four bytes.
 std::string lzhufCompress (std::string_view text)
 {
@@ -390,7 +404,7 @@ std::string lzhufCompress (std::string_view text)
     return writer.bytes;
 }
 
-// Makes the text again that lzhufCompress has written. A damaged source gives a wrong text.
+// Gives the text that lzhufCompress has compressed. A damaged source gives a wrong text.
 std::string lzhufExpand (std::string_view source)
 {
     uint32_t textLength = 0;
@@ -400,7 +414,7 @@ std::string lzhufExpand (std::string_view source)
     BitReader reader { source.substr (sizeof (textLength)) };
     SymbolTree tree;
 
-    // Matches may lie before the beginning of the text: there stand blanks, and zeros before them.
+    // The first matches may lie before the text. So it's appended to what is thought to stand there: blanks, and some zeros before them.
     std::string text (longestMatch, '\0');
     text.resize (windowSize, ' ');
     const size_t end = windowSize + std::min<size_t> (textLength, maxStoredBytes);
@@ -412,8 +426,10 @@ std::string lzhufExpand (std::string_view source)
             text.push_back (static_cast<char> (symbol));
             continue;
         }
+        const size_t matchLength = symbol - firstMatchSymbol + shortestMatch;
         const size_t distance = readDistance (reader);
-        for (size_t length = symbol - firstMatchSymbol + shortestMatch; length > 0 && text.size() < end; --length)
+        const size_t endOfMatch = std::min (text.size() + matchLength, end);
+        while (text.size() < endOfMatch)
             text.push_back (text[text.size() - distance]);
     }
     return text.substr (windowSize);

@@ -29,11 +29,15 @@ bool isMark (int opcode)
     return (opcode >= firstMark && opcode <= lastMark) || opcode == markOfFormerPrograms;
 }
 
-// The elements of arrays are numbered from 1. The number is rounded; 0: no element can have it.
-int toElementNumber (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
+// Rounds a number that counts elements. Gives 0 if it's too small or too large for that.
+int roundCount (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
 
 // The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
-int toIndex (double number) { return toElementNumber (number) - 1; }
+int toIndex (double number) { return roundCount (number) - 1; }
+
+// Takes a series that only the pool still holds. Another thread may have read it until now: unlike a copy of the pointer, lock() guarantees
+// that this reading has ended before we write.
+Value::Series takeFromPool (const Value::Series& pooled) { return std::weak_ptr (pooled).lock(); }
 
 }
 
@@ -361,10 +365,10 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
     value.series->values[static_cast<size_t> (bar)] = number;
 }
 
-// Makes an array. The number of its elements lies on the stack.
+// Makes an array. How many elements it gets lies on the stack.
 void Evaluator::declareArray (const Instruction& instruction)
 {
-    const int length = toElementNumber (popNumber());    // the number of the last element
+    const int length = roundCount (popNumber());
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
 
@@ -399,9 +403,7 @@ Evaluator::Series Evaluator::makeSeries()
         countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
         unused = seriesPool.insert (unused, std::make_shared<CDataArray>());
     }
-
-    // Another thread may just have let go of the series. Only lock(), and not a copy of the pointer, guarantees that it reads nothing that we write.
-    auto series = std::weak_ptr (*unused).lock();
+    auto series = takeFromPool (*unused);
     series->setSize (barCount, noValidBar);
     return series;
 }

@@ -50,7 +50,8 @@ WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Ope
 
 }
 
-// The steps that compute a series later. An operation or a choice follows its operands, as in the instructions of a formula.
+// The steps that compute a series later. An operation (+, >, AND ...) or a choice (IF) follows its operands: CLOSE > REF (OPEN, 1) has the steps
+// CLOSE, OPEN one bar back, and >.
 struct PendingSeries
 {
     enum Kind { operand, operation, choice };
@@ -64,7 +65,7 @@ struct PendingSeries
     };
 
     std::vector<Step> steps;
-    int firstValid = 0;
+    int firstValid = 0;                               // the first bar that has a value
 
     // Adds the steps that compute an operand. False if it can't be one, as a text or an invalid series, or if there are too many steps now.
     bool addOperand (const Value& value)
@@ -91,7 +92,8 @@ struct PendingSeries
     void copyShiftedValues (CDataArray& copy, int barCount) const
     {
         const Step& shifted = steps.front();
-        std::copy_n (shifted.source->values.data() + firstValid - shifted.barsBack, barCount - firstValid, copy.values.data() + firstValid);
+        const int firstBarOfSource = firstValid - shifted.barsBack;
+        std::copy_n (shifted.source->values.data() + firstBarOfSource, barCount - firstValid, copy.values.data() + firstValid);
     }
 };
 
@@ -157,7 +159,8 @@ std::optional<Value> Evaluator::postponeShift (Arguments arguments)
     return makePending (std::move (result));
 }
 
-// Long series are computed only when somebody needs their values. That is now.
+// Computes a series that an operator, IF or REF has left for later, because somebody needs its values now. This is done for 512 bars at a time,
+// as the intermediate results of so few bars stay in the processor's cache.
 void Evaluator::computeIfPending (Value& value)
 {
     if (value.pending == nullptr)
@@ -165,7 +168,7 @@ void Evaluator::computeIfPending (Value& value)
     const auto pending = std::move (value.pending);
     value.series = makeSeries();
     value.series->firstValid = pending->firstValid;
-    if (pending->isOnlyShifted())
+    if (pending->isOnlyShifted())                        // as REF (CLOSE, 1)
         return pending->copyShiftedValues (*value.series, barCount);
 
     intermediateResults.resize (mostSteps * blockLength);
@@ -173,7 +176,8 @@ void Evaluator::computeIfPending (Value& value)
         computeBlock (*pending, firstBar, value.series->values.data() + firstBar);
 }
 
-// Computes the next 512 bars of a pending series. An operation or a choice takes its operands from the end of a list, and puts its result there.
+// Computes the next 512 bars of a series, step by step. An operation such as + takes the last two operands from a list, a choice (IF) the last
+// three. The result becomes an operand of a later step; that of the last step is the series.
 void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double* values)
 {
     const int count = std::min (blockLength, barCount - firstBar);
@@ -191,13 +195,13 @@ void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double
 
         const bool isChoice = step.kind == PendingSeries::choice;
         operandCount -= isChoice ? 3 : 2;
-        const Operand* taken = &operands[operandCount];
+        const Operand* ofStep = &operands[operandCount];
         const bool isLast = &step == &pending.steps.back();
         double* out = isLast ? values : intermediateResults.data() + operandCount * blockLength;
         if (isChoice)
-            chooseElements (taken[0].values, taken[1], taken[2], out, count);
+            chooseElements (ofStep[0].values, ofStep[1], ofStep[2], out, count);
         else
-            applyElements (step.opcode, taken[0].values, taken[0].number, taken[1].values, taken[1].number, out, 0, count);
+            applyElements (step.opcode, ofStep[0].values, ofStep[0].number, ofStep[1].values, ofStep[1].number, out, 0, count);
         operands[operandCount] = { out, 0 };
         ++operandCount;
     }
