@@ -19,7 +19,7 @@ constexpr const char* volumeAndFundFlowBelowPrices = R"({"isLite":true,"SubChart
 class MinuteDlgManager::Window final : public CQZCommonDialog
 {
 public:
-    // Opens the window in the lower right corner of the screen. Only some users may see the indicator of fund flows (FIFLOW).
+    // Places an empty minute chart in the lower right corner of the screen. Only some users may see the indicator of fund flows (FIFLOW).
     Window()
         : CQZCommonDialog ({}, nullptr),
           view (PanelFactory::getInstance()->create ("MinuteView", { .componentName = viewName, .waitsForCommand = true }))

@@ -103,13 +103,14 @@ void InfoLandMine::newsArrived (const v1::NewsOfDays& newsOfDays)
     news.clear();
     for (const auto& [milliseconds, articles] : newsOfDays)
     {
+        const auto timeOfBar = (int64_t) (milliseconds / 1000);                  // the bar of a day has the same time, in seconds
         for (const auto& [title, link] : articles)
-            news[(int64_t) (milliseconds / 1000)].push_back ({ juce::String (title), juce::String (link) });
+            news[timeOfBar].push_back ({ juce::String (title), juce::String (link) });
     }
     refresh();
 }
 
-// Places the marks for what the chart shows now. Only shares have news, and only a chart with a bar for each day has marks.
+// Marks the days on show that have news of the security. Only shares have news, and only a chart with a bar for each day has marks.
 void InfoLandMine::refresh()
 {
     const bool showsNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();

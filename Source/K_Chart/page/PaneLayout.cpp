@@ -17,7 +17,7 @@ void PaneLayout::setCount (int panesBelow)
 {
     if (panesBelow == getNumPanesBelow())
         return;
-    const auto [partsOfPricePane, partsOfPaneBelow] = usualParts[panesBelow];    // 7 and 3: the price pane gets seven tenths
+    const auto [partsOfPricePane, partsOfPaneBelow] = usualParts[panesBelow];    // 7 and 3 of ten parts with one pane below
     const double allParts = partsOfPricePane + panesBelow * partsOfPaneBelow;
     shares.assign ((size_t) panesBelow + 1, partsOfPaneBelow / allParts);
     shares.front() = partsOfPricePane / allParts;
@@ -30,7 +30,7 @@ void PaneLayout::restoreShares (const std::vector<double>& former)
         shares = former;
 }
 
-// The top and the bottom of each pane, the price pane first. A border lies above every other pane.
+// The top and the bottom of each pane, from the price pane down. Each pane below the price pane has a border above it, which isn't part of the pane.
 std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 {
     std::vector<juce::Range<int>> panes;

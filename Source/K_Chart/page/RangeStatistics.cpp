@@ -53,7 +53,7 @@ void addMoneyFlows (RangeFigures& range, const v1::HisQuote& bar)
         ++range.inflowBars;
 }
 
-// The average price of all shares that were traded. If the prices of the bars are adjusted for dividends, the average is, too.
+// The average price of all shares that were traded during these bars. A bar whose average price isn't known counts with its close.
 double computeAveragePrice (const std::vector<v1::HisQuote>& bars)
 {
     double value = 0, volume = 0;

@@ -15,7 +15,7 @@ double getPlaceOfFirstDigit (double value) { return 10 * getPlaceOfSecondDigit (
 double roundDown (double value, double place) { return place * std::floor (value / place); }
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
-// Names the unit of an axis with large numbers. From 10 times ten thousand on, it is written with 万 (ten thousand) or 亿 (100 million).
+// Names the unit of an axis with large numbers: 1000 is "X1000". Larger units than 10000 are written with 万 (ten thousand) or 亿 (100 million).
 juce::String describeUnit (double unit)
 {
     constexpr int zerosOfWan = 4, zerosOfYi = 8;
@@ -129,7 +129,7 @@ int chooseDecimals (const TickValues& values, const AxisSettings& settings)
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
     ensureZeroForUnit (values, scale);
-    const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });
+    const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });        // volumes count in lots of 100 shares
     const bool hasUnit = unit > 1;
     const int decimals = hasUnit ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
@@ -138,7 +138,7 @@ std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values
         const bool hasRoom = ticks.empty() || std::abs (ticks.back().y - y) > labelHeight;
         if (! hasRoom)
             continue;
-        const double number = value / (unit * settings.lotSize);                 // volumes are counted in lots of 100 shares
+        const double number = value / (unit * settings.lotSize);
         const auto numberText = formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
         const bool isPlaceOfUnit = hasUnit && value == 0;
         ticks.push_back ({ .y = y, .text = isPlaceOfUnit ? describeUnit (unit) : numberText, .colourId = skin::kline::axisText });

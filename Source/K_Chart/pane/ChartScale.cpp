@@ -37,8 +37,8 @@ juce::Range<int> BarSlots::getPixels (int slot) const
 
 double ValueScale::toLinear (double value) const { return logarithmic ? logOf (value) : value; }
 
-// The height on screen at which a value stands, also above and below the pane. On a logarithmic scale, toLinear() gives the logarithm of a value.
-// If the scale has no range, every value stands at the bottom.
+// The height on screen at which a value stands, also above and below the pane. If the scale has no range, every value stands at the bottom. On a
+// logarithmic scale, toLinear() gives the logarithm of a value.
 float ValueScale::getY (double value) const
 {
     const double bottom = top + height;

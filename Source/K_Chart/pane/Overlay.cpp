@@ -29,7 +29,7 @@ void CShapeOverlay_Data::subscribe()
     align();
 }
 
-// Finds the bars of this security at the times of the bars that the chart shows. Where the security wasn't traded, it has an empty bar.
+// This security lies over the candles of a chart. Each bar on show there gets the bar that this security has at its time, or an empty one.
 void CShapeOverlay_Data::align()
 {
     barsInSlots.clear();

@@ -58,7 +58,7 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
     }
 
-    const double unit = getUnit ({ scale.minimum / lotSize, scale.maximum / lotSize });    // 1, 10, 100 ..., so that numbers stay short
+    const double unit = getUnit ({ scale.minimum / lotSize, scale.maximum / lotSize });    // volumes count in lots of 100 shares
     const bool haveLabelsDecimals = std::ranges::any_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
     const bool isWholeNumber = wholeNumbers && ! haveLabelsDecimals;
     return formatFixed (value / lotSize / unit, isWholeNumber ? 0 : settings.decimals);
