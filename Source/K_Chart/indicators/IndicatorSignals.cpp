@@ -58,9 +58,11 @@ void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, int pric
         x += canvas.slots.getStep();
         barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);    // the next bar may still have to come
     }
-    const double price = getPrice (canvas.indicator.getBars().getBars()[(size_t) barOfTrade], priceChoice % numPriceKinds);
+    const int priceKind = priceChoice % numPriceKinds;
+    const double price = getPrice (canvas.indicator.getBars().getBars()[(size_t) barOfTrade], priceKind);
     const juce::Point<float> tip (x, canvas.getY (price));
-    marks.addTriangle (tip, tip.translated (-5, -5), tip.translated (-5, 5));
+    constexpr float length = 5, halfHeight = 5;
+    marks.addTriangle (tip, tip.translated (-length, -halfHeight), tip.translated (-length, halfHeight));
 }
 }
 

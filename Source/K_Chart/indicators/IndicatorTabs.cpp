@@ -236,7 +236,8 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
     return names;
 }
 
-// Shows what the chosen tab offers. The last button opens films about indicators, more indicators, or the choice of common indicators.
+// Shows what the chosen tab offers. The last button opens films about indicators (指标视频), more indicators (更多指标), or the choice of common
+// indicators (设置常用).
 void CK_FormulaTools::showEntriesOfActiveTab()
 {
     const auto* tab = getActiveTab();
@@ -273,7 +274,7 @@ void CK_FormulaTools::updateTabs()
 // The group that consists of exactly the indicators on show. Empty: there is none.
 juce::String CK_FormulaTools::findShownGroup() const
 {
-    const juce::StringArray groupsBelowCandles { "陆股通"_s, "盈利预期"_s, "融资透视"_s };
+    const juce::StringArray groupsBelowCandles { "陆股通"_s, "盈利预期"_s, "融资透视"_s };   // they have no indicator over the candles
     const auto shown = listener->getShownFormulaNames();
     if (shown.isEmpty())
         return {};
@@ -281,9 +282,9 @@ juce::String CK_FormulaTools::findShownGroup() const
     for (const auto& group : getGroups())
     {
         auto names = getNamesOfGroup (group);
-        // These groups leave the indicator over the candles as it is. That indicator is the first on show.
+        const auto& indicatorOverCandles = shown[0];     // any indicator may be there while such a group is on show
         if (groupsBelowCandles.contains (group) && names.size() == shown.size() - 1)
-            names.add (shown[0]);
+            names.add (indicatorOverCandles);
         const bool areAllShown = std::all_of (names.begin(), names.end(), [&shown] (const auto& name) { return shown.contains (name, true); });
         if (areAllShown && names.size() == shown.size())
             return group;
@@ -302,7 +303,8 @@ void CK_FormulaTools::showFilmsOfGroup()
     getFeatureWindows().showUsageFilms (names);
 }
 
-// The user clicked on an indicator, on a group, or on the additional button behind them. `id` is the text of what he clicked on.
+// The user clicked on an indicator, on a group of indicators, or on the button behind them, which opens films (指标视频), more indicators (更多指标)
+// or the choice of common ones (设置常用). `id` is the text of what he clicked on.
 void CK_FormulaTools::btnContentClicked (const juce::String& id)
 {
     if (id == "指标视频"_s)

@@ -44,7 +44,7 @@ juce::String formatIndicatorValue (const CFormula& formula, const juce::String& 
     else
         text = formatFixed (value, decimals >= 0 ? decimals : format.decimals);
 
-    const bool isPercentage = name == "营收同比"_s || name == "净利同比"_s;
+    const bool isPercentage = name == "营收同比"_s || name == "净利同比"_s;        // the growth of a company's revenue and profit
     if (isPercentage && hasValue)
         text += "%";
     return name.isEmpty() ? text : name + ":" + text;

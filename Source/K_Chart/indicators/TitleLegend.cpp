@@ -132,8 +132,8 @@ void Title_Legend::iconClicked (QZLabel& clicked)
 }
 
 //======================================================================================================================
-// Places, from left to right: the security and its period, the titles of formulas, the indicator's values, the names of other securities.
-void Title_Legend::resized()
+// Writes the names of the security, of its period, and of the other securities in the chart, each in its colour.
+void Title_Legend::writeNames()
 {
     captionTexts.clear();
     if (securityName.isNotEmpty())
@@ -143,7 +143,12 @@ void Title_Legend::resized()
     otherSecurityTexts.clear();
     for (const auto& [text, colourId] : otherSecurities)
         otherSecurityTexts.push_back (makeLegendText (text, findColour (colourId)));
+}
 
+// Places, from left to right: the security and its period, the titles of formulas, the indicator's values, the names of other securities.
+void Title_Legend::resized()
+{
+    writeNames();
     auto area = getLocalBounds().withTrimmedLeft (leftMargin);
     const int buttonWidth = learnButton.isVisible() ? learnButton.getPreferredWidth() : 0;
     learnButton.setBounds (area.removeFromRight (buttonWidth).withTrimmedTop (topOfButton));

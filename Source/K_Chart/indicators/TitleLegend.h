@@ -41,6 +41,7 @@ public:
 
 private:
     void iconClicked (QZLabel& label) override;
+    void writeNames();
 
     juce::String securityName, periodName;
     struct Title

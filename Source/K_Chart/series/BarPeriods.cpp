@@ -10,9 +10,9 @@ int64_t getPeriodNumber (int period, int64_t time)
         return time;
     if (period == dayBars)
         return getBeijingDayNumber (time);
-    constexpr int thursday = 4;                          // 1 January 1970, the day with the number 0, was a Thursday. Weeks begin on Sunday.
+    constexpr int daysFromSundayToDayZero = 4;           // days are counted from 1 January 1970, a Thursday; weeks begin on Sunday
     if (period == weekBars)
-        return (getBeijingDayNumber (time) + thursday) / 7;
+        return (getBeijingDayNumber (time) + daysFromSundayToDayZero) / 7;
 
     const int date = getBeijingDate (time);              // such as 20240105
     const int year = date / 10000, month = date / 100 % 100;

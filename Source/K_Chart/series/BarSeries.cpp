@@ -366,8 +366,9 @@ void CK_Data::findPriceRange()
     const double lowest = getBar (lowestIndex).value_or (noBar).low;
     const double firstClose = getBar (shown.first).value_or (noBar).close;
 
-    const bool isLevelLine = highestIndex >= 0 && highest <= lowest;
-    const double room = isLevelLine ? 0.2 * std::abs (highest) : 0;              // above and below it, as it would have no height
+    // If the price never changed, the range would have no height. It gets a fifth of the price above and below.
+    const bool isPriceConstant = highestIndex >= 0 && highest <= lowest;
+    const double room = isPriceConstant ? 0.2 * std::abs (highest) : 0;
     priceRange = { lowest - room, highest + room };
     if (pricePaneRange != nullptr)
         pricePaneRange->reset (highest + room, lowest - room, firstClose);
@@ -433,7 +434,8 @@ double CK_Data::getValue (int index, const juce::String& key) const
     return index >= 0 && index < bars.size() ? getKlineFieldValue (bars.get()[static_cast<size_t> (index)], key) : invalidValue;
 }
 
-// A figure of a bar by the name that formulas and pages use, such as "ShouPanJia" for the close.
+// A figure of a bar by the name that formulas and web pages use. The names are Chinese in Latin letters: "ShouPanJia" is the close. An unknown name
+// gives invalidValue.
 double getKlineFieldValue (const v1::HisQuote& bar, const juce::String& key)
 {
     using Read = double (*) (const v1::HisQuote&);

@@ -145,7 +145,8 @@ static double getGrowth (double value, double formerValue)
     return areKnown && haveSameSign ? (value - formerValue) / std::abs (formerValue) * 100.0 : invalidValue;
 }
 
-// The answer has a company's results of past years, and forecasts. Each forecast names the year with whose results it is compared.
+// Reads a company's results of past years ("nianbao") and the forecasts of its next ones ("yuce"). Each forecast names the past year with whose
+// results it is compared.
 void CForecast_F10::answerArrived (const juce::var& answer)
 {
     if (answer.isObject())
@@ -157,9 +158,9 @@ void CForecast_F10::answerArrived (const juce::var& answer)
         for (const auto& forecast : readReports (answer, "yuce"))
         {
             const auto& [income, profit] = forecast.figures;
-            const auto& former = results[forecast.endOfYear];
+            const auto& resultsOfPastYear = results[forecast.endOfYear];
             forecasts[forecast.publicationDay] = forecast.figures;
-            growth[forecast.publicationDay] = { getGrowth (income, former.income), getGrowth (profit, former.profit) };
+            growth[forecast.publicationDay] = { getGrowth (income, resultsOfPastYear.income), getGrowth (profit, resultsOfPastYear.profit) };
         }
     }
     changed.call();

@@ -31,11 +31,15 @@ bool HeldBars::areContinuedBy (const Bars& newest, int period) const
     if (isNoneReplaced)
         return ! isSnapshot;
 
-    // The prices of a finished bar only change after a dividend, which adjusts those of all earlier bars, too. The latest bar isn't finished yet.
-    const bool isFinished = newest.size() > 1 && std::next (firstReplaced) != bars.end();     // another bar follows, here and in `newest`
+    // The latest bar is still traded, and all its prices may change.
+    const bool isLatestBar = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    if (isLatestBar)
+        return true;
+
+    // The open of a finished bar only changes after a dividend, which adjusts the prices of all earlier bars, too.
     const bool isSameBar = firstReplaced->time == newest.front().time;
-    const bool hasPriceMoved = isSameBar && std::abs (firstReplaced->open - newest.front().open) > 0.00001;
-    return ! (isFinished && hasPriceMoved);
+    const bool hasOpenChanged = std::abs (firstReplaced->open - newest.front().open) > 0.00001;
+    return ! (isSameBar && hasOpenChanged);
 }
 
 // Puts new bars behind those held. A bar that is held already, such as that of the present day, is replaced.

@@ -137,20 +137,27 @@ void CK_HistoryDataMgr::preload (const juce::StringArray& codes, int period)
 
     for (const auto& code : codes)
     {
-        const std::pair chart (code.toStdString(), period);
+        const ChartKey chart { code.toStdString(), period };
         if (code.isEmpty() || preloadedCharts.contains (chart))
             continue;
-
         preloadedCharts[chart].requestTime = now;
-        auto takeAnswer = [chart] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
-        {
-            const auto waiting = self.preloadedCharts.find (chart);
-            if (waiting != self.preloadedCharts.end() && status != dvex::getter_indicator::failed)
-                waiting->second.answer = answer;
-        };
-        constexpr unsigned barCount = 500;               // as many as a subscription begins with
-        IKStock::GetKline ({ chart.first, period }, barCount, afterAllBars, toMessageThread (*this, takeAnswer));
+        requestPreloaded (chart);
     }
+}
+
+// Asks the library for the newest bars of a chart that isn't open yet. They are kept, unless the user has gone elsewhere in the meantime.
+void CK_HistoryDataMgr::requestPreloaded (const ChartKey& chart)
+{
+    auto takeAnswer = [chart] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+    {
+        const auto preloaded = self.preloadedCharts.find (chart);
+        const bool isStillWanted = preloaded != self.preloadedCharts.end();
+        if (isStillWanted && status != dvex::getter_indicator::failed)
+            preloaded->second.answer = answer;
+    };
+    constexpr unsigned barCount = 500;                   // as many as the library sends when a chart opens
+    const auto& [code, period] = chart;
+    IKStock::GetKline ({ code, period }, barCount, afterAllBars, toMessageThread (*this, takeAnswer));
 }
 
 bool CK_HistoryDataMgr::isPreloaded (const LabelExK& label) const

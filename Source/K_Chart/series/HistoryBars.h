@@ -36,12 +36,14 @@ public:
 private:
     struct History;
     struct Preloaded { norvek::GluedK answer {}; juce::uint32 requestTime = 0; };
+    using ChartKey = std::pair<std::string, int>;        // code and period
 
     std::vector<v1::HisQuote> readOrRequest (const LabelExK& label, int barCount, int adjustMode);
     void dropUnreadHistories();
+    void requestPreloaded (const ChartKey& chart);
 
     std::map<std::tuple<std::string, int, int, int>, std::unique_ptr<History>> histories;    // by code, period, number of bars and adjustment
-    std::map<std::pair<std::string, int>, Preloaded> preloadedCharts;            // by code and period
+    std::map<ChartKey, Preloaded> preloadedCharts;
     CallbackList<> arrived;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (CK_HistoryDataMgr)

@@ -13,11 +13,13 @@ void showBarsFrom (BarWindow& window, int wantedFirst, int capacity, int barsHel
     window.show (first, first + count - 1);
 }
 
-// Finds the first of so many bars if the middle of the chart stays. Half of the difference goes to each side.
+// Finds the first bar to show when the user zooms to so many bars, and the middle of the chart stays.
 int findFirstAroundMiddle (const BarWindow& window, int count)
 {
-    const int difference = window.size() - count;        // below 0: more bars than now
-    return window.first + difference - difference / 2;
+    const int barsToHide = window.size() - count;        // below 0: so many more are shown
+    const int hiddenOnRight = barsToHide / 2;
+    const int hiddenOnLeft = barsToHide - hiddenOnRight;
+    return window.first + hiddenOnLeft;
 }
 
 // Finds the first bar to show when the user zooms in to so many bars. The bar under the cross-hair comes as close to the middle as the bars on
@@ -27,7 +29,9 @@ int findFirstBarForZoomIn (const BarWindow& window, int count, int barsHeld)
     const int firstIfLastStays = window.last - count + 1;
     if (window.crossHairSlot >= 0)
     {
-        const int firstIfCentred = window.first + window.crossHairSlot - (count - 1) / 2;
+        const int barUnderCrossHair = window.first + window.crossHairSlot;
+        const int barsLeftOfMiddle = (count - 1) / 2;
+        const int firstIfCentred = barUnderCrossHair - barsLeftOfMiddle;
         return std::max (window.first, std::min (firstIfCentred, firstIfLastStays));
     }
     const bool isNewestOnShow = window.last == barsHeld - 1;
@@ -97,7 +101,8 @@ bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int configuredBarCount
     return true;
 }
 
-// Shows only the bars that the user has marked, but at least ten. Zooming out leads back. False: the chart shows no more than ten anyway.
+// Shows only the bars that the user has marked, but at least ten. `firstSlot` and `lastSlot` count them from the first bar on show. Zooming out leads
+// back. False: the chart shows no more than ten bars anyway.
 bool CalcKRang::zoomToSlots (BarWindow& window, int firstSlot, int lastSlot)
 {
     constexpr int fewestOnShow = 10;
@@ -106,7 +111,8 @@ bool CalcKRang::zoomToSlots (BarWindow& window, int firstSlot, int lastSlot)
 
     windowsToReturnTo.push_back (window);
     const int count = std::max (lastSlot - firstSlot + 1, fewestOnShow);
-    const int first = window.first + std::min (firstSlot, window.size() - count);
+    const int lastSlotWithRoom = window.size() - count;  // if fewer than ten bars follow the first marked one, some before it are shown, too
+    const int first = window.first + std::min (firstSlot, lastSlotWithRoom);
     window.barCapacity = count;
     window.show (first, first + count - 1);
     return true;
