@@ -106,7 +106,7 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// On an axis of large numbers, the label of the 0 names their unit. If 0 isn't inside, the bottom stands for it, and values close to it get no label.
+// An axis of large numbers names their unit in place of the 0. If it has no 0, one is added at the bottom, and values close to it get no label.
 void ensureZeroForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnit ({ scale.minimum, scale.maximum }) > 1;
@@ -129,7 +129,7 @@ int chooseDecimals (const TickValues& values, const AxisSettings& settings)
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
     ensureZeroForUnit (values, scale);
-    const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });        // volumes count in lots of 100 shares
+    const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });    // volumes count in lots of 100 shares
     const bool hasUnit = unit > 1;
     const int decimals = hasUnit ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;

@@ -65,7 +65,7 @@ double CShapeOverlay_Data::getFirstClose() const
     return firstTraded != barsInSlots.end() ? firstTraded->close : invalidValue;
 }
 
-// The price range of the pane, converted into prices of this security: where the chart's security has gained 5%, this one has gained 5%, too.
+// The price range of the pane, converted into prices of this security, so that equal changes of both securities in percent stand equally high.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
     const auto pricesOfChart = commonRange.getRange();
