@@ -41,15 +41,15 @@ public:
     // Calls the function for each bar on show that is wanted. When bars lie so close that several share a pixel, only the first of these counts.
     template <typename Condition, typename Function> void forEachBarThat (Condition isWanted, Function function) const
     {
-        float xOfFormerBar = -FLT_MAX;
+        float xOfLastCall = -FLT_MAX;
         for (int bar = firstBar; bar <= lastBar; ++bar)
         {
             const float x = getX (bar);
-            const bool hasOwnPixel = x - xOfFormerBar > 0.5f;
+            const bool hasOwnPixel = x - xOfLastCall > 0.5f;
             if (hasOwnPixel && isWanted (bar))
             {
                 function (bar);
-                xOfFormerBar = x;
+                xOfLastCall = x;
             }
         }
     }

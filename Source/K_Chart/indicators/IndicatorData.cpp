@@ -78,8 +78,7 @@ std::vector<size_t> getPriceArguments (int drawCode)
             return { 1 };
         case connection:
             return { 1, 3 };                             // where the line starts and ends
-        case sticks: case region: case sticksInRange: case dottedRegion: case band:
-        case candles:
+        case sticks: case region: case sticksInRange: case dottedRegion: case band: case candles:
             return { 1, 2 };                             // from one price to another; of candles, the high and the low
         default:
             return {};
@@ -142,11 +141,10 @@ void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
     if (isAnotherIndicator)
         stopWideningPriceAxis();                         // for the former indicator
     formula = newFormula;
-    if (isAnotherIndicator)
-    {
-        areFiguresMissing = false;
-        publishedFigures = makePublishedFigures (getFormulaName(), chartBars, [this] { moreDataArrived(); });
-    }
+    if (! isAnotherIndicator)
+        return;
+    areFiguresMissing = false;
+    publishedFigures = makePublishedFigures (getFormulaName(), chartBars, [this] { moreDataArrived(); });
 }
 
 // False: there is no such formula, and the present one stays.
@@ -244,8 +242,7 @@ SecurityRecord CFormula_Data::getSecurityInfo (const std::string& securityCode)
 // What SYSPARAM (number) tells a formula of the bars on show: which are the first and the last, and their highest and lowest price.
 double CFormula_Data::getSystemValue (int number)
 {
-    const v1::HisQuote noBar { .high = 0, .low = 0 };
-    const auto findBar = [&] (int index) { return chartBars.getBar (index).value_or (noBar); };
+    const auto findBar = [this] (int index) { return chartBars.getBar (index).value_or (v1::HisQuote { .high = 0, .low = 0 }); };
     switch (number)
     {
         case 1:  return chartBars.getFirstIndex();
@@ -337,8 +334,7 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     const auto& line = *outputs[output].line;
     IndicatorValue entry { getLegendName (output), line.data->getValue (bar), getColour (output), line.getDecimals() };
     const bool isPrice = pricePaneRange != nullptr;      // all values over the candles are prices
-    const bool asksForDecimals = entry.decimals >= 0;
-    if (isPrice && ! asksForDecimals)
+    if (isPrice && entry.decimals < 0)                   // the formula doesn't ask for a number of decimals
         entry.decimals = chartBars.getDecimal();
 
     const bool hasOwnColour = line.colour > 0;           // black counts as none

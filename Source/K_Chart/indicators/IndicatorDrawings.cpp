@@ -74,8 +74,7 @@ std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const Formul
     for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && ends.size() < 2; ++bar)
     {
         const bool mayEnd = bar > firstStart && Canvas::isTrue (endCondition, bar);
-        const bool mayStart = ! mayEnd && Canvas::isTrue (startCondition, bar);
-        if (! mayEnd && ! mayStart)
+        if (! mayEnd && ! Canvas::isTrue (startCondition, bar))
             continue;
         if (const auto price = canvas.getPoint (bar, mayEnd ? endPrices : startPrices))
             ends.push_back (*price);
@@ -182,13 +181,14 @@ void paintHollowStick (juce::Graphics& g, juce::Rectangle<int> stick)
 void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& condition = drawing.series[0], &widths = drawing.series[3];
-    const bool areHollow = drawing.numbers[0] >= 1.0;
+    const bool areFilled = drawing.numbers[0] < 1.0;
     canvas.forEachBarMeeting (condition, [&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
         if (! prices.has_value())
             return;
-        const float top = std::min (prices->first.y, prices->second.y), height = std::abs (prices->first.y - prices->second.y);
+        const float top = std::min (prices->first.y, prices->second.y);
+        const float height = std::abs (prices->first.y - prices->second.y);
         const double tenthsOfCandle = getStickWidth (widths, bar);
         const bool isThinLine = tenthsOfCandle <= 1.0;
         if (isThinLine)
@@ -206,10 +206,10 @@ void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const Fo
 
         const juce::Rectangle<int> stick (left, juce::roundToInt (top), width, std::max (1, juce::roundToInt (height)));
         const bool hasRoomForOutline = stick.getHeight() > 1;
-        if (areHollow && hasRoomForOutline)
-            paintHollowStick (g, stick);
-        else
+        if (areFilled || ! hasRoomForOutline)
             g.fillRect (stick);
+        else
+            paintHollowStick (g, stick);
     });
 }
 
@@ -399,8 +399,7 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     g.fillRect ((float) std::min (start, end), top, (float) std::abs (end - start), drawing.thickness);
 }
 
-// DRAWSL (condition, price, slope, number of bars, direction) draws a line from the price of each bar that meets the condition. The slope is the
-// change of price from one bar to the next. Without a number of bars, the line is as long as the pane is wide.
+// DRAWSL (condition, price, slope per bar, number of bars, direction) draws a sloping line from the price of each bar that meets the condition.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     enum Direction { toTheRight = 0, toTheLeft = 1, bothWays = 2 };
@@ -417,7 +416,8 @@ void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
             return;
 
         const double givenNumber = numbersOfBars.getValue (bar);
-        const float numBars = givenNumber > 0 ? (float) givenNumber : (float) canvas.area.getWidth() / barWidth;
+        const float barsAcrossPane = (float) canvas.area.getWidth() / barWidth;
+        const float numBars = givenNumber > 0 ? (float) givenNumber : barsAcrossPane;
         const auto addLineOver = [&] (float barsToTheRight)
         {
             path.startNewSubPath (*start);

@@ -74,11 +74,10 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
         const bool isFalling = canvas.isFalling (index);
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
         paintColumn (g, canvas.getPixels (index), top, canvas.area.getBottom(), /*isFilled*/ isFalling);
-        if (hasTradesAfterClose)
-        {
-            const auto bar = bars.getBar (index).value_or (v1::HisQuote());
-            paintTradedAfterClose (g, canvas, index, top, isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume);
-        }
+        if (! hasTradesAfterClose)
+            return;
+        const auto bar = bars.getBar (index).value_or (v1::HisQuote());
+        paintTradedAfterClose (g, canvas, index, top, isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume);
     });
 }
 

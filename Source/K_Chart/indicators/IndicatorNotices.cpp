@@ -32,19 +32,15 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     const bool isUnsuitableBShare = rule->notForBShares && security.checkType (bShare);
     const bool isUnsuitableIndex = rule->notForIndices && security.isIndex();
     const bool suitsSecurity = ! isUnsuitableBShare && ! isUnsuitableIndex;
-    if (suitsPeriod && suitsSecurity)
-    {
-        const bool isInStockConnect = security.checkLuGuTong (stockConnect);
-        return rule->onlyStockConnect && ! isInStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
-    }
 
-    const auto periodNotice = "本指标不适用于当前周期"_s, securityNotice = "本指标不适用于当前品种"_s;
-    if (suitsPeriod)
-        return securityNotice;
-    if (suitsSecurity)
-        return periodNotice;
+    // If neither suits, the user reads only one reason: over the candles that of the period, below them that of the security.
     const bool isOverCandles = data.getFormula()->onMainChart;
-    return isOverCandles ? periodNotice : securityNotice;            // neither suits, but the user reads only one reason
+    if (! suitsPeriod && (suitsSecurity || isOverCandles))
+        return "本指标不适用于当前周期"_s;
+    if (! suitsSecurity)
+        return "本指标不适用于当前品种"_s;
+    const bool lacksHongKongInvestors = rule->onlyStockConnect && ! security.checkLuGuTong (stockConnect);
+    return lacksHongKongInvestors ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
 }
 
 // What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.

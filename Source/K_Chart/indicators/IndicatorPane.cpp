@@ -44,22 +44,23 @@ public:
     void paint (juce::Graphics& g) override
     {
         const auto notice = getIndicatorNotice (*pane.data);
-        if (notice.isEmpty())
-        {
-            if (! pane.isOverCandles())                  // the candles have a grid already
-                paintGrid (g);
-            pane.view->paint (g);
-        }
-        else if (! pane.isOverCandles())                 // a notice would cover the candles
-        {
-            g.setColour (juce::Colour (noticeColour));
-            g.setFont (makeYaHeiFont (18.0f));
-            drawText (g, notice, getLocalBounds(), juce::Justification::centred);
-        }
+        if (notice.isNotEmpty())
+            return paintNotice (g, notice);
+        if (! pane.isOverCandles())                      // the candles have a grid already
+            paintGrid (g);
+        pane.view->paint (g);
     }
     void resized() override { pane.view->setBounds (getLocalBounds()); }
 
 private:
+    void paintNotice (juce::Graphics& g, const juce::String& notice)
+    {
+        if (pane.isOverCandles())                        // the notice would cover them
+            return;
+        g.setColour (juce::Colour (noticeColour));
+        g.setFont (makeYaHeiFont (18.0f));
+        drawText (g, notice, getLocalBounds(), juce::Justification::centred);
+    }
     void paintGrid (juce::Graphics& g)
     {
         g.setColour (findColour (skin::kline::grid));
@@ -182,8 +183,7 @@ void CFormulaBlock::formulaChanged()
         const bool hasFilms = data->getFormula()->isHouseIndicator();            // there are films only about the program's own indicators
         const bool canShowFilms = isOffered (getFeatureWindows().showUsageFilms);
         learnButton.setVisible (hasFilms && canShowFilms);
-        const bool isSmallChart = lite;                  // it has no room for the button
-        changeButton.setVisible (! isSmallChart);
+        changeButton.setVisible (! lite);                // a small chart has no room for it
         setUpRangeButton();
     }
     updateView();
@@ -295,18 +295,18 @@ int CFormulaBlock::getFormulaType() const                    { return data->getF
 void CFormulaBlock::setUpRangeButton()
 {
     rangeButton = nullptr;
-    juce::StringArray texts;
+    juce::StringArray choices;
     if (isValuation (*data))
-        texts = { "6月"_s, "1年"_s, "2年"_s, "3年"_s };
+        choices = { "6月"_s, "1年"_s, "2年"_s, "3年"_s };
     else if (isFundRadar (*data))
-        texts = { "60", "30", "20", "10", "5" };
+        choices = { "60", "30", "20", "10", "5" };
     else
         return;
 
     if (isValuation (*data) && listener != nullptr)
-        data->valuationDays = findValuationDays (listener->findValuationPanes());        // all valuations look back equally far
-    rangeButton = std::make_unique<NumberButton> (texts, getRangeText());
-    rangeButtonWidth = rangeChoiceWidth * texts.size();
+        data->valuationDays = findValuationDays (listener->findValuationPanes());        // as the page's other valuations: all look back equally far
+    rangeButton = std::make_unique<NumberButton> (choices, getRangeText());
+    rangeButtonWidth = rangeChoiceWidth * choices.size();
     rangeButton->getChosenText = [this] { return getRangeText(); };
     rangeButton->onChosen = [this] (const juce::String& text)
     {
@@ -328,14 +328,14 @@ juce::String CFormulaBlock::getRangeText() const
     return juce::String::fromUTF8 (range != nullptr ? range->text : defaultRange);
 }
 
-// The user chose how far indicators look back: "1年" and the like are for valuations, mere numbers of days for 资金雷达.
+// The user chose how far indicators look back, and all panes are told. "1年" and the like are for valuations, mere numbers of days for 资金雷达.
 void CFormulaBlock::setRangeText (const juce::String& range)
 {
     const auto formula = data->getFormula();
     const int valuationDays = findValuationDays (range);
     const bool isForValuations = valuationDays > 0;
     if (isForValuations)
-        data->valuationDays = valuationDays;             // in every pane, as the user may replace its indicator by a valuation later
+        data->valuationDays = valuationDays;             // also if another indicator is here, as a valuation may take its place
     else if (isFundRadar (*data) && ! formula->params.empty())
     {
         formula->params[0].userValue = range.getFloatValue();
@@ -385,7 +385,7 @@ void CFormulaBlock::resized()
     else
     {
         layOutTitle (area.removeFromTop (titleHeight));
-        const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);
+        const int linesWidth = std::max (getWidth() - axis->getAxisLabelWidth(), 0);         // what the numbers at the axis leave
         lines->setBounds (area.withX (linesLeft).withWidth (linesWidth));
         axis->setBounds (area.withLeft (std::min (lines->getRight(), getWidth())));
     }

@@ -83,10 +83,10 @@ public:
     }
 };
 
-// A number with arrows for one more and one less.
 class Spinner final : public juce::Component
 {
 public:
+    // Makes the number field for a parameter of an indicator, with arrows for one more and one less beside it.
     Spinner (const FormulaParam& parameter, float value) : param (parameter)
     {
         editor.setColour (juce::TextEditor::outlineColourId, juce::Colour (editorFrame));
@@ -155,14 +155,15 @@ private:
 }
 
 //======================================================================================================================
-// Judges what the user has typed so far for a parameter: a permitted number, the beginning of a number, or a text to be refused.
+// Judges what the user has typed so far for a parameter: a permitted number, the beginning of one, or a text to be refused and replaced.
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
 {
     const bool isNegative = text.startsWithChar ('-');
     const auto digits = isNegative ? text.substring (1) : text;
     const bool hasOnePointAtMost = digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
     const bool isNumber = digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.');
-    if (! isNumber || (isNegative && param.minimum >= 0))
+    const bool mayBeNegative = param.minimum < 0;
+    if (! isNumber || (isNegative && ! mayBeNegative))
         return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
     if (digits.isEmpty())
         return { .result = TypedNumber::unfinished };
@@ -171,19 +172,18 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
     const bool isTooLarge = value > param.maximum;
-    if (! isTooLarge)                                    // more digits may follow
+    if (! isTooLarge)                                    // too small a number may still grow: "1" may become "12"
         return { .result = TypedNumber::unfinished };
     return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complainAbout ("最大值"_s, param.maximum),
              .replacement = juce::String (formatParamValue (param.defaultValue)) };
 }
 
-// The number after a click on the arrow up or down. The user may not have finished the number before: "3", where 5 is the least, leads to 5.
+// The number after a click on the arrow up or down. A number that was too small before becomes the least permitted one: "3" becomes 5, not 4.
 TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
     const bool isIncrease = difference > 0;
     const float changed = text.getFloatValue() + (float) difference;
-    const bool isStillTooSmall = isIncrease && changed < param.minimum, isStillTooLarge = ! isIncrease && changed > param.maximum;
-    const float value = isStillTooSmall ? param.minimum : isStillTooLarge ? param.maximum : changed;
+    const float value = isIncrease ? std::max (changed, param.minimum) : std::min (changed, param.maximum);
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
     const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
@@ -196,7 +196,8 @@ std::vector<MovingAverage> readAverages (const CFormula& formula)
     std::vector<MovingAverage> averages;
     for (size_t i = 0; i + 1 < formula.params.size(); ++i)
     {
-        const bool isOn = (float) i < formula.params.back().getValue();
+        const float numOn = formula.params.back().getValue();
+        const bool isOn = (float) i < numOn;
         averages.push_back ({ .days = formula.params[i].getValue(), .isOn = isOn });
     }
     return averages;
@@ -233,6 +234,7 @@ public:
         build();
     }
 
+    // Gives all parameters of the indicator their default values again, and shows these.
     void restoreDefaults()
     {
         if (rows.empty())                                // the user can't change this indicator
@@ -253,6 +255,7 @@ public:
         drawText (g, "本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred);
     }
 
+    // Places the parts of each row side by side: the tick box of a moving average, the parameter's name, its value, and the permitted range.
     void resized() override
     {
         auto area = getLocalBounds().reduced (10, rowGap);
@@ -356,6 +359,7 @@ private:
 class CFormulaParamter final : public juce::Component
 {
 public:
+    // The content of the dialog in which users change the parameters of indicators, such as the days of moving averages. Charts follow at once.
     CFormulaParamter()
     {
         tabs.setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
@@ -366,22 +370,8 @@ public:
         viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));
         setUpLabel (hint, "修改参数可立即查看效果"_s, rangeColour, 16.0f);
 
-        for (auto* button : { &restoreButton, &okButton })
-        {
-            button->setCornerSize (3.0f);
-            button->setFont (makeYaHeiFont (16.0f));
-        }
-        for (const int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
-            restoreButton.setColour (id, juce::Colour (textColour));
-        for (const int id : { skin::button::frame, skin::button::frameOn })
-            restoreButton.setColour (id, juce::Colour (frameColour));
-        restoreButton.setColour (skin::button::fill, juce::Colour (rowsBackground));
-        restoreButton.setColour (skin::button::fillHover, juce::Colour (rowsBackground).withMultipliedBrightness (0.9f));
-        restoreButton.onClick = [this]
-        {
-            if (rows != nullptr)
-                rows->restoreDefaults();
-        };
+        setUpLookOfButtons();
+        restoreButton.onClick = [this] { if (rows != nullptr) rows->restoreDefaults(); };
         okButton.onClick = [this]
         {
             if (! CFormulaMgr::getInstance()->saveCustomParams())
@@ -441,6 +431,22 @@ public:
     std::function<void()> onParamChanged;
 
 private:
+    // The button for the default values is pale, so that the OK button stands out.
+    void setUpLookOfButtons()
+    {
+        for (auto* button : { &restoreButton, &okButton })
+        {
+            button->setCornerSize (3.0f);
+            button->setFont (makeYaHeiFont (16.0f));
+        }
+        for (const int id : { skin::button::text, skin::button::textHover, skin::button::textOn })
+            restoreButton.setColour (id, juce::Colour (textColour));
+        for (const int id : { skin::button::frame, skin::button::frameOn })
+            restoreButton.setColour (id, juce::Colour (frameColour));
+        restoreButton.setColour (skin::button::fill, juce::Colour (rowsBackground));
+        restoreButton.setColour (skin::button::fillHover, juce::Colour (rowsBackground).withMultipliedBrightness (0.9f));
+    }
+
     // Shows the parameters of one indicator: the user has chosen its tab, or the dialog is about to open with it.
     void showRows (const juce::String& indicator)
     {
