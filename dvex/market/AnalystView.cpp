@@ -28,8 +28,7 @@ Period lastQuarterOf (const Report& report, const Report& previousReport)
 // The results that an analyst compares, newest first: year by year if the newest report is that of a whole year, otherwise quarter by quarter.
 static std::vector<Period> periodsOf (const std::vector<Report>& reports)
 {
-    const auto& newestReport = reports[0];
-    const bool comparesYears = newestReport.quarter == 4;
+    const bool comparesYears = reports[0].quarter == 4;  // the newest report
     std::vector<Period> periods;
     for (size_t i = 0; i + 1 < reports.size(); ++i)
     {
@@ -81,7 +80,7 @@ std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& la
 
 int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
 
-// How the companies of the industry did in the period of the company's latest report: how many earned money, and how fast their profits grew.
+// How the company's industry did in the period of its latest report: how many companies earned money, and the median growth of their profits.
 AnalystView::Peers AnalystView::peers() const
 {
     Peers peers;
@@ -146,7 +145,7 @@ int AnalystView::latestPoints() const
     return -(growth <= -5) - (growth <= -20);
 }
 
-// What a simulated research paper advises to do with a share. Like real ones, it hardly ever advises to sell: even a share without points is liked.
+// What a simulated research paper advises to do with a share. Like real ones, it hardly ever advises to sell: 0 points are enough for "add".
 Rating AnalystView::rating() const
 {
     if (! hasReport())

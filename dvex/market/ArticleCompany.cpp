@@ -195,12 +195,12 @@ void Reporter::tellGrowth (const std::string& period, const YearFigures& newest,
         tellProfitGrowth (newest, yearBefore);
 }
 
-// Compares a profit with that of the year before, and also the margin: how many percent of the income were left as profit.
+// Finds what an article can say of a profit and its margin beside the year before. The margin is the part of the income that is left as profit.
 void Reporter::tellProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore)
 {
     const double growth = 100 * (newest.profit / yearBefore.profit - 1);
     tell ("profitPercent", percentText (growth));
-    facts.mark ("profitUp", growth >= 2);
+    facts.mark ("profitUp", growth >= 2);                // percent
     facts.mark ("profitDown", growth <= -2);
     const double margin = 100 * newest.profit / newest.income;
     const double formerMargin = 100 * yearBefore.profit / yearBefore.income;
@@ -217,9 +217,9 @@ void Reporter::tellStory()
     tellResults();
     const bool isAboutInvestors = isStoryAboutInvestors (numberOfStory (security, today, kind));
     if (! hasFixedNewsDays (security.code))
-        return isAboutInvestors ? tellInvestors() : tellAffair();
+        return isAboutInvestors ? tellInvestors() : tellAffair();        // where investors do nothing special, no article appears
 
-    // This company has news on fixed days, so there must be something to tell: a new report, or who buys the share, or else a decision.
+    // One company has news on fixed days, so something must be told on each: a new report, or who buys the share, or else a decision.
     const bool isReportNew = yearlyResults.size() >= 2 && yearlyResults.back().published > today - 7 * secondsPerDay;
     if (isReportNew)
         return facts.mark ("results");
@@ -275,7 +275,7 @@ double Reporter::mostRaisedByNewShares() const
     return isValueKnown ? companyValue * (0.1 + 0.15 * randomFraction (Choice::placement)) : std::numeric_limits<double>::max();
 }
 
-// Tells who has bought or sold the share for days on end: northbound investors, or else investors who trade on margin.
+// Finds who has bought or sold the share for days on end: northbound investors, or else investors who trade on margin.
 void Reporter::tellInvestors()
 {
     const auto lastPublishedDay = midnightOf (presentAt (article.time).day - 1);         // the figures of a day are published on the next morning
@@ -330,7 +330,7 @@ void Reporter::tellCompany()
     tellPeers (industry);
 }
 
-// Tells the price of the share as a multiple of the company's earnings and of its assets, and the usual multiple of earnings in its industry.
+// Finds the price of the share as a multiple of the company's earnings and of its assets, and the usual multiple of earnings in its industry.
 void Reporter::tellValuation (const v1::stBlock& industry)
 {
     const auto valuation = exchange.figures().valuation (security.code, article.time);
@@ -352,7 +352,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     if (own == peers.end())
         return;
     if (session.isOver())
-        tell ("turnover", percentText (own->turnover));
+        tell ("turnover", percentText (own->turnover));  // the part of its shares that changed hands on the day
     constexpr size_t fewestPeers = 4;
     if (peers.size() < fewestPeers)                      // too few for a rank
         return;

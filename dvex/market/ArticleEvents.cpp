@@ -62,8 +62,8 @@ int64_t previewDay (const std::string& code, const PreviewSeason& season)
 // Makes up how many shares an executive announces to sell at most: a round number, up to half more than he sells in the end.
 double plannedShares (const ExecutiveTrade& trade)
 {
-    const double more = 1 + 0.5 * randomFraction (hashText (trade.code), static_cast<uint64_t> (trade.day));
-    return std::ceil (std::abs (trade.shares) * more / 1e4) * 1e4;
+    const double timesSold = 1 + 0.5 * randomFraction (hashText (trade.code), static_cast<uint64_t> (trade.day));
+    return std::ceil (std::abs (trade.shares) * timesSold / 1e4) * 1e4;
 }
 
 struct Hours { ArticleKind kind; int from, to; };        // of the day, between which articles of a kind appear
@@ -94,7 +94,7 @@ struct EventPlan
 void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) const
 {
     const bool isWithinPlan = day >= firstDay && day <= lastDay && subjectOf (kind) == subject;
-    if (! isWithinPlan || hasFixedNewsDays (share))        // articles on fixed days are planned elsewhere
+    if (! isWithinPlan || hasFixedNewsDays (share))      // articles on fixed days are planned elsewhere
         return;
     const auto& hours = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
     const auto minutesBetween = static_cast<uint64_t> (60 * (hours.to - hours.from));
@@ -129,7 +129,7 @@ void EventPlan::addSwings() const
         add (swing.code, swing.day, ArticleKind::swing);
 }
 
-// Plans the previews of results: what companies will have earned, ahead of their reports. These appear in two seasons of a year.
+// Plans the articles in which companies say, ahead of their reports, what they expect to have earned. These appear in January and in July.
 void EventPlan::addPreviews() const
 {
     for (int year = yearOf (firstDay); year <= yearOf (lastDay); ++year)
@@ -138,7 +138,7 @@ void EventPlan::addPreviews() const
                 addPreviews (season);
 }
 
-// Plans the previews that companies announce in a season of the year. Indices and sectors have no results, so they need no preview.
+// Plans on which days companies announce what they expect to have earned. They only do that if their profit is unlike that of the year before.
 void EventPlan::addPreviews (const PreviewSeason& season) const
 {
     const auto securities = code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1);
@@ -276,13 +276,13 @@ void Reporter::tellReport()
     facts.mark ("results");
     facts.mark ("audited", quarter == 4);                // accountants only check reports on whole years
     const bool isLarge = results.profit >= 2e9;          // yuan
-    facts.mark ("companyNews", isLarge || isUnusual (results.profit, resultsYearBefore.profit));         // newspapers don't write about other reports
+    facts.mark ("companyNews", isLarge || isUnusual (results.profit, resultsYearBefore.profit));     // newspapers don't write about other reports
 }
 
 // Makes up what a company expects to have earned in a year or half a year, from its later report: the simulated exchange already has that.
 void Reporter::tellPreview()
 {
-    const bool isOfWholeYear = monthOfYear (today) == 1;
+    const bool isOfWholeYear = monthOfYear (today) == 1; // companies do this in January for the last year, and in July for half a year
     const int quarter = isOfWholeYear ? 4 : 2;
     const int year = isOfWholeYear ? yearOf (today) - 1 : yearOf (today);
     const auto report = exchange.figures().ofQuarter (security.code, year, quarter);
@@ -312,9 +312,9 @@ void Reporter::tellRangeOfProfit (double profit, double profitYearBefore)
     tell ("low", moneyText (low));
     tell ("high", moneyText (high));
     tell ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (profitYearBefore));
-    if (profit <= 0 || profitYearBefore <= 0)                // between a profit and a loss, percentages say nothing
+    if (profit <= 0 || profitYearBefore <= 0)            // between a profit and a loss, percentages say nothing
         return;
-    const auto percentTo = [&] (double sum) { return std::abs (100 * (sum / profitYearBefore - 1)); };       // the texts say whether it rises
+    const auto percentTo = [&] (double sum) { return std::abs (100 * (sum / profitYearBefore - 1)); };   // the texts say whether it rises
     const auto [least, most] = std::minmax ({ percentTo (low), percentTo (high) });
     tell ("least", fixedText (least, 0) + "%");
     tell ("most", fixedText (most, 0) + "%");
@@ -384,7 +384,7 @@ void Reporter::tellSuspension()
     if (! event)
         return;
     const int days = event->daysSuspended;
-    const int firstDay = tradingDayNumber (today) - (isOver ? days : 0);
+    const int firstDay = tradingDayNumber (today) - (isOver ? days : 0);         // without trade
     const bool planFails = randomBits (hashText (security.code), static_cast<uint64_t> (firstDay)) % 3 == 0;     // made up: one plan in three fails
     const auto reason = reasonOfSuspension (days);
     facts.mark (reason.mark);

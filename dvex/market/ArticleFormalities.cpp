@@ -27,7 +27,7 @@ Mark Reporter::nextFormality() const
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
     const auto& next = formalities[numberOfNotice (security, today) % std::size (formalities)];
     const bool lacksCash = next.mark == "cashInvestment" && lastYear.income <= 0;
-    const bool lacksProfit = next.mark == "subsidy" && lastYear.profit <= 0;             // the sum would be a part of it
+    const bool lacksProfit = next.mark == "subsidy" && lastYear.profit <= 0;             // the subsidy would be a part of it
     if (lacksCash || lacksProfit)
         return "directorResigns";
     const bool isUnfit = (next.unfitBusinesses & businesses()) != 0;
@@ -39,7 +39,7 @@ void Reporter::tellFormalities()
 {
     tellResults();
     const int monthsOfBuyback = buybackMonthsToldOn (security, today);
-    if (monthsOfBuyback > 0)
+    if (monthsOfBuyback > 0)                             // a company that buys its own shares reports on that every month
         return tellBuyback (monthsOfBuyback);
 
     const Mark formality = nextFormality();
@@ -176,18 +176,18 @@ void Reporter::tellProposals()
         { "调整独立董事津贴", "关于调整独立董事津贴的议案" }
     };
     const auto first = static_cast<size_t> (randomFraction (Choice::firstProposal) * static_cast<double> (std::size (proposals)));
-    Exhibit asked { .columns = { "议案", "投票股东" } }, votes { .columns = { "议案", "同意", "反对", "弃权" } };
+    Exhibit askedOfShareholders { .columns = { "议案", "投票股东" } }, votesOfBoard { .columns = { "议案", "同意", "反对", "弃权" } };
     for (size_t i = first; i < first + 3; ++i)
     {
         const std::string name = proposals[i % std::size (proposals)].name;              // after the last, the list begins anew
-        asked.rows.push_back (textRow ({ name, "A股股东" }));
-        votes.rows.push_back (textRow ({ name, "9", "0", "0" }));        // all nine members of the board agree
+        askedOfShareholders.rows.push_back (textRow ({ name, "A股股东" }));
+        votesOfBoard.rows.push_back (textRow ({ name, "9", "0", "0" }));        // all nine members of the board agree
     }
     const auto dayOfBoardMeeting = midnightOf (tradingDayNumber (article.time));         // the last trading day, if this is a weekend
     tell ("date", fullDayText (dayOfBoardMeeting));
     tell ("proposal", proposals[first].shortName);
-    facts.show ("proposals", std::move (asked));
-    facts.show ("votes", std::move (votes));
+    facts.show ("proposals", std::move (askedOfShareholders));
+    facts.show ("votes", std::move (votesOfBoard));
 }
 
 // What some shares cost if they are bought on several days, always in the middle between the highest and the lowest price of the day.
@@ -213,7 +213,7 @@ void Reporter::tellBuyback (int months)
 {
     facts.mark ("buyback");
     const int presentMonth = monthNumber (today);
-    const auto start = firstDayOfMonth (presentMonth - months), end = firstDayOfMonth (presentMonth);
+    const auto start = firstDayOfMonth (presentMonth - months), end = firstDayOfMonth (presentMonth);            // only whole months are reported
     const double allShares = allSharesBefore (end), tradableNow = exchange.circulatingSharesOn (security.code, end);
     constexpr size_t mostTradingDays = 23;               // of a month
     auto days = exchange.dayBars (security.code, mostTradingDays * static_cast<size_t> (months), end);
@@ -221,11 +221,11 @@ void Reporter::tellBuyback (int months)
     if (days.empty() || allShares <= 0 || tradableNow <= 0)
         return;
 
-    double shares = 0, money = 0;
+    double shares = 0, money = 0;                        // bought and paid in all these months
     for (int month = presentMonth - months; month < presentMonth; ++month)
     {
         const auto daysOfMonth = std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
-        if (daysOfMonth.empty())
+        if (daysOfMonth.empty())                         // the share wasn't traded
             continue;
         const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
         const double allSharesThen = allShares * tradableThen / tradableNow;     // estimated: as if both numbers had grown alike

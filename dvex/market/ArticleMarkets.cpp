@@ -64,11 +64,11 @@ static double averageChange (const std::vector<Quote>& shares)
     return shares.empty() ? 0 : sum / static_cast<double> (shares.size());
 }
 
-// Tells how a sector closed. All headlines name a sector that is ahead of the market or behind it, so other sectors have no article.
+// Finds what an article can say of how a sector closed. Only sectors that did much better or worse than the market have an article.
 void Reporter::tellClosedSector()
 {
     tellTrade();
-    compareWithIndex (mainIndex);                        // marks the sector as ahead or behind
+    compareWithIndex (mainIndex);                        // this finds whether the sector is ahead of the market or behind it
     if (facts.has ("aheadOfMarket") || facts.has ("behindMarket"))
     {
         tellTrend();
@@ -76,7 +76,7 @@ void Reporter::tellClosedSector()
     }
 }
 
-// Tells how the shares of a sector or an index stand.
+// Finds what an article can say of the shares in a sector or an index. Where there are only a few, none is named.
 void Reporter::tellMembers()
 {
     members = pricesOf (exchange.findBlock (security.code)->members);
@@ -110,11 +110,11 @@ void Reporter::countRisersAndFallers()
 void Reporter::tellRally()
 {
     constexpr const char* indexOfLargeCompanies = "SH000016";
-    const double average = averageChange (members);
+    const double average = averageChange (members);      // percent
     const double sharesNeeded = 0.7 * static_cast<double> (members.size());
     const auto rising = static_cast<double> (std::ranges::count_if (members, rises));
     const auto falling = static_cast<double> (std::ranges::count_if (members, falls));
-    const bool mostRise = average >= 1 && rising >= sharesNeeded, mostFall = average <= -1 && falling >= sharesNeeded;           // 1 percent
+    const bool mostRise = average >= 1 && rising >= sharesNeeded, mostFall = average <= -1 && falling >= sharesNeeded;
     if (! mostRise && ! mostFall)
         return;
     const double averageOfLarge = averageChange (pricesOf (exchange.findBlock (indexOfLargeCompanies)->members));
@@ -187,7 +187,7 @@ static std::vector<SectorFlow> flowsInto (const Exchange& exchange, int kindOfSe
     return flows;
 }
 
-// Tells which place the sector has among all of its kind, by the money that the main force put in on this day.
+// Finds the rank of a sector among all of its kind, by the money that the main force, whose orders are large, put in on this day.
 void Reporter::tellPlaceOfSector()
 {
     if (kind == ArticleKind::sectorDuringTrade)          // the day isn't over
@@ -200,15 +200,15 @@ void Reporter::tellPlaceOfSector()
     tell ("flowRank", std::to_string (withMoreMoney + 1));
 }
 
-// Tells how an index opened or closed. Two indices have articles on the whole market instead: one each during trade, and in the evening.
+// Finds what the news says under the name of an index: how it opened or closed. Under two of the indices, it speaks of the whole market instead.
 void Reporter::tellMarket()
 {
     if (! isOnWholeMarket())
         return tellIndex();
     if (kind == ArticleKind::marketOpen)
         return tellMarketDuringTrade();
-    const bool isFirstOfTwo = security.code == morningPieceIndex;        // its articles come before those of the other index, also in the evening
-    return isFirstOfTwo ? tellMainForce() : tellInstitutions();
+    const bool isAboutMainForce = security.code == morningPieceIndex;    // the evening article of the other index is about institutions
+    return isAboutMainForce ? tellMainForce() : tellInstitutions();
 }
 
 // Finds what an article on an index or on the whole market can say below its headline.

@@ -42,7 +42,7 @@ Exhibit::Cell flowCell (double yuan)
     return { signedMoney (yuan), yuan };
 }
 
-// Begins with what any article may name. `session` is trade until then; but a sector has no price of its own during trade, only its last close.
+// Finds what any article may name. `session`: how trade had gone until then. During trade, only the last close of a sector is known.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsSeed)
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, kind == ArticleKind::sectorDuringTrade ? today : article.time)
@@ -123,7 +123,7 @@ void Reporter::tellTrade()
         tellFlow();
 }
 
-// Tells how much money the main force, whose orders are large, has put in or taken out, and whether the price has moved the same way.
+// Finds how much money the main force, whose orders are large, has put in or taken out, and whether the price has moved the same way.
 void Reporter::tellFlow()
 {
     const double percentOfTrade = 100 * session.mainForceNet / session.amount;
@@ -144,7 +144,7 @@ void Reporter::tellTrend()
         return;
     const double closeOfDayBefore = closes[closes.size() - 2], closeTwoDaysBefore = closes[closes.size() - 3];
     tell ("moveOfDayBefore", moveText (100 * (closeOfDayBefore / closeTwoDaysBefore - 1)));
-    tell ("move5", "累计" + moveText (trend->since (5)));
+    tell ("move5", "累计" + moveText (trend->since (5)));              // within five trading days
     tell ("move20", "累计" + moveText (trend->since (daysOfLongMove)));
     facts.mark ("highest", trend->isHighest);
     facts.mark ("lowest", trend->isLowest);
@@ -180,7 +180,7 @@ void Reporter::tellStreaks()
 // Compares how much was traded on a day that is over with the average of the five days before, and with the day before.
 void Reporter::compareAmounts()
 {
-    const double timesAverage = trend->amountRatio;
+    const double timesAverage = trend->amountRatio;      // 2: twice as much money as on an average day
     tell ("timesAverage", fixedText (timesAverage, 1));
     facts.mark ("moreTrade", timesAverage >= 1.4);
     facts.mark ("muchMoreTrade", timesAverage >= 2.5);
@@ -202,13 +202,13 @@ void Reporter::compareWithIndex (const char* code)
     const bool areOfSameTime = indexSession.state == session.state;
     if (! indexSession.hasTrade || ! areOfSameTime)
         return;
-    const double indexMove = indexSession.change, excess = session.change - indexMove;           // percent
+    const double indexMove = indexSession.change, excess = session.change - indexMove;           // percent; excess above 0: did better
     const bool movedOppositely = indexMove * session.change < 0;
     tell ("index", index->name);
     tell ("indexMove", moveOrOpeningText (indexMove));
     tell ("excess", fixedText (std::abs (excess), 2));
     facts.mark ("againstMarket", movedOppositely && std::abs (indexMove) >= 0.5);
-    if (! security.isIndex())                            // a share: only sectors and indices are called ahead of the market or behind it
+    if (! security.isIndex())                            // a share. Sectors count as indices; only these are called ahead of the market
         return;
     facts.mark ("aheadOfMarket", session.change >= 0.5 && excess >= 1.2);
     facts.mark ("behindMarket", session.change <= -0.5 && excess <= -1.2);
