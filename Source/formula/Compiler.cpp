@@ -140,7 +140,8 @@ size_t FuncParser::findDefinedVariable (const std::string& name)
     return static_cast<size_t> (found - variables.begin());
 }
 
-// What a name of the formula's text, which is given in capitals, stands for. If it has several meanings, the first one here counts.
+// What a name of the formula's text, which is given in capitals, stands for. If it has several meanings, the first one here counts. A name
+// without any of them is a variable, or may become one.
 FuncParser::Meaning FuncParser::getMeaning (const std::string& name)
 {
     const auto* function = findFunction (name);
@@ -159,15 +160,17 @@ FuncParser::Meaning FuncParser::getMeaning (const std::string& name)
     for (size_t i = 0; i < formula.params.size(); ++i)
         if (toUpperAscii (formula.params[i].name) == name)
             return { .kind = Meaning::parameter, .parameterIndex = i };
-    return { .kind = Meaning::variable };
+    return { .kind = Meaning::variableOrUnknown };
 }
 
-// Called at the end of the text, when all parameters and variables are known.
+// Completes the instructions at the end of the formula's text, when all parameters and variables are known, and checks that the formula has
+// outputs. A selection formula has only one: the condition for the securities that it finds.
 void FuncParser::completeFormula()
 {
-    // Until now, instructions have counted the variables from 0. When the formula runs, the variables are counted behind the parameters.
+    // Until now, instructions have counted the variables from 0. When the formula runs, its parameters have the first numbers.
+    const auto firstVariable = static_cast<uint32_t> (formula.params.size());
     for (const int position : instructionsWithVariables)
-        formula.instructions[static_cast<size_t> (position)].operand += static_cast<uint32_t> (formula.params.size());
+        formula.instructions[static_cast<size_t> (position)].operand += firstVariable;
     describeVariables();
 
     if (formula.outputs.empty())
@@ -177,7 +180,8 @@ void FuncParser::completeFormula()
     formula.usageFlags = neededData;
 }
 
-// Lists in the formula how its outputs are drawn, and the names of all other variables. The slot of a variable is its index in one of these lists.
+// Lists in the formula how its outputs are drawn, and the names of all other variables, which only hold intermediate values. The slot of a variable
+// is its index in one of these two lists; a bit tells which.
 void FuncParser::describeVariables()
 {
     constexpr char endOfName = '\xff';

@@ -39,7 +39,7 @@ private:
     struct Stop {};                                   // thrown at the first error, caught in compile
     struct Meaning                                    // what a name stands for
     {
-        enum Kind { function, keyword, attribute, parameter, variable };
+        enum Kind { function, keyword, attribute, parameter, variableOrUnknown };
         Kind kind;
         int functionId = 0;
         Keyword keywordId = Keyword::none;

@@ -158,7 +158,7 @@ int FuncParser::compileName()
     const Meaning meaning = getMeaning (token.word);
     if (meaning.kind == Meaning::function)
         return compileCall (meaning.functionId);
-    if (meaning.kind == Meaning::variable)
+    if (meaning.kind == Meaning::variableOrUnknown)
         return compileVariable();
     if (meaning.is (Keyword::otherSecurity))
         return compileOtherSecurity();
@@ -238,7 +238,7 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
 // The argument X of a function that works on a variable itself, as SORT (X, 1, 10, 0). The function gets the number of the variable.
 int FuncParser::compileArgumentVariable (int functionId)
 {
-    if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variable)
+    if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (variableExpected);
     const size_t index = findDefinedVariable (token.word);
     const bool hasElements = variables[index].isArray || variables[index].valueType == typeSeries;

@@ -15,7 +15,8 @@ constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSH
 
 }
 
-// An assignment, a declaration, a block, a loop, a way out of a loop or of the formula, or a value that becomes an output without a name.
+// Compiles the next statement of a formula. Its first word tells what it is: a keyword such as FOR or INPUT begins a loop or a declaration. All
+// others are assignments, or values such as MA (CLOSE, 5), which become outputs without a name.
 void FuncParser::compileStatement()
 {
     const Nesting nesting (nestingDepth);
@@ -53,7 +54,8 @@ bool FuncParser::isAssignment (const Meaning& firstWord) const
     return ! isDeclaration && (secondToken == Token::assign || secondToken == Token::colon);
 }
 
-// Whether a statement that begins with NAME[number] gives this element a value: := or : follows the closing bracket.
+// Whether a statement that begins with NAME[number] gives this element a value: := or : follows the closing bracket. This only looks ahead in the
+// text, with a copy of the scanner. The number may have brackets, too, as in NAME[A[1]].
 bool FuncParser::isAssignmentToElement() const
 {
     Scanner ahead (scanner);
@@ -74,10 +76,11 @@ bool FuncParser::isAssignmentToElement() const
     return following == Token::assign || following == Token::colon;
 }
 
-// NAME := value makes an intermediate variable, and NAME : value an output. NAME[number] instead of NAME sets one element of an array or series.
+// Compiles an assignment. NAME := value sets an intermediate variable. NAME : value makes an output, which is drawn. NAME[number] instead of NAME
+// sets one element of an array or series.
 void FuncParser::compileAssignment()
 {
-    if (getMeaning (token.word).kind != Meaning::variable)
+    if (getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (reservedWord);
     const size_t index = findOrAddVariable (token.word);
     readNextToken();
@@ -93,7 +96,9 @@ void FuncParser::compileAssignment()
     const int type = compileExpression();
     auto& variable = variables[index];
     const bool isSingleValue = type == typeNumber || type == typeText;
-    if ((variable.isArray && type != variable.valueType) || (isElement && ! isSingleValue))
+    const bool fitsIntoArray = ! variable.isArray || type == variable.valueType;
+    const bool fitsIntoElement = ! isElement || isSingleValue;
+    if (! fitsIntoArray || ! fitsIntoElement)
         fail (wrongElementType);
     if (isOutput && type == typeText)
         fail (wrongOutputType);
@@ -130,7 +135,7 @@ void FuncParser::compileAnonymousOutput()
     compileAttributes (variables.back().attributes);
 }
 
-// Words behind a value say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
+// Reads the words behind a value that say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
 void FuncParser::compileAttributes (OutputAttributes& attributes)
 {
     constexpr int red = 0xff0000;
@@ -160,7 +165,7 @@ float FuncParser::readSignedNumber()
     return isNegative ? -number : number;
 }
 
-// KEYWORD: item, item, ... The token is at the keyword. Each item is read by compileItem.
+// Compiles a list such as REFLINE: 20, 80. It begins at the keyword, and compileItem compiles each item.
 template <typename CompileItem> void FuncParser::compileList (CompileItem compileItem)
 {
     readNextToken();
@@ -176,7 +181,7 @@ template <typename CompileItem> void FuncParser::compileList (CompileItem compil
 // INPUT: NAME (default, minimum, maximum, step), NAME (...): parameters that the user can change.
 void FuncParser::compileInput() { compileList ([this] { compileParameter(); }); }
 
-// NAME (default, minimum, maximum, step). All numbers behind the default may be left out.
+// Compiles one parameter of a formula, which the user can change: NAME (default, minimum, maximum, step). The last three numbers may be left out.
 void FuncParser::compileParameter()
 {
     constexpr float usualMinimum = 0, usualMaximum = 100, usualStep = 1, smallestStep = 0.0001f;
@@ -187,12 +192,12 @@ void FuncParser::compileParameter()
     parameter.minimum = std::min (parameter.defaultValue, usualMinimum);
     parameter.maximum = std::max (parameter.defaultValue, usualMaximum);
     parameter.stepValue = usualStep;
-    for (float* number : { &parameter.minimum, &parameter.maximum, &parameter.stepValue })
+    for (float* givenNumber : { &parameter.minimum, &parameter.maximum, &parameter.stepValue })
     {
         if (token.kind != Token::comma)
             break;
         readNextToken();
-        *number = readSignedNumber();
+        *givenNumber = readSignedNumber();
         if (parameter.defaultValue < parameter.minimum || parameter.defaultValue > parameter.maximum)
             fail (defaultOutOfRange);
         if (parameter.stepValue < smallestStep)
@@ -211,10 +216,10 @@ FormulaParam& FuncParser::findOrAddParameter()
     const Meaning meaning = getMeaning (token.word);
     if (meaning.kind == Meaning::parameter)
         return formula.params[meaning.parameterIndex];
-    const bool isNameAllowed = meaning.kind == Meaning::variable;        // any word that the language doesn't use itself
-    if (! isNameAllowed)
+    if (meaning.kind != Meaning::variableOrUnknown)      // the word belongs to the language
         fail (syntaxError);
-    if (std::ranges::find (variables, token.word, &CVariableTable::name) != variables.end())
+    const bool isVariable = std::ranges::find (variables, token.word, &CVariableTable::name) != variables.end();
+    if (isVariable)
         fail (alreadyDefined);
     if (formula.params.size() >= maxParameters)
         fail (tooManyParameters);
@@ -245,7 +250,7 @@ void FuncParser::compileDeclarations()
     emitMark (opDeclarationEnd);
 }
 
-// NAME = value, or ARRAY[length] = value of each element
+// Compiles the declaration of a variable, NAME = value, or of an array, NAME[length] = value of each element.
 void FuncParser::compileDeclaration()
 {
     const size_t index = readVariableToSet();
@@ -260,7 +265,8 @@ void FuncParser::compileDeclaration()
     emitVariable (opStoreVariable, index, { .isIntermediate = true });
 }
 
-// The part [length] = value behind the name of a new array. Only a length that is written as a number can be checked here.
+// Compiles the part [length] = value behind the name of a new array, whose elements all get this value. Only a length that is written as a number
+// can be checked here.
 void FuncParser::compileArray (size_t index)
 {
     readNextToken();
@@ -287,7 +293,7 @@ void FuncParser::compileArray (size_t index)
 // The variable that a declaration or a loop gives a value. It may be new.
 size_t FuncParser::readVariableToSet()
 {
-    if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variable)
+    if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (syntaxError);
     const size_t index = findOrAddVariable (token.word);
     readNextToken();
@@ -302,7 +308,7 @@ void FuncParser::expectEqualSign()
     readNextToken();
 }
 
-// BEGIN statement; statement; END. The last statement needs no semicolon.
+// Compiles a block: BEGIN statement; statement; END. The last statement needs no semicolon.
 void FuncParser::compileBlock()
 {
     readNextToken();
@@ -323,7 +329,7 @@ void FuncParser::compileBlock()
     emitMark (opBlockEnd);
 }
 
-// WHILE condition DO statement
+// Compiles a loop: WHILE condition DO statement.
 void FuncParser::compileWhile()
 {
     if (jumpsOutOfLoops.size() >= maxOpenLoops)
@@ -338,7 +344,7 @@ void FuncParser::compileWhile()
     emitLoopEnd (conditionPosition);
 }
 
-// FOR counter = first TO last DO statement. With DOWNTO instead of TO, the counter falls.
+// Compiles a loop: FOR counter = first TO last DO statement. With DOWNTO instead of TO, the counter falls.
 void FuncParser::compileFor()
 {
     if (jumpsOutOfLoops.size() >= maxOpenLoops)
@@ -350,7 +356,7 @@ void FuncParser::compileFor()
         fail (syntaxError);
     readNextToken();
 
-    const int conditionPosition = getPosition();
+    const int conditionPosition = getPosition();         // before each round, the counter is compared with `last`
     emitVariable (opLoadVariable, counter);
     if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
         fail (syntaxError);
@@ -365,7 +371,7 @@ void FuncParser::compileFor()
     emitLoopEnd (conditionPosition);
 }
 
-// The part "counter = first" of a FOR loop. Gives the index of the counter among the variables.
+// Compiles the part "counter = first" of a FOR loop. Gives the index of the counter among the variables.
 size_t FuncParser::compileFirstCount()
 {
     const size_t counter = readVariableToSet();
