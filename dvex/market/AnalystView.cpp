@@ -46,7 +46,7 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     : industry (itsExchange.industryOf (itsCode)), exchange (itsExchange), code (itsCode), time (itsTime)
 {
     constexpr size_t reportsNeeded = 13;                 // twelve quarters, and the report before them
-    reports = exchange.figures().reports (code, time, reportsNeeded);
+    reports = exchange.figures().reports (code, time, reportsNeeded);            // newest first
     if (reports.size() < reportsNeeded)
     {
         reports.clear();

@@ -157,6 +157,7 @@ void EventPlan::addExecutives() const
     const auto end = endOfDay (tradingDaysLater (lastDay, daysBeforeSale));
     const bool isForAllCompanies = code.empty();
     auto trades = isForAllCompanies ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
+    // If several executives of a company buy on one day, a single article tells of all of them.
     const auto shareArticle = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
     const auto repeated = std::ranges::unique (trades, shareArticle);
     trades.erase (repeated.begin(), repeated.end());
@@ -440,7 +441,7 @@ void Reporter::tellSwing()
     tell ("trader", newest.post + newest.name + (newest.shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (newest.shares));
 }
 
-// Adds to such an announcement a table of the days on which a share moved away from the index, and how far both moved.
+// Adds a table to the announcement that a share has moved far away from the index: on which days that was, and how far both moved.
 void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
 {
     constexpr const char* indexOfAllShenzhen = "SZ399106";
@@ -511,7 +512,7 @@ void Reporter::tellPlannedSale()
 // Announces that a share is traded for the first time, on which board of the exchange, and how many shares of the company can be traded.
 void Reporter::tellListing()
 {
-    std::string board = "主板";
+    std::string board = "主板";                          // the share's code tells the board
     if (security.code.starts_with ("SH688"))
         board = "科创板";
     if (security.code.starts_with ("SZ3"))

@@ -71,8 +71,7 @@ void Reporter::tellMeeting()
 {
     constexpr int daysUntilMeeting = 21;
     const int tradingDayOfMeeting = tradingDayNumber (article.time + daysUntilMeeting * secondsPerDay);
-    const auto date = midnightOf (tradingDayOfMeeting);
-    const auto recordDate = midnightOf (tradingDayOfMeeting - 5);        // who owns shares on this day may vote
+    const auto date = midnightOf (tradingDayOfMeeting), recordDate = midnightOf (tradingDayOfMeeting - 5);       // who owns shares then may vote
     const int year = yearOf (date), month = monthOfYear (date);
     const bool isLastYearReported = ! yearlyResults.empty() && lastReportedYear() == year - 1;
     const bool isYearlyMeeting = month <= 6 && isLastYearReported;       // the yearly meeting must be held by the end of June

@@ -244,7 +244,7 @@ void Reporter::tellIndex()
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
     if (isOver)
         table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
-    std::vector<Quote> indices;
+    std::vector<Quote> indices;                          // the three that everybody names come first
     for (const auto* code : reportedIndices)
     {
         const auto& name = exchange.find (code)->name;
@@ -255,7 +255,7 @@ void Reporter::tellIndex()
             table.rows.back().cells.push_back (moneyCell (index.amount));
     }
     facts.show ("indices", std::move (table));
-    constexpr size_t mainIndices = 3;                    // these stand first in the list
+    constexpr size_t mainIndices = 3;
     tellMainIndices (std::span (indices).first (mainIndices));
 }
 
@@ -283,7 +283,7 @@ void Reporter::tellIndustries()
     for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
     auto industries = pricesAndAmountsOf (codes);        // strongest first
-    keepBothEnds (industries);
+    keepBothEnds (industries);                           // the five that rose most, and the five that fell most
     const auto &best = industries[0], &second = industries[1], &worst = industries.back();
     tell ("bestIndustry", nameWithPercent (best));
     tell ("secondIndustry", nameWithPercent (second));
@@ -332,7 +332,7 @@ void Reporter::tellLimitUpsOfIndustries()
     tell ("limitUpsOfIndustry", std::to_string (limitUps));
 }
 
-// Shows the shares at their upper price limit, those with the largest amount of trade first.
+// Adds a table of ten shares at their upper price limit to an article on the market: those in which most money was traded.
 void Reporter::tellLimitUps()
 {
     std::vector<Quote> limitUps;
@@ -379,7 +379,7 @@ void Reporter::tellMainForce()
     tell ("worstIndustry", outflows > 0 ? flows.back().sector->name : "");
 
     Exhibit table { .title = "行业主力净额 " + dayText (today), .columns = { "行业", "主力净额", "涨跌幅" } };
-    keepBothEnds (flows);
+    keepBothEnds (flows);                                // five industries with the largest sums, and five with the smallest
     for (const auto& [industry, net] : flows)
     {
         const TradeAt industrySession (exchange, *exchange.find (industry->code), article.time);
@@ -430,7 +430,7 @@ void Reporter::tellInstitutions()
     tell ("mostSoldMoney", haveSold ? moneyText (largestSale.net) : "");
 
     Exhibit table { .title = "机构席位净额 " + dayText (today), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
-    keepBothEnds (trades);
+    keepBothEnds (trades);                               // the five largest purchases, and the five largest sales
     for (const auto& trade : trades)
     {
         const Exhibit::Cell name { nameOf (trade) }, price { fixedText (trade.share.price, 2) };

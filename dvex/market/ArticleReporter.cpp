@@ -90,12 +90,12 @@ void Reporter::findBody()
         return;
     if (article.subject == Subject::markets)
         return tellMarketInDetail();
-    const bool isAboutSector = article.subject == Subject::focus;
     if (! trend)                                         // the headline needed no prices, so they weren't looked up yet
     {
         tellTrade();
         tellTrend();
     }
+    const bool isAboutSector = article.subject == Subject::focus;
     return isAboutSector ? tellPlaceOfSector() : tellCompany();
 }
 
