@@ -140,8 +140,7 @@ size_t FuncParser::findDefinedVariable (const std::string& name)
     return static_cast<size_t> (found - variables.begin());
 }
 
-// What a name of the formula's text, which is given in capitals, stands for. If it has several meanings, the first one here counts. A name
-// without any of them is a variable, or may become one.
+// What a name of the formula's text, given in capitals, stands for. The first meaning here counts; a word without any names a variable.
 FuncParser::Meaning FuncParser::getMeaning (const std::string& name)
 {
     const auto* function = findFunction (name);
@@ -163,8 +162,7 @@ FuncParser::Meaning FuncParser::getMeaning (const std::string& name)
     return { .kind = Meaning::variableOrUnknown };
 }
 
-// Completes the instructions at the end of the formula's text, when all parameters and variables are known, and checks that the formula has
-// outputs. A selection formula has only one: the condition for the securities that it finds.
+// Completes the instructions when all parameters and variables are known, and checks the outputs. A selection formula has one: its condition.
 void FuncParser::completeFormula()
 {
     // Until now, instructions have counted the variables from 0. When the formula runs, its parameters have the first numbers.
@@ -180,8 +178,7 @@ void FuncParser::completeFormula()
     formula.usageFlags = neededData;
 }
 
-// Lists in the formula how its outputs are drawn, and the names of all other variables, which only hold intermediate values. The slot of a variable
-// is its index in one of these two lists; a bit tells which.
+// Lists how outputs are drawn, and the names of all other variables. The slot of a variable is its index in one of these lists, with a bit for which.
 void FuncParser::describeVariables()
 {
     constexpr char endOfName = '\xff';

@@ -18,7 +18,7 @@ int FuncParser::getComputedType (int leftType, int rightType)
     return leftType == typeNumber && rightType == typeNumber ? typeNumber : typeSeries;
 }
 
-// A value of any kind, as A + 1 or A > B OR C > D. Gives its type. The instruction of an operator stands behind those that compute its two sides.
+// Compiles a value of any kind, as A > B OR C > D, and gives its type. An operator's instruction stands behind those that compute its two sides.
 int FuncParser::compileExpression()
 {
     int type = compileAnd();
@@ -31,7 +31,7 @@ int FuncParser::compileExpression()
     return type;
 }
 
-// A comparison, or several joined by AND, which binds closer than OR. Gives the type of the value.
+// Compiles a comparison, or several joined by AND, which binds closer than OR. Gives the type of the value.
 int FuncParser::compileAnd()
 {
     int type = compileComparison();
@@ -44,7 +44,7 @@ int FuncParser::compileAnd()
     return type;
 }
 
-// A sum, or two that are compared, as CLOSE > OPEN. Gives the type of the value: it's a number if two texts are compared.
+// Compiles a sum, or two that are compared, as CLOSE > OPEN. Gives the type of the value: it's a number if two texts are compared.
 int FuncParser::compileComparison()
 {
     const int leftType = compileSum();
@@ -59,7 +59,7 @@ int FuncParser::compileComparison()
     return areTexts ? typeNumber : getComputedType (leftType, rightType);
 }
 
-// Products joined by + and -. Gives the type of the value. Between texts both are allowed, too: 'ABC' - 'B' is 'AC'.
+// Compiles a sum: products joined by + and -. Gives its type. Between texts both signs are allowed, too: 'ABC' - 'B' is 'AC'.
 int FuncParser::compileSum()
 {
     int type = compileFirstProduct();
@@ -75,7 +75,7 @@ int FuncParser::compileSum()
     return type;
 }
 
-// The first product of a sum, which may have a sign: +X is X, and -X is computed as 0 - X. Gives the type of the value.
+// Compiles the first product of a sum, which may have a sign: +X is X, and -X is computed as 0 - X. Gives the type of the value.
 int FuncParser::compileFirstProduct()
 {
     if (token.kind == Token::add)
@@ -91,7 +91,7 @@ int FuncParser::compileFirstProduct()
     return type;
 }
 
-// Single values joined by * and /. Gives the type of the value.
+// Compiles a product: single values joined by * and /. Gives its type.
 int FuncParser::compileProduct()
 {
     int type = compilePrimary();
@@ -104,7 +104,7 @@ int FuncParser::compileProduct()
     return type;
 }
 
-// A single value: a literal, an expression in brackets, or what a name or reference stands for. Gives its type.
+// Compiles a single value: a number, a percentage or a text, an expression in brackets, or what a name or reference stands for. Gives its type.
 int FuncParser::compilePrimary()
 {
     const Nesting nesting (nestingDepth);
@@ -152,7 +152,7 @@ int FuncParser::compilePrimary()
     }
 }
 
-// A value that begins with a name: a call, a variable, a parameter, or a field of another security. Gives its type.
+// Compiles a value that begins with a name: a call, a variable, a parameter, or a field of another security. Gives its type.
 int FuncParser::compileName()
 {
     const Meaning meaning = getMeaning (token.word);
@@ -169,7 +169,7 @@ int FuncParser::compileName()
     return typeNumber;
 }
 
-// The value of a variable, or of one of its elements, as NAME[3]. An array has no value as a whole. Gives the type of the value.
+// Compiles the reading of a variable, or of one of its elements, as NAME[3]. An array can't be read as a whole. Gives the type of the value.
 int FuncParser::compileVariable()
 {
     const size_t index = findDefinedVariable (token.word);
@@ -202,7 +202,7 @@ void FuncParser::compileElementNumber()
     expect (Token::closeSquareBracket, syntaxError);
 }
 
-// NAME (argument, argument, ...), or the name alone for a function without arguments, as CLOSE. Gives the type of the result.
+// Compiles the call of a function, as MA (CLOSE, 5). One without arguments has no brackets, as CLOSE. Gives the type of the result.
 int FuncParser::compileCall (int functionId)
 {
     noteNeededData (functionId);
@@ -223,7 +223,7 @@ int FuncParser::compileCall (int functionId)
     return resultType;
 }
 
-// An argument of a call. Gives its type, which must be one of the allowed ones.
+// Compiles an argument of a call. Gives its type, which must be one of the allowed ones: each type is a bit.
 int FuncParser::compileArgument (int functionId, int allowedTypes)
 {
     if (allowedTypes == variableInsteadOfValue)
@@ -235,7 +235,7 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     return type;
 }
 
-// The argument X of a function that works on a variable itself, as SORT (X, 1, 10, 0). The function gets the number of the variable.
+// Compiles the argument X of a function that changes a variable, as SORT (X, 1, 10, 0). The function gets the number of the variable, not its value.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
@@ -263,23 +263,24 @@ void FuncParser::noteNeededData (int functionId)
         neededData |= found->second;
 }
 
-// DATA2.CLOSE to DATA10.CLOSE: a field of another security's bars. Gives the type of the value.
+// Compiles a field of another security's bars: DATA2.CLOSE to DATA10.CLOSE. Gives the type of the value.
 int FuncParser::compileOtherSecurity()
 {
-    constexpr int firstSecurity = 2;
-    const int security = std::stoi (token.word.substr (std::string_view ("DATA").size())) - firstSecurity;
+    constexpr std::string_view wordBeforeNumber = "DATA";
+    constexpr int firstNumber = 2;                       // DATA2 is the first of the other securities
+    const int security = std::stoi (token.word.substr (wordBeforeNumber.size())) - firstNumber;
     readNextToken();
     expect (Token::dot, syntaxError);
     const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
     if (field == unknownWord || field == capitalField)   // bars have no capital
         fail (syntaxError);
     readNextToken();
-    emit ({ opOtherSecurity, static_cast<uint32_t> (security | field << 8) });
+    emit (Instruction::withBytes (opOtherSecurity, static_cast<uint32_t> (security), static_cast<uint32_t> (field)));
     neededData |= CFormula::usesOtherSecurity;
     return typeSeries;
 }
 
-// "FORMULA.OUTPUT#PERIOD", "SECURITY$FIELD" or "LIBRARY@FUNCTION", with arguments behind the closing quote. Gives the type of the value.
+// Compiles a reference, as "FORMULA.OUTPUT#PERIOD" (5), "SECURITY$FIELD" or "LIBRARY@FUNCTION" (5). Gives the type of the value.
 int FuncParser::compileReference()
 {
     Reference reference;
@@ -294,14 +295,15 @@ int FuncParser::compileReference()
 
     const auto argumentCount = static_cast<uint32_t> (compileReferenceArguments (reference.formula.get()));
     const auto recordIndex = static_cast<uint32_t> (formula.references.size());
-    if (recordIndex > 255 || argumentCount > 255)        // the instruction has a byte for each
+    constexpr uint32_t highestInByte = 255;              // the instruction has a byte for each
+    if (recordIndex > highestInByte || argumentCount > highestInByte)
         fail (tooManyReferences);
     formula.references.push_back (reference.record);
-    emit ({ opReference, recordIndex | reference.fieldOrPeriod << 8 | argumentCount << 16 | reference.kind << 24 });
+    emit (Instruction::withBytes (opReference, recordIndex, reference.fieldOrPeriod, argumentCount, reference.kind));
     return typeSeries;
 }
 
-// The name of a formula, security or library. "EXPLORER.NAME" is a selection formula, and "SYSTEM.NAME" a trading system.
+// Reads the name of the formula, security or library. "EXPLORER.NAME" is a selection formula, and "SYSTEM.NAME" a trading system.
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
@@ -319,7 +321,7 @@ void FuncParser::readReferencedName (Reference& reference)
         fail (syntaxError);
 }
 
-// The part $FIELD of "SECURITY$FIELD".
+// Reads the part $FIELD of a reference "SECURITY$FIELD".
 void FuncParser::readQuoteField (Reference& reference)
 {
     readNextToken();
@@ -341,7 +343,7 @@ void FuncParser::readExtension (Reference& reference)
     readNextToken();
 }
 
-// The parts .OUTPUT and #PERIOD of "FORMULA.OUTPUT#PERIOD". Both may be missing.
+// Reads the parts .OUTPUT and #PERIOD of a reference "FORMULA.OUTPUT#PERIOD", and finds the formula. Both parts may be missing.
 void FuncParser::readFormulaOutput (Reference& reference)
 {
     const auto isAtHash = [this] { return token.kind == Token::hash || token.kind == Token::doubleHash; };
@@ -362,7 +364,7 @@ void FuncParser::readFormulaOutput (Reference& reference)
         readPeriod (reference);
 }
 
-// In "MA#WEEK", the formula MA runs over weekly bars. In "MA##WEEK" it does so, too, but each week gets the value of the week before.
+// Reads the period: "MA#WEEK" runs the formula MA over weekly bars. With "MA##WEEK", each week gets the value of the week before.
 void FuncParser::readPeriod (Reference& reference)
 {
     if (token.kind == Token::doubleHash)
@@ -389,7 +391,7 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
     fail (unknownReference);
 }
 
-// (argument, ...) behind a reference. Gives how many there are. If a formula is referenced, it needs a number for each parameter, or no brackets.
+// Compiles the arguments behind a reference, and gives how many. A formula needs a number for each of its parameters, or no brackets at all.
 int FuncParser::compileReferenceArguments (const CFormula* referencedFormula)
 {
     if (token.kind != Token::openParenthesis)

@@ -54,8 +54,7 @@ bool FuncParser::isAssignment (const Meaning& firstWord) const
     return ! isDeclaration && (secondToken == Token::assign || secondToken == Token::colon);
 }
 
-// Whether a statement that begins with NAME[number] gives this element a value: := or : follows the closing bracket. This only looks ahead in the
-// text, with a copy of the scanner. The number may have brackets, too, as in NAME[A[1]].
+// Whether a statement that begins with NAME[number] sets this element: then := or : follows. The number may have brackets, too, as in NAME[A[1]].
 bool FuncParser::isAssignmentToElement() const
 {
     Scanner ahead (scanner);
@@ -76,8 +75,7 @@ bool FuncParser::isAssignmentToElement() const
     return following == Token::assign || following == Token::colon;
 }
 
-// Compiles an assignment. NAME := value sets an intermediate variable. NAME : value makes an output, which is drawn. NAME[number] instead of NAME
-// sets one element of an array or series.
+// Compiles NAME := value, which sets an intermediate variable, or NAME : value, an output. NAME[number] sets one element of an array or series.
 void FuncParser::compileAssignment()
 {
     if (getMeaning (token.word).kind != Meaning::variableOrUnknown)
@@ -265,8 +263,7 @@ void FuncParser::compileDeclaration()
     emitVariable (opStoreVariable, index, { .isIntermediate = true });
 }
 
-// Compiles the part [length] = value behind the name of a new array, whose elements all get this value. Only a length that is written as a number
-// can be checked here.
+// Compiles [length] = value behind the name of a new array: all elements get the value. Only a length written as a number can be checked here.
 void FuncParser::compileArray (size_t index)
 {
     readNextToken();

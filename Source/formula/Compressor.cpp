@@ -95,7 +95,7 @@ struct DistanceCodes
 };
 constexpr DistanceCodes distanceCodes;
 
-// Writes a distance from 1 to 4096.
+// Writes a distance from 1 to 4096: a code for its upper part, which is short for small distances, and the other six bits as they are.
 void writeDistance (size_t distance, BitWriter& writer)
 {
     const size_t written = distance - 1, upperPart = written / 64;
@@ -163,8 +163,7 @@ private:
         writer.putBit (isSecondChild);
     }
 
-    // Counts that a symbol has occurred once more: its leaf and all nodes above it become more frequent by one. As the nodes are sorted by their
-    // frequency, each of them first changes places with the last node that is as frequent.
+    // Makes a symbol and all nodes above it more frequent by one. To keep the order, each first changes places with the last node of its frequency.
     void countSymbol (size_t symbol)
     {
         constexpr unsigned highestFrequency = 0x8000;
@@ -285,8 +284,7 @@ private:
             copyToWindow (i);
     }
 
-    // Copies a byte of the text to its place. The first bytes of the window are repeated behind its end, so that a match which begins at the last
-    // places can be read there.
+    // Copies a byte of the text to its place. The window's first bytes are repeated behind its end, for matches that begin at the last places.
     void copyToWindow (size_t positionInText)
     {
         const int place = toPlace (positionInText);
@@ -295,8 +293,7 @@ private:
             window[place + windowSize] = window[place];
     }
 
-    // Puts a place of the window into the search tree of its byte. On the way down it's compared with the places that are there: the one with the
-    // most equal bytes is the match, and of several such places the nearest.
+    // Puts a place into the search tree of its byte. Of the places that it meets on the way down, the one with the most equal bytes is the match.
     void insertAndFindMatch (int place)
     {
         match = {};
@@ -310,7 +307,7 @@ private:
                 return setChild (leftOrRight, node, place);
             node = leftOrRight[node];
             const int length = countEqualBytes (place, node);
-            const int distance = place > node ? place - node : place - node + windowSize;
+            const int distance = place > node ? place - node : place + windowSize - node;            // the window's end is followed by its beginning
             if (length > match.length || (length == match.length && distance < match.distance))
                 match = { length, distance };
             if (length == longestMatch)

@@ -50,8 +50,7 @@ WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Ope
 
 }
 
-// The steps that compute a series later. An operation (+, >, AND ...) or a choice (IF) follows its operands: CLOSE > REF (OPEN, 1) has the steps
-// CLOSE, OPEN one bar back, and >.
+// A series that is computed later, as steps. An operator or IF follows its operands: CLOSE > REF (OPEN, 1) is CLOSE, OPEN one bar back, >.
 struct PendingSeries
 {
     enum Kind { operand, operation, choice };
@@ -113,8 +112,9 @@ Value Evaluator::makePending (PendingSeries series)
 // The result of an operator as a series that is computed later. Gives nothing if the operator has to be applied now.
 std::optional<Value> Evaluator::postponeOperator (int opcode, const Value& left, const Value& right)
 {
+    // A series that is computed later begins with the first bar for which both sides have values. OR needs only one of them.
+    const bool needsBothSides = opcode != opOr;
     const bool givesNumber = left.isNumber() && right.isNumber();
-    const bool needsBothSides = opcode != opOr;          // a pending series begins where all its operands have values
     if (! isPostponingFaster() || givesNumber || ! needsBothSides)
         return {};
     PendingSeries result;
@@ -127,11 +127,12 @@ std::optional<Value> Evaluator::postponeOperator (int opcode, const Value& left,
 // The result of IF (condition, yes, no) as a series that is computed later. Gives nothing if IF has to be computed now.
 std::optional<Value> Evaluator::postponeIf (Arguments arguments)
 {
+    const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     PendingSeries result;
-    if (! isPostponingFaster() || arguments[0].isNumber() || ! result.addOperand (arguments[0]))
+    if (! isPostponingFaster() || condition.isNumber() || ! result.addOperand (condition))
         return {};
     const int beginOfCondition = result.firstValid;
-    if (! result.addOperand (arguments[1]) || ! result.addOperand (arguments[2]))
+    if (! result.addOperand (yes) || ! result.addOperand (no))
         return {};
 
     // If `yes` or `no` begins later than the condition, only the values of the condition tell where the result begins.
@@ -144,23 +145,23 @@ std::optional<Value> Evaluator::postponeIf (Arguments arguments)
 // The result of REF (series, number), which is the same series, read so many bars earlier. Gives nothing if REF has to be computed now.
 std::optional<Value> Evaluator::postponeShift (Arguments arguments)
 {
+    Value& source = arguments[0];
     if (! isPostponingFaster() || ! arguments[1].isNumber())
         return {};
-    const auto barsBack = toCount (arguments[1].number);
-    computeIfPending (arguments[0]);
-    if (! barsBack || ! arguments[0].isValidSeries())
+    const std::optional<int> barsBack = toCount (arguments[1].number);           // none if it's no possible number of bars
+    computeIfPending (source);
+    if (! barsBack || ! source.isValidSeries())
         return {};
 
     PendingSeries result;
-    result.firstValid = arguments[0].series->firstValid + *barsBack;
+    result.firstValid = source.series->firstValid + *barsBack;
     if (result.firstValid >= barCount)
         return {};
-    result.steps.push_back ({ .kind = PendingSeries::operand, .source = arguments[0].series, .barsBack = *barsBack });
+    result.steps.push_back ({ .kind = PendingSeries::operand, .source = source.series, .barsBack = *barsBack });
     return makePending (std::move (result));
 }
 
-// Computes a series that an operator, IF or REF has left for later, because somebody needs its values now. This is done for 512 bars at a time,
-// as the intermediate results of so few bars stay in the processor's cache.
+// Computes a series that was left for later, 512 bars at a time: the intermediate results of so few bars stay in the processor's cache.
 void Evaluator::computeIfPending (Value& value)
 {
     if (value.pending == nullptr)

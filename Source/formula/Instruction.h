@@ -40,6 +40,12 @@ struct Instruction
         return result;
     }
 
+    // An instruction with four numbers below 256. The first one is in the lowest byte.
+    static Instruction withBytes (int32_t opcode, uint32_t first, uint32_t second, uint32_t third = 0, uint32_t fourth = 0)
+    {
+        return { opcode, first | second << 8 | third << 16 | fourth << 24 };
+    }
+
     // An instruction about the variable with this index. subscriptBit: a variable with a subscript is loaded, as in X[3], or one that isn't an output
     // is stored. elementBit: an element of an array is stored, or an array for texts is made.
     static constexpr uint32_t subscriptBit = 0x10000, elementBit = 0x1000000;
