@@ -324,7 +324,7 @@ juce::String CFormula_Data::getLegendName (size_t output) const
     const bool isOwnAverage = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < formula->params.size();
     if (isOwnAverage)
         return "MA" + juce::String (formula->params[output].getValue());
-    const juce::String name (outputs[output].line->name);
+    const juce::String name (outputs[output].line->name);            // INDUST in it stands for the industry of the share
     return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;
 }
 

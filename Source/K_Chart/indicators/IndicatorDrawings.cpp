@@ -13,6 +13,8 @@ constexpr int iconSheetPicture = 3;
 
 using Canvas = IndicatorCanvas;
 
+const CDataArray& getCondition (const FormulaDraw& drawing) { return drawing.series[0]; }            // at which bars something is drawn
+
 // Draws a path with the pen of a drawing function: plain, dashed or dotted. Its dots are larger than those of an indicator's lines.
 void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw& drawing)
 {
@@ -73,10 +75,10 @@ std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const Formul
     std::vector<juce::Point<float>> ends;
     for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && ends.size() < 2; ++bar)
     {
-        const bool mayEnd = bar > firstStart && Canvas::isTrue (endCondition, bar);
-        if (! mayEnd && ! Canvas::isTrue (startCondition, bar))
+        const bool meetsEndCondition = bar > firstStart && Canvas::isTrue (endCondition, bar);
+        if (! meetsEndCondition && ! Canvas::isTrue (startCondition, bar))
             continue;
-        if (const auto price = canvas.getPoint (bar, mayEnd ? endPrices : startPrices))
+        if (const auto price = canvas.getPoint (bar, meetsEndCondition ? endPrices : startPrices))
             ends.push_back (*price);
     }
     return ends;
@@ -180,9 +182,9 @@ void paintHollowStick (juce::Graphics& g, juce::Rectangle<int> stick)
 // STICKLINE (condition, price, other price, width, whether it is hollow) draws a stick between the two prices of each bar that meets the condition.
 void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& condition = drawing.series[0], &widths = drawing.series[3];
+    const auto& widths = drawing.series[3];
     const bool areFilled = drawing.numbers[0] < 1.0;
-    canvas.forEachBarMeeting (condition, [&] (int bar)
+    canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
         if (! prices.has_value())
@@ -220,7 +222,7 @@ void paintTexts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     const auto text = juce::String (drawing.text);
     const juce::Rectangle<float> box ((float) getTextWidth (font, text), font.getHeight());
     g.setFont (font);
-    canvas.forEachBarMeeting (drawing.series[0], [&] (int bar)
+    canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
         if (const auto price = canvas.getPoint (bar, drawing.series[1]))
             drawText (g, text, canvas.moveIntoPane (box.withCentre (*price)), juce::Justification::centredBottom);
@@ -252,7 +254,7 @@ void paintNumbers (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
 void paintVerticals (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     juce::Path path;
-    canvas.forEachBarMeeting (drawing.series[0], [&] (int bar)
+    canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
         const float x = std::floor (canvas.getX (bar)) + 0.5f;                   // the middle of a pixel, so that the line is sharp
         path.startNewSubPath (x, (float) canvas.area.getY());
@@ -283,7 +285,7 @@ void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dr
     canvas.forEachBar ([&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
-        const bool isJoinedToFormerBar = prices.has_value() && Canvas::isTrue (drawing.series[0], bar);
+        const bool isJoinedToFormerBar = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
         if (! isJoinedToFormerBar)
         {
             fillBetween (g, joinedBars);
@@ -317,7 +319,7 @@ void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& draw
     canvas.forEachBar ([&] (int bar)
     {
         const auto pair = getPricePair (canvas, drawing, bar);
-        if (pair.has_value() && Canvas::isTrue (drawing.series[0], bar))
+        if (pair.has_value() && Canvas::isTrue (getCondition (drawing), bar))
             pairs.push_back (*pair);
         else
             fillBand();
@@ -403,11 +405,11 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     enum Direction { toTheRight = 0, toTheLeft = 1, bothWays = 2 };
-    const auto& condition = drawing.series[0], &prices = drawing.series[1], &slopes = drawing.series[2], &numbersOfBars = drawing.series[3];
+    const auto& prices = drawing.series[1], &slopes = drawing.series[2], &numbersOfBars = drawing.series[3];
     const int direction = (int) drawing.numbers[0];
     const float barWidth = canvas.slots.getStep();
     juce::Path path;
-    canvas.forEachBarMeeting (condition, [&] (int bar)
+    canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
         const auto start = canvas.getPoint (bar, prices);
         const double price = prices.getValue (bar), slope = slopes.getValue (bar);

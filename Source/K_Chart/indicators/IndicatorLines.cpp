@@ -47,15 +47,13 @@ void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int botto
         g.drawRect (column);
 }
 
-// Paints what was traded after the close of a day: a small column on top of the day's column, whose upper end is given.
-void paintTradedAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int day, int topOfDay, double traded)
+// Paints the volume or amount that was traded after the close: as a column of its own on top of the bar's usual column, whose upper end is given.
+void paintTradedAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int bar, int topOfUsualColumn, double traded)
 {
-    if (traded <= 0)
-        return;
     const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (traded)));
-    const bool isFalling = canvas.isFalling (day);
+    const bool isFalling = canvas.isFalling (bar);
     g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
-    paintColumn (g, canvas.getPixels (day), topOfDay - height, topOfDay, /*isFilled*/ isFalling);
+    paintColumn (g, canvas.getPixels (bar), topOfUsualColumn - height, topOfUsualColumn, /*isFilled*/ isFalling);
 }
 
 // VOLSTICK: columns of volume or amount in the colours of the candles. On top of each column stands what was traded after the close.
@@ -77,7 +75,9 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
         if (! hasTradesAfterClose)
             return;
         const auto bar = bars.getBar (index).value_or (v1::HisQuote());
-        paintTradedAfterClose (g, canvas, index, top, isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume);
+        const double tradedAfterClose = isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
+        if (tradedAfterClose > 0)
+            paintTradedAfterClose (g, canvas, index, top, tradedAfterClose);
     });
 }
 

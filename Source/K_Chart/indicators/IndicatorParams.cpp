@@ -53,12 +53,12 @@ public:
         const bool isLit = isUnderMouse || isHeldDown;
         g.fillAll (juce::Colour (isLit ? arrowUnderMouse : arrowBackground));
         const float marginX = std::max (4.0f, (float) getWidth() * 0.24f), marginY = std::max (3.0f, (float) getHeight() * 0.24f);
-        const auto area = getLocalBounds().toFloat().reduced (1).reduced (marginX, marginY);
-        const float tipY = pointsUp ? area.getY() : area.getBottom(), endsY = pointsUp ? area.getBottom() : area.getY();
+        const auto arrowArea = getLocalBounds().toFloat().reduced (1).reduced (marginX, marginY);
+        const float top = arrowArea.getY(), bottom = arrowArea.getBottom();
         juce::Path arrow;
-        arrow.startNewSubPath (area.getX(), endsY);
-        arrow.lineTo (area.getCentreX(), tipY);
-        arrow.lineTo (area.getRight(), endsY);
+        arrow.startNewSubPath (arrowArea.getX(), pointsUp ? bottom : top);
+        arrow.lineTo (arrowArea.getCentreX(), pointsUp ? top : bottom);
+        arrow.lineTo (arrowArea.getRight(), pointsUp ? bottom : top);
         g.setColour (isLit ? juce::Colours::white : juce::Colour (frameColour));
         g.strokePath (arrow, juce::PathStrokeType (1.0f));
     }
@@ -162,8 +162,7 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     const auto digits = isNegative ? text.substring (1) : text;
     const bool hasOnePointAtMost = digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
     const bool isNumber = digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.');
-    const bool mayBeNegative = param.minimum < 0;
-    if (! isNumber || (isNegative && ! mayBeNegative))
+    if (! isNumber || (isNegative && param.minimum >= 0))
         return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
     if (digits.isEmpty())
         return { .result = TypedNumber::unfinished };
@@ -196,8 +195,7 @@ std::vector<MovingAverage> readAverages (const CFormula& formula)
     std::vector<MovingAverage> averages;
     for (size_t i = 0; i + 1 < formula.params.size(); ++i)
     {
-        const float numOn = formula.params.back().getValue();
-        const bool isOn = (float) i < numOn;
+        const bool isOn = (float) i < formula.params.back().getValue();
         averages.push_back ({ .days = formula.params[i].getValue(), .isOn = isOn });
     }
     return averages;
