@@ -31,7 +31,7 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
     const bool isArrow = signal == "ENTERLONG" || signal == "EXITLONG";
     constexpr float arrowLength = 14, triangleHeight = 5, halfWidth = 5;
     const float length = isArrow ? arrowLength : triangleHeight;
-    const float toBase = isPurchase ? length : -length;
+    const float toBase = isPurchase ? length : -length;  // from the tip down, or up
 
     // Above all candles, the pane has room for a mark. Below them, a mark may have to move up.
     const auto& candle = canvas.indicator.getBars().getBars()[(size_t) bar];
@@ -50,14 +50,11 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
 // are the kinds of prices that the bar with the signal has, 5 to 9 are the same kinds at the next bar.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
 {
-    float x = canvas.getX (barOfSignal);
-    int barOfTrade = barOfSignal;
     const bool tradesAtNextBar = priceChoice >= numPriceKinds;
-    if (tradesAtNextBar)
-    {
-        x += canvas.slots.getStep();
-        barOfTrade = std::min (barOfSignal + 1, canvas.lastBar);    // the next bar may still have to come
-    }
+    const float widthOfBar = canvas.slots.getStep();
+    const float x = canvas.getX (barOfSignal) + (tradesAtNextBar ? widthOfBar : 0);
+    const int nextBar = std::min (barOfSignal + 1, canvas.lastBar);              // if it has yet to come, the latest bar has the price
+    const int barOfTrade = tradesAtNextBar ? nextBar : barOfSignal;
     const int priceKind = priceChoice % numPriceKinds;
     const double price = getPrice (canvas.indicator.getBars().getBars()[(size_t) barOfTrade], priceKind);
     const juce::Point<float> tip (x, canvas.getY (price));
@@ -106,7 +103,7 @@ void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const
         flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);
 
         // The cloth flies to the right, or to the left at the right edge of the pane.
-        const juce::Point<float> top (poleLeft + 0.5f, poleTop);
+        const juce::Point<float> top (poleLeft + 0.5f, poleTop);                 // the middle of the pole, which is one pixel wide
         const bool hasRoom = top.x + clothWidth <= canvas.pane.getRight();
         const float clothLeft = hasRoom ? 0 : -clothWidth;
         const auto bottomLeft = top.translated (clothLeft, clothBottom);

@@ -86,12 +86,13 @@ public:
     const int width;
     bool isLast = false;
 
-    // The right edge of a tab slopes outwards, over the next tab. Unless the tab is chosen, the lower half of its edge is upright and hides less.
+    // The right edge of a tab slopes outwards, over the next tab. Unless the tab is chosen, the lower half of its edge is upright.
     void resized() override
     {
         const auto area = getLocalBounds().toFloat();
         const auto topRight = area.getTopRight().translated (-slopeWidth, 0);
-        const float uprightEdge = area.getRight() - 8;
+        constexpr int setBack = 8;                       // so that the lower half doesn't cover the next tab
+        const float uprightEdge = area.getRight() - setBack;
         outlineWhenChosen = makeOutline ({ area.getTopLeft(), topRight, area.getBottomRight(), area.getBottomLeft() });
         outline = makeOutline ({ area.getTopLeft(), topRight, { uprightEdge, area.getCentreY() }, { uprightEdge, area.getBottom() },
                                  area.getBottomLeft() });
@@ -120,6 +121,8 @@ private:
 };
 
 //======================================================================================================================
+// Creates the tabs: the usual indicators (默认), those that the user has chosen as common ones (常用), the indicators of this program's maker (秋泽特色),
+// and groups of indicators that are shown together (组合).
 CK_FormulaTools::CK_FormulaTools()
 {
     addTab (Kind::defaults, "默认"_s);
@@ -150,7 +153,7 @@ void CK_FormulaTools::rightsRead()
         return;
 
     constexpr int houseTab = 2;
-    const bool hasJustSignedIn = formerRights.isEmpty();
+    const bool hasJustSignedIn = formerRights.isEmpty();         // another user's rights are forgotten when he signs in
     if (hasJustSignedIn)
         showEntriesOfActiveTab();
     else
@@ -236,8 +239,7 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
     return names;
 }
 
-// Shows what the chosen tab offers. The last button opens films about indicators (指标视频), more indicators (更多指标), or the choice of common
-// indicators (设置常用).
+// Shows what the chosen tab offers. Its last button opens films about indicators (指标视频), more of them (更多指标), or the choice of common ones (设置常用).
 void CK_FormulaTools::showEntriesOfActiveTab()
 {
     const auto* tab = getActiveTab();
@@ -303,19 +305,18 @@ void CK_FormulaTools::showFilmsOfGroup()
     getFeatureWindows().showUsageFilms (names);
 }
 
-// The user clicked on an indicator, on a group of indicators, or on the button behind them, which opens films (指标视频), more indicators (更多指标)
-// or the choice of common ones (设置常用). `id` is the text of what he clicked on.
-void CK_FormulaTools::btnContentClicked (const juce::String& id)
+// The user clicked on an indicator, on a group, or on the button behind them: films (指标视频), more indicators (更多指标), common ones (设置常用).
+void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
 {
-    if (id == "指标视频"_s)
+    if (clickedText == "指标视频"_s)
         return showFilmsOfGroup();
 
-    if (id == "更多指标"_s || id == "设置常用"_s)
+    if (clickedText == "更多指标"_s || clickedText == "设置常用"_s)
         listener->chooseIndicator();
-    else if (getGroups().contains (id))
-        listener->groupChosen (id);
+    else if (getGroups().contains (clickedText))
+        listener->groupChosen (clickedText);
     else
-        listener->formulaChosen (id, /*fromTabBar*/ true);
+        listener->formulaChosen (clickedText, /*fromTabBar*/ true);
     updateTabs();                                        // the click has marked the entry, but the chart may have refused it
 }
 

@@ -43,7 +43,7 @@ private:
     juce::String findShownGroup() const;
     void showFilmsOfGroup();
     void rightsRead();
-    void btnContentClicked (const juce::String& id) override;
+    void btnContentClicked (const juce::String& clickedText) override;
 
     std::vector<std::unique_ptr<TrapezoidBtn>> tabs;
     BtnContent content;

@@ -31,7 +31,7 @@ int getIndicatorDecimals (const CFormula& formula)          { return findNumberF
 // as is usual for the indicator.
 juce::String formatIndicatorValue (const CFormula& formula, const juce::String& name, double value, int decimals)
 {
-    constexpr double sharesPerLot = 100.0;
+    constexpr double sharesPerLot = 100.0;               // volumes are written in lots
     const auto format = findNumberFormat (formula);
     const bool hasValue = std::abs (value) < DBL_MAX;
     juce::String text;

@@ -80,7 +80,8 @@ void Title_Legend::showFormulaTitle (CFormula_Data& shown)
         return;
 
     const bool givesSignals = formula->formulaType == trading || formula->formulaType == selection;
-    auto& title = titles[givesSignals ? formula->formulaType : indicator];
+    const int typeOfTitle = givesSignals ? formula->formulaType : indicator;
+    auto& title = titles[typeOfTitle];
     title.data = &shown;
     title.label.listener = this;
     addChildComponent (title.label);

@@ -69,7 +69,7 @@ void CK_Data::reset()
 }
 
 // Begins to load the bars of the chosen security, and to follow its trades. `count` is the number of bars that fit into the chart. False: the
-// library doesn't know the security.
+// market data library doesn't know the security.
 bool CK_Data::subscribe (int count)
 {
     reset();
@@ -103,7 +103,7 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 // ---------------------------------------------------------------------------------------------------------------------
 // Arriving bars
 
-// The library sends the newest bars after subscribe(), and again after each trade. If they don't continue those held, all bars are loaded anew.
+// The market data library sends the newest bars at first and after each trade. If they don't continue those held, all bars are loaded anew.
 void CK_Data::liveBarsArrived (const HeldBars::Bars& newest)
 {
     if (newest.empty())
@@ -186,7 +186,7 @@ void CK_Data::changeBars (const std::function<void()>& addOrReplace)
     showBars (window, Event::barsChanged);
 }
 
-// Asks the library for so many bars that are earlier than those loaded. While it hasn't answered, nothing more is asked for.
+// Asks the market data library for so many bars that are earlier than those loaded. Until it has answered, nothing more is asked for.
 void CK_Data::requestEarlierBars (int count)
 {
     const auto& loaded = isLoadingAnew() ? barsLoadedAnew : bars;
@@ -248,7 +248,8 @@ bool CK_Data::scrollToNewer (int distance)
         return false;
     auto window = shown;
     window.last = std::min (shown.last + distance, bars.size() - 1);
-    window.first = std::max (shown.first, window.last - shown.barCapacity + 1);
+    const int firstInFullChart = window.last - shown.barCapacity + 1;
+    window.first = std::max (shown.first, firstInFullChart);                     // a chart with free room fills it first
     showBars (window, Event::rangeMoved);
     return true;
 }
@@ -434,8 +435,7 @@ double CK_Data::getValue (int index, const juce::String& key) const
     return index >= 0 && index < bars.size() ? getKlineFieldValue (bars.get()[static_cast<size_t> (index)], key) : invalidValue;
 }
 
-// A figure of a bar by the name that formulas and web pages use. The names are Chinese in Latin letters: "ShouPanJia" is the close. An unknown name
-// gives invalidValue.
+// A figure of a bar by its name in formulas and web pages, which is Chinese in Latin letters: "ShouPanJia" is the close. invalidValue: unknown name.
 double getKlineFieldValue (const v1::HisQuote& bar, const juce::String& key)
 {
     using Read = double (*) (const v1::HisQuote&);

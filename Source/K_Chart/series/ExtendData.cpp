@@ -90,7 +90,8 @@ void CExtend_MTrading::ask()
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getMarginTrading (asked, std::move (callback)); });
 }
 
-// Reads the margin trading of each day. The library calls net buying netMarginTradingSellAmt. After an empty answer, the former figures stay.
+// Reads for how much money investors bought a share on credit on each day (less what they paid back), and how much they owe. After an empty answer,
+// the former figures stay. The market data library calls the purchases "...SellAmt".
 void CExtend_MTrading::answerArrived (const juce::var& answer)
 {
     std::map<int64_t, Record> newRecords;
@@ -102,7 +103,7 @@ void CExtend_MTrading::answerArrived (const juce::var& answer)
     changed.call();
 }
 
-// The margin trading on each bar's day. On a day without a record there was none.
+// The purchases on credit and the debts on each bar's day. On a day without a record there were none.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
     const auto getNetBuying = [] (const Record* record) { return record != nullptr ? record->netBuying : 0.0; };
@@ -145,8 +146,7 @@ static double getGrowth (double value, double formerValue)
     return areKnown && haveSameSign ? (value - formerValue) / std::abs (formerValue) * 100.0 : invalidValue;
 }
 
-// Reads a company's results of past years ("nianbao") and the forecasts of its next ones ("yuce"). Each forecast names the past year with whose
-// results it is compared.
+// Reads a company's yearly results ("nianbao") and forecasts ("yuce"). Each forecast names the past year with whose results it is compared.
 void CForecast_F10::answerArrived (const juce::var& answer)
 {
     if (answer.isObject())
@@ -248,7 +248,7 @@ void CExtend_Valuation::ask()
 {
     if (! findSecurity (code).checkType (aShare))
         return;
-    constexpr int numDays = 800;
+    constexpr int numDays = 800;                         // of trading: the indicators look back three years at most, some 720 days
     const auto share = code.toStdString();
     shareQuestion.ask ([share] (JsonCallback callback) { dvex::QZdata_getPE (share, numDays, std::move (callback)); });
 
@@ -375,7 +375,7 @@ CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> rat
 }
 
 //======================================================================================================================
-// Asks how many shares northbound investors hold. They can only buy shares of the Stock Connect.
+// Asks how many of the shares are held by northbound investors, who buy them from Hong Kong. They can only buy shares of the Stock Connect.
 void CExtend_Northbound::ask()
 {
     if (findSecurity (code).checkLuGuTong (stockConnect))
@@ -395,7 +395,7 @@ void CExtend_Northbound::answerArrived (const juce::var& answer)
     changed.call();
 }
 
-// How many shares northbound investors held on each bar's day. If a day has no record, they held as many as on the day before.
+// How many shares investors from Hong Kong held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
     double latestHolding = invalidValue;
@@ -413,10 +413,7 @@ template <typename Reader> static std::shared_ptr<Reader> getOrCreate (std::weak
 {
     auto reader = held.lock();
     if (reader == nullptr)
-    {
-        reader = std::make_shared<Reader>();
-        held = reader;
-    }
+        held = reader = std::make_shared<Reader>();
     return reader;
 }
 

@@ -31,7 +31,7 @@ struct CK_HistoryDataMgr::History
     {
         constexpr int64_t secondsUntilOutdated = 60;
         lastReadTime = juce::Time::getMillisecondCounter();
-        const auto secondsSinceAnswer = std::abs (dvex::marketTime() - timeOfAnswer);        // the exchange's clock may have been set back
+        const auto secondsSinceAnswer = std::abs (dvex::marketTime() - timeOfAnswer);        // the simulated exchange's clock may go back
         const bool isOutdated = secondsSinceAnswer > secondsUntilOutdated;
         if (isOutdated && ! isWaitingForAnswer)
             request();

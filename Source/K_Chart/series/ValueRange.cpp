@@ -42,7 +42,7 @@ juce::Range<double> CCalc_MaxMinValue::getRange() const
             highest = std::max (highest, series.maximum);
             lowest = std::min (lowest, series.minimum);
         }
-        else if (candles.base > 0 && series.base > 0)
+        else if (candles.base > 0 && series.base > 0)    // another security, whose prices are scaled to the first close of the candles
         {
             highest = std::max (highest, series.maximum / series.base * candles.base);
             lowest = std::min (lowest, series.minimum / series.base * candles.base);

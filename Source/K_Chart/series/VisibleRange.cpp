@@ -75,7 +75,7 @@ bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
         return false;
     const int nextSmallerStep = *std::prev (steps.lower_bound (window.barCapacity));
     showBarsFrom (window, findFirstBarForZoomIn (window, nextSmallerStep, barsHeld), nextSmallerStep, barsHeld);
-    clearWindows();                                      // what was on show before the user zoomed to marked bars
+    clearWindows();                                      // zooming out no longer leads back to what was on show before
     return true;
 }
 
