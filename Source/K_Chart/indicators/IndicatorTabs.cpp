@@ -229,12 +229,12 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 
     const bool listsGroups = kind == Kind::groups;
     auto names = keepListed (listsGroups ? getGroups() : getNames (store->getListedFormulas()));
-    for (const auto& gift : Function_Mgr::getInstance()->collectFunctions())
+    for (const auto& indicatorOrGroup : Function_Mgr::getInstance()->collectFunctions())         // the gifts
     {
-        const auto name = gift.name.toStdString();
+        const auto name = indicatorOrGroup.name.toStdString();
         const bool belongsHere = listsGroups ? store->hasGroup (name) : isKLineIndicator (name);
         if (belongsHere)
-            names.addIfNotAlreadyThere (gift.name, /*ignoreCase*/ true);
+            names.addIfNotAlreadyThere (indicatorOrGroup.name, /*ignoreCase*/ true);
     }
     return names;
 }

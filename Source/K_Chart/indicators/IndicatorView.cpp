@@ -74,7 +74,7 @@ void CFormula_View::layOutBadges()
     if (badges == nullptr)
         return;
 
-    enum { condition = 0, kindsOfBuyers = 2 };           // arguments of the formula's drawing. Kinds of buyers are bits.
+    enum { condition = 0, kindsOfBuyers = 2 };           // arguments of the formula's drawing: which bars have a badge, and its kinds as bits
     std::map<float, int> buyersByX;
     const IndicatorCanvas canvas (*this, series);
     for (const auto& [line, drawing] : series.getResults())
@@ -92,12 +92,12 @@ void CFormula_View::layOutBadges()
     badges->setSymbols ((int) slots.getStep(), buyersByX);
 }
 
-// Finds the line of the indicator that the user has clicked on, as the index of its output. -1: there is none.
+// Finds the line that the user has clicked on. Returns its index among the lines and drawings of the indicator; -1: there is no line.
 int CFormula_View::hitTestLine (juce::Point<float> position) const
 {
     const IndicatorCanvas canvas (*this, series);
-    const int bar = canvas.firstBar + slots.getSlot (position.x);
-    const bool isBarOnShow = bar >= canvas.firstBar && bar <= canvas.lastBar;
+    const int clickedBar = canvas.firstBar + slots.getSlot (position.x);
+    const bool isBarOnShow = clickedBar >= canvas.firstBar && clickedBar <= canvas.lastBar;
     if (! isBarOnShow || ! canvas.hasValueScale())
         return -1;
 
@@ -105,7 +105,7 @@ int CFormula_View::hitTestLine (juce::Point<float> position) const
     for (size_t i = 0; i < outputs.size(); ++i)
     {
         const auto& line = outputs[i].line;
-        if (line != nullptr && isOnLine (position, canvas, *line, bar))
+        if (line != nullptr && isOnLine (position, canvas, *line, clickedBar))
             return (int) i;
     }
     return -1;

@@ -179,7 +179,7 @@ void CK_Data::changeBars (const std::function<void()>& addOrReplace)
     addOrReplace();
 
     auto window = shown;
-    window.first = std::max (bars.indexCovering (firstTimeOnShow, period), 0);
+    window.first = std::max (bars.indexCovering (firstTimeOnShow, period), 0);   // the same day may have another index now
     window.last = std::min (window.first + shown.size(), bars.size()) - 1;
     if (wasNewestOnShow)
         window.show (std::max (bars.size() - shown.barCapacity, 0), bars.size() - 1);
@@ -194,9 +194,9 @@ void CK_Data::requestEarlierBars (int count)
         return;
 
     isWaitingForEarlier = true;
-    auto takeAnswer = [number = earlierRequest.startNew()] (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+    auto takeAnswer = [requestNumber = earlierRequest.startNew()] (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
     {
-        if (self.earlierRequest.isLatest (number))
+        if (self.earlierRequest.isLatest (requestNumber))        // else the chart has another security or period by now
             self.earlierBarsArrived (self.convert (answer), status);
     };
     const auto oldestTime = loaded.get().front().time;
@@ -258,7 +258,7 @@ bool CK_Data::scrollToNewer (int distance)
 bool CK_Data::scrollToOlder (int distance)
 {
     const int possibleDistance = std::min (distance, shown.first);
-    const int missingBars = distance - possibleDistance;
+    const int missingBars = distance - possibleDistance;         // so many of the wanted ones aren't loaded yet
     if (missingBars > 0 && earlierBarsExist)
         postponedMove = [this, missingBars] { finishScrolling (missingBars); };
 

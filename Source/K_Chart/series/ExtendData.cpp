@@ -38,8 +38,8 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// Finds one value for each bar. getValue computes it from the record of the bar's day, which is null if that day has none. Bars after the last
-// record have no value: their records aren't published yet.
+// Finds one value for each bar from records by day. `getValue` reads it from the record of the bar's day, or gets null if that day has none.
+// Bars after the last record have no value: their records aren't published yet.
 template <typename Record, typename Function> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Function getValue)
 {
     DayValues result;
@@ -329,7 +329,7 @@ static double latestRatio (const std::map<int64_t, double>& published, int64_t d
     return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
 }
 
-// The newest price-earnings ratios of the share, as many as the member `days` says, and the medians of its industry on the same days.
+// The price-earnings ratios of the share on the newest trading days (`days` says how many), and the medians of its industry on the same days.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
@@ -339,9 +339,9 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     const auto numberPublished = ratios.size();
     addUnpublishedRatios (ratios, bars);
     const bool isNewestUnpublished = ratios.size() > numberPublished;
-    const auto surplus = std::ssize (ratios) - days;
-    if (surplus > 0)
-        ratios.erase (ratios.begin(), ratios.begin() + surplus);
+    const auto numberTooOld = std::ssize (ratios) - days;
+    if (numberTooOld > 0)
+        ratios.erase (ratios.begin(), ratios.begin() + numberTooOld);
 
     Series result;
     for (const auto& [day, ratio] : ratios)
