@@ -279,7 +279,7 @@ void FuncParser::compileArray (size_t index)
     const int type = compileExpression();
     if (type != typeNumber && type != typeText)
         fail (wrongType);
-    if (type == typeText)                                // the array is made by an instruction that has to know this
+    if (type == typeText)                                // tells the instruction above to make an array for texts
         formula.instructions[arrayInstruction].operand |= Instruction::elementBit;
     variables[index].valueType = type;
     variables[index].isDefined = true;

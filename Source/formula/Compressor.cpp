@@ -299,12 +299,9 @@ private:
         match = {};
         left[place] = right[place] = none;
         int node = firstRoot + window[place];
-        bool goesRight = true;                        // the whole tree hangs on the right of its root
-        for (;;)
+        int* leftOrRight = right;                     // the whole tree hangs on the right of its root
+        while (leftOrRight[node] != none)
         {
-            int* leftOrRight = goesRight ? right : left;
-            if (leftOrRight[node] == none)
-                return setChild (leftOrRight, node, place);
             node = leftOrRight[node];
             const int length = countEqualBytes (place, node);
             const int distance = place > node ? place - node : place + windowSize - node;            // the window's end is followed by its beginning
@@ -312,8 +309,9 @@ private:
                 match = { length, distance };
             if (length == longestMatch)
                 return replaceInTree (node, place);          // of equal places, only the newest stays in the tree
-            goesRight = window[place + length] > window[node + length];
+            leftOrRight = window[place + length] > window[node + length] ? right : left;
         }
+        setChild (leftOrRight, node, place);
     }
 
     int countEqualBytes (int place1, int place2) const
@@ -322,7 +320,7 @@ private:
         return static_cast<int> (std::mismatch (bytes, bytes + longestMatch, window + place2).first - bytes);
     }
 
-    // Takes a place out of its search tree. The next smaller place below it, or its only child, takes its position there.
+    // Takes a place out of its search tree. Its only child takes its position there or, if it has two, the place that comes before it in the order.
     void remove (int place)
     {
         const bool isInTree = parents[place] != none;
@@ -333,11 +331,11 @@ private:
         if (right[place] == none)
             return replaceBelowParent (place, left[place]);
 
-        int nextSmaller = left[place];
-        while (right[nextSmaller] != none)
-            nextSmaller = right[nextSmaller];
-        replaceBelowParent (nextSmaller, left[nextSmaller]);
-        replaceInTree (place, nextSmaller);
+        int placeBefore = left[place];
+        while (right[placeBefore] != none)
+            placeBefore = right[placeBefore];
+        replaceBelowParent (placeBefore, left[placeBefore]);
+        replaceInTree (place, placeBefore);
     }
 
     // Takes a place out of its search tree. The replacement gets its parent and both its children.
@@ -384,7 +382,7 @@ std::string lzhufCompress (std::string_view text)
     while (position < text.size())
     {
         const Match match = finder.getMatch();
-        const size_t matchLength = std::min (static_cast<size_t> (match.length), text.size() - position);
+        const size_t matchLength = std::min (static_cast<size_t> (match.length), text.size() - position);        // it may reach behind the text
         const bool isMatchUsed = matchLength >= shortestMatch;
         if (isMatchUsed)
         {
@@ -394,8 +392,8 @@ std::string lzhufCompress (std::string_view text)
         else
             tree.write (static_cast<uint8_t> (text[position]), writer);
 
-        const size_t end = position + (isMatchUsed ? matchLength : 1);
-        for (; position < end; ++position)
+        const size_t nextPosition = position + (isMatchUsed ? matchLength : 1);
+        for (; position < nextPosition; ++position)
             finder.advance();
     }
     return writer.bytes;

@@ -119,7 +119,7 @@ void Evaluator::clearTemporaryValues()
     aligned.clear();
 }
 
-// Carries out the instructions of the formula one after the other, up to their end or an EXIT. A jump changes which of them is the next.
+// Carries out the formula's instructions one after the other, up to their end or an EXIT. A run that needs more of them than allowed fails.
 void Evaluator::execute()
 {
     const auto& instructions = formula->instructions;
@@ -151,7 +151,7 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opReference:     return loadReference (instruction);
         case opDeclareArray:  return declareArray (instruction);
         case opFillArray:     return fillArray (instruction);
-        case opOtherSecurity: return push ({});          // DATA2.CLOSE has no value here
+        case opOtherSecurity: return push ({});          // DATA2.CLOSE is always a series without values
         case opPushPercent:
             push (recoverTypedNumber (instruction.constant()));
             stack.back().type = typePercent;

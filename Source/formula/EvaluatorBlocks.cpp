@@ -196,13 +196,13 @@ void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double
 
         const bool isChoice = step.kind == PendingSeries::choice;
         operandCount -= isChoice ? 3 : 2;
-        const Operand* ofStep = &operands[operandCount];
+        const Operand &first = operands[operandCount], &second = operands[operandCount + 1];
         const bool isLast = &step == &pending.steps.back();
         double* out = isLast ? values : intermediateResults.data() + operandCount * blockLength;
         if (isChoice)
-            chooseElements (ofStep[0].values, ofStep[1], ofStep[2], out, count);
+            chooseElements (first.values, second, operands[operandCount + 2], out, count);         // condition, yes, no
         else
-            applyElements (step.opcode, ofStep[0].values, ofStep[0].number, ofStep[1].values, ofStep[1].number, out, 0, count);
+            applyElements (step.opcode, first.values, first.number, second.values, second.number, out, 0, count);
         operands[operandCount] = { out, 0 };
         ++operandCount;
     }
