@@ -119,6 +119,7 @@ private:
     void compileBreak();
     void compileExit();
     void compileAssignment();
+    void checkElementType (const CVariableTable& variable, int type);
     void checkNewOutput (const CVariableTable& variable);
     void compileAnonymousOutput();
     void compileAttributes (OutputAttributes& attributes);

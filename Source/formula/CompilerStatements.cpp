@@ -57,7 +57,7 @@ bool FuncParser::isAssignment (const Meaning& firstWord) const
 // Whether a statement that begins with NAME[number] sets this element: then := or : follows. The number may have brackets, too, as in NAME[A[1]].
 bool FuncParser::isAssignmentToElement() const
 {
-    Scanner ahead (scanner);
+    Scanner ahead (scanner);                             // a copy, so that the compiler stays where it is in the text
     int openBrackets = 0;
     do
     {
@@ -93,11 +93,8 @@ void FuncParser::compileAssignment()
 
     const int type = compileExpression();
     auto& variable = variables[index];
-    const bool isSingleValue = type == typeNumber || type == typeText;
-    const bool fitsIntoArray = ! variable.isArray || type == variable.valueType;
-    const bool fitsIntoElement = ! isElement || isSingleValue;
-    if (! fitsIntoArray || ! fitsIntoElement)
-        fail (wrongElementType);
+    if (isElement || variable.isArray)                   // an array gives the value to all its elements
+        checkElementType (variable, type);
     if (isOutput && type == typeText)
         fail (wrongOutputType);
 
@@ -107,6 +104,15 @@ void FuncParser::compileAssignment()
     variable.isOutput |= isOutput;
     emitVariable (opStoreVariable, index, { .isElement = isElement, .isIntermediate = ! isOutput });
     compileAttributes (variable.attributes);
+}
+
+// An element of an array or series is a number or a text, and all elements of an array have the same type.
+void FuncParser::checkElementType (const CVariableTable& variable, int type)
+{
+    const bool isSingleValue = type == typeNumber || type == typeText;
+    const bool hasTypeOfArray = ! variable.isArray || type == variable.valueType;
+    if (! isSingleValue || ! hasTypeOfArray)
+        fail (wrongElementType);
 }
 
 // A variable can become an output only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
@@ -206,7 +212,7 @@ void FuncParser::compileParameter()
     expect (Token::closeParenthesis, syntaxError);
 }
 
-// The parameter that the text declares here. If the formula had it before the text was changed, it keeps the value that the user has chosen.
+// Gives the parameter that the text declares here. If the formula had it before the text was changed, it keeps the value that the user has chosen.
 FormulaParam& FuncParser::findOrAddParameter()
 {
     if (token.kind != Token::name)

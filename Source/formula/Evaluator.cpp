@@ -100,7 +100,7 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     return resultCode;
 }
 
-// Before a run, parameters get the values that a reference gives as arguments, or else those that the user has typed. All other variables are empty.
+// Before a run, a formula's parameters get the arguments of the formula that refers to it, or else what the user has typed. All variables are empty.
 void Evaluator::resetVariables (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
