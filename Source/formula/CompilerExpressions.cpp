@@ -295,8 +295,7 @@ int FuncParser::compileReference()
 
     const auto argumentCount = static_cast<uint32_t> (compileReferenceArguments (reference.formula.get()));
     const auto recordIndex = static_cast<uint32_t> (formula.references.size());
-    constexpr uint32_t highestInByte = 255;              // the instruction has a byte for each
-    if (recordIndex > highestInByte || argumentCount > highestInByte)
+    if (recordIndex > 255 || argumentCount > 255)        // the instruction has a byte for each
         fail (tooManyReferences);
     formula.references.push_back (reference.record);
     emit (Instruction::withBytes (opReference, recordIndex, reference.fieldOrPeriod, argumentCount, reference.kind));
