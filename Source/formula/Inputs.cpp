@@ -165,13 +165,14 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
 // A parameter's value as users read and type it: with up to six decimals, the last of them never 0. Formulas store 0.1 as 0.100000001.
 std::string formatParamValue (double stored)
 {
-    const double value = recoverTypedNumber (static_cast<float> (stored));
-    const bool isWhole = std::abs (value - std::round (value)) < 1e-6;
+    const double value = recoverTypedNumber (static_cast<float> (stored)), whole = std::trunc (value);
+    const bool isWhole = std::abs (value - whole) < 1e-6;
     char text[64];
-    std::snprintf (text, sizeof text, isWhole ? "%.0f" : "%f", value);
+    std::snprintf (text, sizeof text, "%f", isWhole ? whole : value);
     std::string result = text;
-    if (! isWhole)
-        result.erase (result.find_last_not_of ('0') + 1);
+    result.erase (result.find_last_not_of ('0') + 1);
+    if (result.ends_with ('.'))
+        result.pop_back();
     return result;
 }
 

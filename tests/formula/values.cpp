@@ -113,6 +113,7 @@ TEST (Values, ofSeriesFunctions)
         { four, "IF(C>2,C,O);", { 1, 2, 3, 4 } },
         { four, "LAST(C>1,2,1);", { 0, 0, 0, 1 } },
         { four, "SETVAL(C=2,0*C,2,C);", { 0, 0, 2, 2 } },
+        { four, "SETVAL(C=2,0*C,EXP(99)*EXP(99),C);", { 0, 0, 2, 2 } },      // infinitely many bars are all that come
         { { 1, 2, 3, 4, 5, 6 }, "SETVAL(C>1,0*C,IF(C=2,3,0-2),C);", { 3, 4, 5, 6, 6, 0 } },       // the latest wins
         { four, "BARSLAST(C=2);", { none, 0, 1, 2 } },
         { four, "BARSSINCE(C>2);", { none, none, 0, 1 } },
@@ -294,6 +295,7 @@ TEST (Values, meetTheNumbersThatWereWritten)
     }
     EXPECT_EQ (formatParamValue (300.1f), "300.1");
     EXPECT_EQ (formatParamValue (2.9999998f), "3");   // it was "3.", which no formula can contain
+    EXPECT_EQ (formatParamValue (13.999999f), "13.999999");
 }
 
 // Every window gives what its own values give, added up one by one: whatever stood before them, no trace of it is left.

@@ -10,6 +10,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <vector>
 
 // Before a loop: no turn depends on another one, so the compiler may compute several at once.
 #ifdef __clang__
@@ -113,18 +114,19 @@ inline int toNearestLength (double number) { return toLengthAfterAdding (0.5, nu
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// Where the second argument gives each bar a window length of its own: whether the first of them fits into the series. If not, there is no result.
-inline bool isFirstWindowPossible (const KernelCall& call)
+// Whether the first N of a function such as MA (X, N), N being a series, can be a length: more than 0, and not longer than the rest of the series.
+inline bool isFirstLengthPossible (const KernelCall& call)
 {
     const int start = std::max (call.argument1.firstValid, call.argument2.firstValid);
-    return start < call.barCount && call.argument2.values[start] > 0 && call.argument2.values[start] < call.barCount - start + 1;
+    const double firstLength = call.argument2.values[start];
+    return firstLength > 0 && firstLength < call.barCount - start + 1;
 }
 
-// Computes `function` of the last N values of X at each bar. N is a series, too, so each bar has a window length of its own. Bars with fewer than N
-// values up to them get no result. If the first N is larger than the number of bars from there on, no bar gets one.
+// Computes `function` of the last N values of X at each bar. N is a series, so each bar has its own N. Where X has fewer than N values so far, the
+// result is missing. If the first N can't be a length, there are no results at all.
 template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
 {
-    if (! isFirstWindowPossible (call))
+    if (! isFirstLengthPossible (call))
         return noResult;
     int firstResult = noResult;
     for (int i = std::max (call.argument1.firstValid, call.argument2.firstValid); i < call.barCount; ++i)
@@ -138,6 +140,34 @@ template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
     }
     return firstResult;
 }
+
+// Computes an average in which each new value has one weight, and the average so far the other. It begins with the first value.
+inline int averageWithWeights (const KernelCall& call, double newWeight, double oldWeight)
+{
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid;
+    call.out[first] = x[first];
+    for (int i = first + 1; i < call.barCount; ++i)
+        call.out[i] = newWeight * x[i] + oldWeight * call.out[i - 1];
+    return first;
+}
+
+// Counts the values of a series for which a condition holds. After that, it has the count for any part of the series at hand.
+class ValueCounter
+{
+public:
+    template <typename Condition> ValueCounter (const KernelInput& series, int barCount, Condition holds)
+        : countsBefore (static_cast<size_t> (barCount) + 1)
+    {
+        for (int bar = series.firstValid; bar < barCount; ++bar)
+            countsBefore.data()[bar + 1] = countsBefore.data()[bar] + (holds (series.values[bar]) ? 1 : 0);
+    }
+
+    int count (int firstBar, int lastBar) const { return countsBefore.data()[lastBar + 1] - countsBefore.data()[firstBar]; }
+
+private:
+    std::vector<int> countsBefore;                    // by bar: how many of the values before it
+};
 
 // Whether a comes before b in ascending order. Values that are no numbers (NaN) come last.
 inline bool isLess (double a, double b)

@@ -3,6 +3,7 @@
 #include "formula/kernels/MarketTime.h"
 
 #include <algorithm>
+#include <deque>
 #include <vector>
 
 namespace {
@@ -50,18 +51,21 @@ int filterAlternately (const KernelCall& call)
     return signals.firstValid;
 }
 
-// IF (X, A, B): the value of A where the condition X holds, else that of B.
+// IF (X, A, B): the value of A where the condition X holds, else that of B. If one of the two is chosen before it has values, the results begin with
+// its first value.
 int choose (const KernelCall& call)
 {
     const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
-    const int firstOfA = call.argument2.firstValid, firstOfB = call.argument3.firstValid;
     const auto holds = [x] (int bar) { return std::abs (x[bar]) >= 0.0001; };
 
-    // The condition may choose A or B at a bar where this series hasn't begun yet. Then there are no results before it begins.
     int start = call.argument1.firstValid;
-    const int bothHaveBegun = std::min (std::max (firstOfA, firstOfB), call.barCount);
-    for (int i = call.argument1.firstValid; i < bothHaveBegun; ++i)
-        start = std::max (start, holds (i) ? firstOfA : firstOfB);
+    const int bothHaveValues = std::max (call.argument2.firstValid, call.argument3.firstValid);
+    for (int i = call.argument1.firstValid; i < std::min (bothHaveValues, call.barCount); ++i)
+    {
+        const KernelInput& chosen = holds (i) ? call.argument2 : call.argument3;
+        if (i < chosen.firstValid)
+            start = std::max (start, chosen.firstValid);
+    }
 
     double* out = call.out;
     VECTORISE_LOOP
@@ -82,25 +86,22 @@ int getStart (const KernelCall& call)
 // LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. Near the beginning of the series fewer bars are enough.
 int longCross (const KernelCall& call)
 {
-    const double *a = call.argument1.values, *b = call.argument2.values;
-    const int firstPair = std::max (call.argument1.firstValid, call.argument2.firstValid);
-    const int start = getStart (call);
-    call.out[start] = 0;
-    int lastNotBelow = -1;                            // the last bar at which A wasn't below B
+    const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
+    const int firstPair = std::max (call.argument1.firstValid, call.argument2.firstValid);           // N may begin later than A and B
+    const int firstResult = getStart (call);
+    call.out[firstResult] = 0;
+    int barsBelow = 0;                                // for how many bars in a row A has been below B
     for (int i = firstPair; i < call.barCount; ++i)
     {
-        if (i > start)
+        if (i > firstResult)
         {
-            const int length = toCount (call.argument3.values[i]).value_or (0);
-            const int windowStart = std::max (i - length, firstPair);
-            const bool wasBelow = length > 0 && lastNotBelow < windowStart;
+            const int barsNeeded = std::min (toCount (n[i]).value_or (0), i - firstPair);
+            const bool wasBelow = barsNeeded > 0 && barsBelow >= barsNeeded;
             call.out[i] = wasBelow && a[i] >= b[i] ? 1 : 0;
         }
-        const bool isBelow = a[i] < b[i];
-        if (! isBelow)
-            lastNotBelow = i;
+        barsBelow = a[i] < b[i] ? barsBelow + 1 : 0;
     }
-    return start;
+    return firstResult;
 }
 
 // 1 where `function`, a condition on three series, holds, else 0.
@@ -115,28 +116,21 @@ template <auto function> int compareThree (const KernelCall& call)
     return start;
 }
 
-// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar of the results.
+// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar that has a result.
 int last (const KernelCall& call)
 {
-    const int start = getStart (call), firstOfX = call.argument1.firstValid;
-    std::vector<int> counts (static_cast<size_t> (call.barCount) + 1);
-    int* failuresBefore = counts.data();              // for each bar: at how many bars before it X didn't hold
-    for (int i = firstOfX; i < call.barCount; ++i)
-        failuresBefore[i + 1] = failuresBefore[i] + (isNonZero (call.argument1.values[i]) ? 0 : 1);
-
-    const auto isInSeries = [&] (double bar) { return bar >= firstOfX && bar < call.barCount; };
-    const auto heldBetween = [&] (double barA, double barB)
-    {
-        const auto from = static_cast<int> (std::min (barA, barB)), to = static_cast<int> (std::max (barA, barB));
-        return failuresBefore[from] == failuresBefore[to + 1];           // so there was no failure in between
-    };
-    for (int i = start; i < call.barCount; ++i)
+    const ValueCounter failures (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
+    const auto hasValueOfX = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
+    const int firstResult = getStart (call);
+    for (int i = firstResult; i < call.barCount; ++i)
     {
         const double a = std::trunc (call.argument2.values[i]), b = std::trunc (call.argument3.values[i]);
-        const double barA = i - a, barB = b == 0 ? start : i - b;
-        call.out[i] = isInSeries (barA) && isInSeries (barB) && heldBetween (barA, barB) ? 1 : 0;
+        const double barA = i - a, barB = b == 0 ? firstResult : i - b;
+        const double from = std::min (barA, barB), to = std::max (barA, barB);
+        const bool isInSeries = hasValueOfX (barA) && hasValueOfX (barB);
+        call.out[i] = isInSeries && failures.count (static_cast<int> (from), static_cast<int> (to)) == 0 ? 1 : 0;
     }
-    return start;
+    return firstResult;
 }
 
 // TMA (X, A, B): A times the result of the bar before, plus B times X.
@@ -156,18 +150,13 @@ int recursiveAverage (const KernelCall& call)
 // SMA (X, N, M): M parts of the new value and N - M parts of the average so far, divided by N. M must lie between 0 and N.
 int smoothedAverage (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
     const auto allParts = toCount (call.argument2.number), newParts = toCount (call.argument3.number);
     if (! allParts || ! newParts || *newParts <= 0 || *newParts >= *allParts)
         return noResult;
 
     const double newWeight = static_cast<double> (*newParts) / *allParts;
     const double oldWeight = static_cast<double> (*allParts - *newParts) / *allParts;
-    call.out[first] = x[first];                       // not a result yet: the first average is that of the next bar
-    for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = call.out[i - 1] * oldWeight + x[i] * newWeight;
-    return first + 1;
+    return averageWithWeights (call, newWeight, oldWeight) + 1;          // the first value isn't an average yet
 }
 
 // SETVAL (X, A, N, V): where X isn't 0, which is a signal, the next N bars get the value V. If N is negative, the bars before get V; if N is 0, the
@@ -175,34 +164,33 @@ int smoothedAverage (const KernelCall& call)
 int setValues (const KernelCall& call)
 {
     const double *x = call.argument1.values, *a = call.argument2.values, *n = call.argument3.values, *v = call.argument4.values;
+    const auto getFarthestBar = [n] (int signal) { return signal + toWholeNumber (std::clamp (n[signal], -1e9, 1e9)); };
     const int start = std::max (getStart (call), call.argument4.firstValid);
-    const auto getFarthestBar = [n] (int signal) { return signal + toWholeNumber (n[signal]); };
 
-    // First, each bar gets the value of the latest signal before it that reaches it. Signals that end before the bar are dropped for good.
-    std::vector<int> signals;                         // the latest at the end
+    // Forwards: signals that set later bars. The latest one before a bar stands at the end.
+    std::vector<int> earlierSignals;
     for (int bar = start; bar < call.barCount; ++bar)
     {
-        while (! signals.empty() && getFarthestBar (signals.back()) < bar)
-            signals.pop_back();
-        call.out[bar] = signals.empty() ? a[bar] : v[signals.back()];
+        while (! earlierSignals.empty() && getFarthestBar (earlierSignals.back()) < bar)
+            earlierSignals.pop_back();
+        call.out[bar] = earlierSignals.empty() ? a[bar] : v[earlierSignals.back()];
         if (isNonZero (x[bar]))
         {
             call.out[bar] = getFarthestBar (bar) == bar ? v[bar] : a[bar];
-            signals.push_back (bar);
+            earlierSignals.push_back (bar);
         }
     }
 
-    // Then, signals after the bar that reach back to it take precedence, because they are later. Again, the latest of them counts.
-    signals.clear();                                  // the latest first
-    size_t latest = 0;                                // the latest signal that may still reach back so far
+    // Backwards: signals that set earlier bars. They replace what was set before, because a signal after the bar is later than any before it.
+    std::deque<int> laterSignals;                     // the latest first
     for (int bar = call.barCount - 1; bar >= start; --bar)
     {
-        while (latest < signals.size() && getFarthestBar (signals[latest]) > bar)
-            ++latest;
-        if (latest < signals.size())
-            call.out[bar] = v[signals[latest]];
+        while (! laterSignals.empty() && getFarthestBar (laterSignals.front()) > bar)
+            laterSignals.pop_front();
+        if (! laterSignals.empty())
+            call.out[bar] = v[laterSignals.front()];
         if (isNonZero (x[bar]))
-            signals.push_back (bar);
+            laterSignals.push_back (bar);
     }
     return start;
 }

@@ -9,7 +9,7 @@
 
 namespace rounding
 {
-// The power of ten that turns a number of this size into a whole one of 12 to 14 digits, which are those that rounding keeps.
+// By which power of ten we multiply a number of this size before its fraction is rounded away. So about 13 digits of the number stay.
 // One choice after the other: so the processor needs no branches.
 inline double getScale (double size)
 {
@@ -33,17 +33,17 @@ inline double roundToScale (double value, double scale)
     return (value * scale + withoutFraction - withoutFraction) / scale;
 }
 
-// Whether getScale gives the same for all these numbers, so that they can be rounded alike.
-inline bool haveOneScale (const double* numbers, int count)
+// Whether getScale gives the same for all these numbers times the factor, so that they can be rounded alike.
+inline bool haveOneScale (const double* numbers, int count, double factor)
 {
     // Numbers from 1 up to 100 have the scale 1e12, those from 100 up to 10,000 have 1e10, and so on. All below 1 have 1e14.
-    const double scale = getScale (std::abs (numbers[0]));
+    const double scale = getScale (std::abs (numbers[0] * factor));
     const double upperLimit = 1e14 / scale;
     const double lowerLimit = scale == 1e14 ? smallestRounded : upperLimit / 100;
     int64_t otherScales = 0;                          // 0: none. A bool would make the loop slower
     for (int i = 0; i < count; ++i)
     {
-        const double size = std::abs (numbers[i]);
+        const double size = std::abs (numbers[i] * factor);
         const bool hasScale = size >= lowerLimit && size < upperLimit;
         otherScales |= hasScale ? 0 : 1;
     }
@@ -54,14 +54,14 @@ inline bool haveOneScale (const double* numbers, int count)
 inline bool isAlmostEqual (double average, double value) { return std::abs (average - value) < 1e-13 * std::abs (average); }
 }
 
-// Rounds a sum to 12 to 14 digits, so that it is exactly the same number as a price with these digits.
+// Rounds a sum to about 13 digits, so that it is exactly the same number as a price with these digits.
 inline double removeRoundingError (double sum)
 {
     const double size = std::abs (sum), rounded = rounding::roundToScale (sum, rounding::getScale (size));
     return rounding::isRounded (size) ? rounded : sum;
 }
 
-// Rounds an average to 12 to 14 digits. If only a rounding error tells it from the newest value of its window, it becomes that value.
+// Rounds an average to about 13 digits. If only a rounding error tells it from the newest value of its window, it becomes that value.
 inline double removeRoundingError (double average, double newest)
 {
     return rounding::isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
@@ -69,8 +69,8 @@ inline double removeRoundingError (double average, double newest)
 
 namespace rounding
 {
-// Puts getResult (i, rounded number) in the place of each number.
-template <typename GetResult> void roundEach (double* numbers, int count, GetResult getResult)
+// Multiplies each number by the factor, and puts getResult (i, product, rounded product) in its place.
+template <typename GetResult> void roundEach (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int partLength = 256;
     for (int begin = 0; begin < count; begin += partLength)
@@ -80,12 +80,12 @@ template <typename GetResult> void roundEach (double* numbers, int count, GetRes
         {
             VECTORISE_LOOP
             for (int i = begin; i < end; ++i)
-                numbers[i] = getResult (i, round (numbers[i]));
+                numbers[i] = getResult (i, numbers[i] * factor, round (numbers[i] * factor));
         };
 
         // All numbers of a part mostly have the same scale. To round with one scale is faster.
-        const double scale = getScale (std::abs (numbers[begin]));
-        if (haveOneScale (numbers + begin, end - begin))
+        const double scale = getScale (std::abs (numbers[begin] * factor));
+        if (haveOneScale (numbers + begin, end - begin, factor))
             roundPart ([scale] (double number) { return roundToScale (number, scale); });
         else
             roundPart ([] (double number) { return removeRoundingError (number); });
@@ -96,14 +96,15 @@ template <typename GetResult> void roundEach (double* numbers, int count, GetRes
 // Does for each sum what removeRoundingError does for one.
 inline void removeRoundingErrors (double* sums, int count)
 {
-    rounding::roundEach (sums, count, [] (int, double rounded) { return rounded; });
+    rounding::roundEach (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Does for each average what removeRoundingError does for one. newest: the newest value of each average's window.
-inline void removeRoundingErrors (double* averages, int count, const double* newest)
+// Multiplies sums by the factor, which makes averages of them, and does for each average what removeRoundingError does for one.
+// newest: the newest value of each window.
+inline void makeAverages (double* sums, int count, double factor, const double* newest)
 {
-    rounding::roundEach (averages, count, [=] (int i, double rounded)
+    rounding::roundEach (sums, count, factor, [=] (int i, double average, double rounded)
     {
-        return rounding::isAlmostEqual (averages[i], newest[i]) ? newest[i] : rounded;
+        return rounding::isAlmostEqual (average, newest[i]) ? newest[i] : rounded;
     });
 }

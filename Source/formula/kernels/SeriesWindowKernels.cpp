@@ -34,26 +34,17 @@ int getWindowStart (const KernelCall& call, int bar, int length)
     return std::max (bar - length + 1, call.argument1.firstValid);
 }
 
-// COUNT (X, N), N being a series: for each bar, how many of the last N values are positive, or for N = 0, how many of all values so far aren't 0.
-// Returns the first bar that has a result.
+// COUNT (X, N), N being a series: how many of the last N values are positive. Where N is 0: how many values aren't 0, from the first result on.
 int count (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    std::vector<int> counts (static_cast<size_t> (call.barCount) + 1);
-    int* positivesUpTo = counts.data() + 1;           // by bar, beginning with bar -1, up to which there are none
-    constexpr double smallestPositive = 1e-6f;
-    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
-        positivesUpTo[bar] = positivesUpTo[bar - 1] + (x[bar] >= smallestPositive ? 1 : 0);
-
-    int nonZerosSoFar = 0;
+    const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
+    int nonZeroValues = 0;
     return fillForward (call, [&] (int bar) -> double
     {
-        nonZerosSoFar += isNonZero (x[bar]) ? 1 : 0;
+        if (isNonZero (call.argument1.values[bar]))
+            ++nonZeroValues;
         const int length = toNearestLength (call.argument2.values[bar]);
-        if (length == 0)
-            return nonZerosSoFar;
-        const int barBeforeWindow = getWindowStart (call, bar, length) - 1;
-        return positivesUpTo[bar] - positivesUpTo[barBeforeWindow];
+        return length == 0 ? nonZeroValues : positiveValues.count (getWindowStart (call, bar, length), bar);
     });
 }
 
@@ -132,7 +123,7 @@ double getAverage (const double* values, int length)
 // EMA (X, N), N being a series: an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
 int exponentialAverage (const KernelCall& call)
 {
-    if (! isFirstWindowPossible (call))
+    if (! isFirstLengthPossible (call))
         return noResult;
     const int start = getStart (call);
     double average = call.argument1.values[start];
@@ -175,37 +166,31 @@ int setBack (const KernelCall& call)
     });
 }
 
-constexpr int notReached = -1;
-
-// Adds up values from bar `end` back to bar `first`. Gives the bar at which their sum reaches the target, or notReached.
-int findStartOfSum (const double* x, int first, int end, double target)
-{
-    double sum = 0;
-    for (int bar = end; bar >= first; --bar)
-    {
-        sum += x[bar];
-        if (sum >= target)
-            return bar;
-    }
-    return notReached;
-}
-
 // SUMBARS (X, A): how many of the latest values it takes until their sum reaches A, a number or a series. We go back from the last bar. The first bar
 // for which even all values up to it aren't enough has no result, and neither have those before it.
 int barsOfSum (const KernelCall& call)
 {
     constexpr int64_t mostAdditions = 300000000;      // no formula may hold the program up
     int64_t additions = 0;
+    const double* x = call.argument1.values;
     const bool isTargetNumber = call.argument2.values == nullptr;
     const int start = getStart (call);
     for (int i = call.barCount - 1; i >= start; --i)
     {
         const double target = isTargetNumber ? call.argument2.number : call.argument2.values[i];
-        const int windowStart = findStartOfSum (call.argument1.values, call.argument1.firstValid, i, target);
-        additions += i - windowStart;
-        if (windowStart == notReached || additions > mostAdditions)
+        double sum = 0;
+        int oldestAdded = i + 1;                      // none yet
+        bool isReached = false;
+        while (! isReached && oldestAdded > call.argument1.firstValid)
+        {
+            --oldestAdded;
+            sum += x[oldestAdded];
+            isReached = sum >= target;
+        }
+        additions += i - oldestAdded;
+        if (! isReached || additions > mostAdditions)
             return i + 1;
-        call.out[i] = i - windowStart + 1;
+        call.out[i] = i - oldestAdded + 1;
     }
     return start;
 }
@@ -222,34 +207,35 @@ int filter (const KernelCall& call)
     });
 }
 
-// FILTERX (X, N), N being a series: each signal drops those of the N bars before it. 1 at each signal that is left.
+// FILTERX (X, N), N being a series: each signal reaches back over the N bars before it, and removes the signals there. 1 at each signal that is left.
 int filterBack (const KernelCall& call)
 {
-    int firstDropped = call.barCount;                 // signals from here up to the current bar are dropped
-    return fillBackward (call, [&] (int i)
+    int earliestReached = call.barCount;              // the earliest bar that a later signal reaches. None does yet
+    return fillBackward (call, [&] (int bar)
     {
-        const bool isSignal = isNonZero (call.argument1.values[i]);
-        const bool isKept = isSignal && i < firstDropped;
-        if (isSignal)
-            firstDropped = std::min (firstDropped, i - toNearestLength (call.argument2.values[i]));
-        return isKept ? 1 : 0;
+        if (! isNonZero (call.argument1.values[bar]))
+            return 0;
+        const bool isRemoved = bar >= earliestReached;
+        earliestReached = std::min (earliestReached, bar - toNearestLength (call.argument2.values[bar]));
+        return isRemoved ? 0 : 1;
     });
 }
 
 // HHVBARS (X, N) and LLVBARS (X, N), N being a series: how many bars ago the highest (or lowest) of the last N values was. N = 0: of all so far.
+// Of equal values the first counts, but where N is 0 the latest: formulas rely on both.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     int bestSoFar = getStart (call);
     return fillForward (call, [&] (int i)
     {
-        if (! isBetter (x[bestSoFar], x[i]))          // of equal values the latest counts
+        if (! isBetter (x[bestSoFar], x[i]))
             bestSoFar = i;
         const int length = toNearestLength (call.argument2.values[i]);
         if (length == 0)
             return i - bestSoFar;
         int best = getWindowStart (call, i, length);
-        for (int k = best + 1; k <= i; ++k)           // of equal values the first counts
+        for (int k = best + 1; k <= i; ++k)
             best = isBetter (x[k], x[best]) ? k : best;
         return i - best;
     });
@@ -261,41 +247,45 @@ int getConditionLength (double number)
     return number > smallestNonZero ? std::max (toWholeLength (number), 1) : 0;
 }
 
-// ANY (X, N): 1 where the condition X held at one or more of the last N bars. N = 0 stands for all bars since both X and N have values.
-int any (const KernelCall& call)
+// The latest bar, from this one backwards, at which X fulfils a condition. If there is none, the bar before the first that has a value.
+template <typename Condition> int findLatest (const KernelInput& x, int bar, Condition isFulfilled)
 {
-    const int start = getStart (call);
-    int lastHolding = -1;
-    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
-    {
-        if (std::abs (call.argument1.values[i]) > 0.000001)
-            lastHolding = i;
-        if (i < start)                                // N has no value yet
-            continue;
-        const int length = getConditionLength (call.argument2.values[i]);
-        const int windowStart = length == 0 ? start : getWindowStart (call, i, length);
-        call.out[i] = lastHolding >= windowStart ? 1 : 0;
-    }
-    return start;
+    while (bar >= x.firstValid && ! isFulfilled (x.values[bar]))
+        --bar;
+    return bar;
 }
 
-// ALL (X, N): 1 where the condition X held at each of the last N bars. N = 0 stands for all bars since both X and N have values.
+// ANY (X, N), N being a series: 1 where the condition X held at one or more of the last N bars. N = 0 stands for all bars from the first result on.
+int any (const KernelCall& call)
+{
+    const auto holds = [] (double x) { return std::abs (x) > 0.000001; };
+    const int firstResult = getStart (call);
+    int latestHolding = findLatest (call.argument1, firstResult, holds);
+    return fillForward (call, [&] (int bar)
+    {
+        if (holds (call.argument1.values[bar]))
+            latestHolding = bar;
+        const int length = getConditionLength (call.argument2.values[bar]);
+        const int windowStart = length == 0 ? firstResult : getWindowStart (call, bar, length);
+        return latestHolding >= windowStart ? 1.0 : 0.0;
+    });
+}
+
+// ALL (X, N), N being a series: 1 where the condition X held at each of the last N bars. N = 0 stands for all bars from the first result on.
 int all (const KernelCall& call)
 {
-    const int firstOfX = call.argument1.firstValid, start = getStart (call);
-    int lastFailing = -1;
-    for (int i = firstOfX; i < call.barCount; ++i)
+    const auto fails = [] (double x) { return std::abs (x) < 0.0000001; };
+    const int firstResult = getStart (call);
+    int latestFailing = findLatest (call.argument1, firstResult, fails);
+    return fillForward (call, [&] (int bar)
     {
-        if (std::abs (call.argument1.values[i]) < 0.0000001)
-            lastFailing = i;
-        if (i < start)                                // N has no value yet
-            continue;
-        const int length = getConditionLength (call.argument2.values[i]);
-        const int windowStart = length == 0 ? start : i - length + 1;
-        const bool hasEnoughBars = windowStart >= firstOfX;
-        call.out[i] = hasEnoughBars && lastFailing < windowStart ? 1 : 0;
-    }
-    return start;
+        if (fails (call.argument1.values[bar]))
+            latestFailing = bar;
+        const int length = getConditionLength (call.argument2.values[bar]);
+        const int windowStart = length == 0 ? firstResult : bar - length + 1;
+        const bool hasEnoughBars = windowStart >= call.argument1.firstValid;
+        return hasEnoughBars && latestFailing < windowStart ? 1.0 : 0.0;
+    });
 }
 
 constexpr auto greater = [] (double a, double b) { return a > b; };

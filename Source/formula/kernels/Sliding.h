@@ -30,9 +30,14 @@ template <typename Join, typename GetValue> void slideWindow (GetValue getValue,
 
         // Forwards through def, the beginnings d and de are joined. They complete the windows that end there: bc + d and c + de.
         const int end = std::min (nextBlock + length - 1, count);
-        for (int windowEnd = nextBlock; windowEnd < end; ++windowEnd)
+        if (nextBlock < end)
         {
-            joined = windowEnd == nextBlock ? getValue (nextBlock) : join (joined, getValue (windowEnd));
+            joined = getValue (nextBlock);
+            out[nextBlock] = join (out[nextBlock], joined);
+        }
+        for (int windowEnd = nextBlock + 1; windowEnd < end; ++windowEnd)
+        {
+            joined = join (joined, getValue (windowEnd));
             out[windowEnd] = join (out[windowEnd], joined);
         }
     }
@@ -42,55 +47,54 @@ template <typename Join, typename GetValue> void slideWindow (GetValue getValue,
 // missing values would pass for one of equal values.
 inline double zeroIfMissing (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
-// Calls useSums (i, sums, pivot) for the window of `length` values that ends at bar i, for each i from start up to end.
-// getTerms (distance, values...) tells what a bar adds to the sums. The pivot is a bar that neighbouring windows have in common, as abc, bcd and cde
-// have c. The distance from it is negative for bars before it, and all values are taken relative to its own.
-// The sums of bcd are those of bc and cd. That c is in both does no harm, because relative to itself it is 0. Nothing is ever subtracted from a sum,
-// so a huge or missing value has no effect on later windows.
-template <typename GetTerms, typename UseSums, typename... Series>
-void slideSums (int start, int end, int length, GetTerms getTerms, UseSums useSums, const Series*... series)
+// Calls writeResult (bar, sums, pivot) for the window of `length` values that ends at this bar, for each bar from start up to end.
+// In the series a b c d e, the windows abc, bcd and cde have the bar c in common, their pivot. So each is put together from a left part, up to the
+// pivot, and a right part, from there on: abc + c, bc + cd, c + cde. The pivot may be in both, because it counts as 0: its value is subtracted from
+// all others. A window's sum is never made by subtracting from that of another window. So a huge or missing value has no effect on later windows.
+// Sums::ofBar (distance from the pivot, values...) gives what a bar adds to the sums.
+template <typename Sums, typename WriteResult, typename... Series>
+void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
-    using Sums = decltype (getTerms (0.0, *series...));
-    // The two parts of each window. The index is the number of bars from the pivot to the window's end.
-    std::vector<Sums> sumsUpToPivot (static_cast<size_t> (length)), sumsFromPivot (sumsUpToPivot);
+    // The index is the number of bars from the pivot to the window's end.
+    std::vector<Sums> leftParts (static_cast<size_t> (length)), rightParts (leftParts);
     for (int pivot = start; pivot < end; pivot += length)
     {
-        const auto getTermsAt = [&, ...values = series + pivot, ...pivotValue = zeroIfMissing (series[pivot])] (int bar, double distance)
+        const auto getSumsOfBar = [...values = series + pivot, ...pivotValue = zeroIfMissing (series[pivot])] (int i, double distance)
         {
-            return getTerms (distance, values[bar] - pivotValue...);
+            return Sums::ofBar (distance, values[i] - pivotValue...);
         };
         const int windowCount = std::min (length, end - pivot);
-        Sums upToPivot, fromPivot;                    // grow from c to bc and abc, and from c to cd and cde
-        for (int i = 0; i < length; ++i)
+        Sums left, right;
+        double distance = 0;                          // the same as i: so it needn't be converted each time
+        const auto extendLeftPart = [&] (int i)
         {
-            const double distance = i;                // converted once for both calls, which saves time
-            upToPivot = upToPivot + getTermsAt (-i, -distance);
-            const int windowEnd = length - 1 - i;     // of the window that begins i bars before the pivot
-            sumsUpToPivot[static_cast<size_t> (windowEnd)] = upToPivot;
-            if (i < windowCount)
-            {
-                fromPivot = fromPivot + getTermsAt (i, distance);
-                sumsFromPivot[static_cast<size_t> (i)] = fromPivot;
-            }
+            left = left + getSumsOfBar (-i, -distance);
+            leftParts[static_cast<size_t> (length - 1 - i)] = left;      // of the window that begins i bars before the pivot
+        };
+        for (int i = 0; i < windowCount; ++i, ++distance)
+        {
+            extendLeftPart (i);
+            right = right + getSumsOfBar (i, distance);
+            rightParts[static_cast<size_t> (i)] = right;                 // of the window that ends i bars after the pivot
         }
+        for (int i = windowCount; i < length; ++i, ++distance)           // the last windows may be few, but they are as long as all others
+            extendLeftPart (i);
 
         VECTORISE_LOOP
         for (int i = 0; i < windowCount; ++i)
-            useSums (pivot + i, sumsUpToPivot[static_cast<size_t> (i)] + sumsFromPivot[static_cast<size_t> (i)], pivot);
+            writeResult (pivot + i, leftParts[static_cast<size_t> (i)] + rightParts[static_cast<size_t> (i)], pivot);
     }
 }
 
-// The sum of a window's values, and the sum of each value times its distance from the pivot. All values are taken relative to the pivot's.
+// What a weighted average or a straight line through a window needs: the sum of the values, and the sum of each value times its distance from a bar
+// of the window, the pivot.
 struct LineSums
 {
+    static LineSums ofBar (double distance, double value) { return { value, value * distance }; }
     LineSums operator+ (const LineSums& other) const { return { sum + other.sum, timesDistance + other.timesDistance }; }
+
+    // The sum of each value times its distance from another place, which lies so many bars after the pivot.
+    double timesDistanceFrom (double place) const { return timesDistance - place * sum; }
 
     double sum = 0, timesDistance = 0;
 };
-
-// Calls useSums (i, sums, pivot) for the window of `length` values of x that ends at bar i, for each i from start up to end.
-template <typename UseSums> void slideLine (const double* x, int start, int end, int length, UseSums useSums)
-{
-    const auto getTerms = [] (double distance, double value) { return LineSums { value, value * distance }; };
-    slideSums (start, end, length, getTerms, useSums, x);
-}

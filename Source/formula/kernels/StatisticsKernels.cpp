@@ -7,11 +7,11 @@
 
 namespace {
 
-// The result, or NaN (not a number) if the squares are infinite: a missing value, which is stored as a huge one, has gone into them. No condition
-// holds for NaN. The sum needs no branch, for speed: 0 times a number is 0, and 0 times infinity is NaN.
+// The result, or NaN (not a number) if the squares are infinite. No condition is needed, which is faster: 0 times infinity is NaN, and 0 times any
+// other number is 0.
 double nanIfInfinite (double result, double squares) { return result + squares * 0; }
 
-// A missing value is stored as a huge one; here it becomes NaN, and so does every result that it goes into.
+// A missing value is stored as a huge number, whose square is infinite. Here it becomes NaN, and so does every result that it goes into.
 double nanIfMissing (double value) { return nanIfInfinite (value, value * value); }
 
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
@@ -41,24 +41,24 @@ template <Deviation kind> WITH_AVX2_VERSION void toDeviations (double* squares, 
 
 struct SquareSums
 {
+    static SquareSums ofBar (double /*distance*/, double value) { return { value, value * value }; }
     SquareSums operator+ (const SquareSums& other) const { return { sum + other.sum, squares + other.squares }; }
 
     double sum = 0, squares = 0;
 };
 
-// A sum of squares that was found by a subtraction: 0 if rounding has made it negative, and NaN if it is infinite because a value was missing.
-double atLeastZero (double squares) { return nanIfInfinite (squares < 0 ? 0 : squares, squares); }
+// For a sum of squares that was found by a subtraction: 0 if rounding has made it negative, and NaN if it is infinite because a value was missing.
+double repairSquares (double squares) { return nanIfInfinite (std::max (squares, 0.0), squares); }
 
 // For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean.
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length;
-    const auto getTerms = [] (double /*distance*/, double value) { return SquareSums { value, value * value }; };
-    const auto useSums = [out, scale] (int i, const SquareSums& window, int /*pivot*/)
+    const auto writeResult = [out, scale] (int bar, const SquareSums& window, int /*pivot*/)
     {
-        out[i] = atLeastZero (window.squares - window.sum * window.sum * scale);
+        out[bar] = repairSquares (window.squares - window.sum * window.sum * scale);
     };
-    slideSums (start, end, length, getTerms, useSums, x);
+    slideSums<SquareSums> (start, end, length, writeResult, x);
 }
 
 // For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. From window to window,
@@ -145,13 +145,14 @@ template <Deviation kind> double getDeviation (const double* values, int length)
 // The straight line through the values of a window: its slope, and its value at the last of them.
 struct Line { double slope, end; };
 
-// The line with this slope that has the mean of a window's values in its middle. A slope that can be a rounding error counts as 0.
-Line makeLine (double slope, double mean, double length, double newestValue)
+// The slope, or 0 if it can be just a rounding error. Such errors grow with the values that the line goes through, of which one is given.
+double zeroIfRoundingError (double slope, double value) { return std::abs (slope) <= 32 * DBL_EPSILON * std::abs (value) ? 0 : slope; }
+
+// The line with this slope that has the mean of a window's values in its middle.
+Line makeLine (double slope, double mean, double length)
 {
-    const double roundingError = 32 * DBL_EPSILON * std::abs (newestValue);          // grows with the size of the values
-    const bool isLevel = std::abs (slope) <= roundingError;
-    const double squares = mean * mean + slope * slope;                  // infinite if a value is missing
-    const double cleanSlope = nanIfInfinite (isLevel ? 0 : slope, squares);
+    // Missing values are stored as huge numbers. If the window has one, the mean or the slope is huge, too, and its square is infinite.
+    const double cleanSlope = nanIfInfinite (slope, mean * mean + slope * slope);
     const double barsFromMiddleToEnd = (length - 1) / 2;
     return { cleanSlope, mean + cleanSlope * barsFromMiddleToEnd };
 }
@@ -160,13 +161,13 @@ Line makeLine (double slope, double mean, double length, double newestValue)
 Line getRegression (const double* values, int length)
 {
     const double mean = getMean (values, length), middle = (length - 1) / 2.0;
-    double covariance = 0, variance = 0;
+    double products = 0, squares = 0;
     for (int i = 0; i < length; ++i)
     {
-        covariance += (values[i] - mean) * (i - middle);
-        variance += (i - middle) * (i - middle);
+        products += (values[i] - mean) * (i - middle);
+        squares += (i - middle) * (i - middle);
     }
-    return makeLine (covariance / variance, mean, length, values[length - 1]);       // the last value tells how large rounding errors can be
+    return makeLine (zeroIfRoundingError (products / squares, values[length - 1]), mean, length);
 }
 double getForecast (const double* values, int length) { return getRegression (values, length).end; }
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
@@ -177,17 +178,17 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double size = length, scale = 1 / size;
-    const double squaredDistances = size * (size * size - 1) / 12;       // the sum for all N bars, each seen from the middle of the window
-    slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
+    const double squares = size * (size * size - 1) / 12;                // the sum of the squared distances of all bars from the middle of the window
+    const auto writeResult = [&] (int newest, const LineSums& differences, int pivot)
     {
-        // The pivot is a bar of the window. From its value the differences are taken, and from its place their distances.
-        const double fromPivotToMiddle = newest - pivot - (size - 1) / 2;
-        const double timesDistanceFromMiddle = differences.timesDistance - fromPivotToMiddle * differences.sum;
-        const double slope = timesDistanceFromMiddle / squaredDistances;                 // by least squares
+        // slideSums has subtracted the value of one bar, the pivot, from all values of the window. So we add it to their mean again.
+        const double middle = newest - pivot - (size - 1) / 2;           // of the window, counted from the pivot
+        const double slope = differences.timesDistanceFrom (middle) / squares;               // by least squares
         const double mean = zeroIfMissing (x[pivot]) + differences.sum * scale;
-        const Line line = makeLine (slope, mean, size, x[newest]);       // the newest value tells how large rounding errors can be
+        const Line line = makeLine (zeroIfRoundingError (slope, x[newest]), mean, size);
         call.out[newest] = wantsSlope ? line.slope : line.end;
-    });
+    };
+    slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;
 }
 
@@ -220,19 +221,21 @@ double getBeta (const Moments& window) { return window.varianceB > smallestNonZe
 // Sums over two series: of the values a and b, of their squares, and of a times b.
 struct PairSums
 {
+    static PairSums ofBar (double /*distance*/, double a, double b) { return { a, b, a * a, b * b, a * b }; }
     PairSums operator+ (const PairSums& other) const { return { a + other.a, b + other.b, aa + other.aa, bb + other.bb, ab + other.ab }; }
 
     double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
 };
 
-// How two series vary in a window, from the sums over its values. scale: 1 divided by their number.
+// How two series vary in a window, from the sums over its values. If a value is missing, the variance of its series is NaN (not a number).
+// scale: 1 divided by the number of values.
 Moments getMoments (const PairSums& window, double scale)
 {
     const double meanA = window.a * scale, meanB = window.b * scale;
     const double covariance = window.ab * scale - meanA * meanB;
     const double varianceA = window.aa * scale - meanA * meanA;
     const double varianceB = window.bb * scale - meanB * meanB;
-    return { covariance, atLeastZero (varianceA), atLeastZero (varianceB) };
+    return { covariance, repairSquares (varianceA), repairSquares (varianceB) };
 }
 
 // The first bar at which both series have a value.
@@ -242,14 +245,13 @@ int getFirstPair (const KernelCall& call) { return std::max (call.argument1.firs
 template <auto function> int compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstPair (call) + length - 1;
-    const auto getTerms = [] (double /*distance*/, double a, double b) { return PairSums { a, b, a * a, b * b, a * b }; };
-    const auto useSums = [out = call.out, scale = 1.0 / length] (int i, const PairSums& window, int /*pivot*/)
+    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& window, int /*pivot*/)
     {
         const Moments moments = getMoments (window, scale);
-        const double bothVariances = moments.varianceA + moments.varianceB;              // not finite if a value is missing
-        out[i] = nanIfInfinite (function (moments), bothVariances);
+        const bool hasMissingValue = std::isnan (moments.varianceA + moments.varianceB);
+        out[bar] = hasMissingValue ? NAN : function (moments);
     };
-    slideSums (firstResult, call.barCount, length, getTerms, useSums, call.argument1.values, call.argument2.values);
+    slideSums<PairSums> (firstResult, call.barCount, length, writeResult, call.argument1.values, call.argument2.values);
     return firstResult;
 }
 

@@ -79,43 +79,26 @@ WITH_AVX2_VERSION int average (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     slideWindow ([x] (int i) { return x[i]; }, call.out, call.argument1.firstValid, call.barCount, length, std::plus<>());
     const int firstResult = call.argument1.firstValid + length - 1;
-    double* averages = call.out + firstResult;
-    const int count = call.barCount - firstResult;
-    const double factor = 1.0 / length;
-    for (int i = 0; i < count; ++i)
-        averages[i] *= factor;
     const double* newestOfWindows = x + firstResult;
-    removeRoundingErrors (averages, count, newestOfWindows);
+    makeAverages (call.out + firstResult, call.barCount - firstResult, 1.0 / length, newestOfWindows);
     return firstResult;
 }
 
 // EMA (X, N): an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
 int exponentialAverage (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
     const int length = toLengthBetween (1, INT_MAX, call.argument2.number);
     if (length == impossibleLength || countValidBars (call) < 2)
         return noResult;
-
-    const double newWeight = 2.0 / (length + 1.0);
-    const double oldWeight = (length - 1.0) / (length + 1.0);
-    call.out[first] = x[first];
-    for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = newWeight * x[i] + oldWeight * call.out[i - 1];
-    return first;
+    const double newWeight = 2.0 / (length + 1.0), oldWeight = (length - 1.0) / (length + 1.0);
+    return averageWithWeights (call, newWeight, oldWeight);
 }
 
 // DMA (X, A): an average in which each new value has the weight A, from 0 to 1, and the average so far has the rest.
 int dynamicAverage (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
     const double newWeight = std::clamp (call.argument2.number, 0.0, 1.0);
-    call.out[first] = x[first];
-    for (int i = first + 1; i < call.barCount; ++i)
-        call.out[i] = newWeight * x[i] + (1 - newWeight) * call.out[i - 1];
-    return first;
+    return averageWithWeights (call, newWeight, 1 - newWeight);
 }
 
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
@@ -124,38 +107,39 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double scale = 2 / (length * (length + 1.0));                  // 1 divided by the sum of the weights 1 to N
-    slideLine (x, firstResult, call.barCount, length, [&] (int newest, const LineSums& differences, int pivot)
+    const auto writeResult = [&] (int newest, const LineSums& differences, int pivot)
     {
-        // The pivot is a bar of the window, and the differences are those from its value. Two bars after the pivot, a bar counts two times more than
-        // the pivot, and two bars before it two times less. So the weight of a bar is that of the pivot plus the distance from there.
-        const int pivotWeight = length - (newest - pivot);
-        const double weightedSum = differences.timesDistance + pivotWeight * differences.sum;
+        // slideSums has subtracted the value of one bar, the pivot, from all values of the window. So we add it to their average again.
+        const int barBeforeWindow = newest - length;                     // a value's weight is its distance from there
+        const double weightedSum = differences.timesDistanceFrom (barBeforeWindow - pivot);
         call.out[newest] = zeroIfMissing (x[pivot]) + weightedSum * scale;
-    });
-    const double* newestOfWindows = x + firstResult;                     // an average that almost equals this value becomes it exactly
-    removeRoundingErrors (call.out + firstResult, call.barCount - firstResult, newestOfWindows);
+    };
+    slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
+    const double* newestOfWindows = x + firstResult;
+    makeAverages (call.out + firstResult, call.barCount - firstResult, 1, newestOfWindows);              // only removes rounding errors
     return firstResult;
 }
 
-// MD (X, N): an average that follows X quickly while X rises straight, and slowly while X goes up and down.
+// MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 int adaptiveAverage (const KernelCall& call, int length)
 {
-    // For now, call.out gets the sum of the last N steps from one value to the next. Each step counts as positive.
+    // A step is the distance from one value to the next. At first we write the sum of the last N steps to each bar behind the first result.
     const double* x = call.argument1.values;
     const auto getStep = [x] (int i) { return std::abs (x[i] - x[i - 1]); };
-    const int firstStep = call.argument1.firstValid + 1;
+    const int firstResult = call.argument1.firstValid + length - 1, firstStep = call.argument1.firstValid + 1;
     slideWindow (getStep, call.out, firstStep, call.barCount, length, std::plus<>());
 
-    constexpr double slowestWeight = 0.06451613, weightRange = 0.60215056;       // from the weight of EMA (X, 30) up to that of EMA (X, 2)
-    const int firstResult = call.argument1.firstValid + length - 1;
+    // Then the average takes the place of each sum.
+    constexpr double slowest = 0.06451613, range = 0.60215056;           // from the weight of a new value in EMA (X, 30) up to that in EMA (X, 2)
     call.out[firstResult] = x[firstResult];
     for (int i = firstResult + 1; i < call.barCount; ++i)
     {
         const double sumOfSteps = call.out[i], previousAverage = call.out[i - 1];
         const double change = x[i] - x[i - length];
         const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;           // 1: straight up, -1: straight down
-        const double weight = straightness * weightRange + slowestWeight;
-        call.out[i] = previousAverage + weight * weight * (x[i] - previousAverage);
+        const double speed = straightness * range + slowest;
+        const double newWeight = speed * speed;       // never negative, though a fall has a negative speed
+        call.out[i] = previousAverage + newWeight * (x[i] - previousAverage);
     }
     return firstResult;
 }
