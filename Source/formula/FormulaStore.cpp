@@ -3,7 +3,6 @@
 #include "formula/Text.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <mutex>
 #include <ranges>
@@ -13,15 +12,13 @@ namespace {
 
 // Indicators of the minute chart are known under short names too.
 struct MinuteFormula { const char *id, *name, *alias; };
-constexpr std::array<MinuteFormula, 2> minuteFormulas { { { "10116", "分时冲关", "STZF" }, { "10117", "资金流入", "FIFLOW" } } };
+constexpr MinuteFormula minuteFormulas[] { { "10116", "分时冲关", "STZF" }, { "10117", "资金流入", "FIFLOW" } };
 
 // Two indicators of the minute chart also have a short name, such as FIFLOW for 资金流入. This gives the full one, and any other name as it is.
 std::string getFullName (const std::string& name)
 {
-    for (const auto& formula : minuteFormulas)
-        if (name == formula.alias)
-            return formula.name;
-    return name;
+    const auto* formula = findRow (minuteFormulas, &MinuteFormula::alias, name);
+    return formula != nullptr ? formula->name : name;
 }
 
 std::mutex instanceMutex;
@@ -72,8 +69,7 @@ CFormulaMgr::~CFormulaMgr()
 // The place of a formula in the list, which is sorted by name; its end if there is none.
 CFormulaMgr::Formulas::const_iterator CFormulaMgr::findFormula (const std::string& name) const
 {
-    const auto place = std::lower_bound (formulas.begin(), formulas.end(), name,
-                                         [] (auto& formula, auto& text) { return formula->getName() < text; });
+    const auto place = std::ranges::lower_bound (formulas, name, {}, &CFormula::getName);
     return place != formulas.end() && (*place)->getName() == name ? place : formulas.end();
 }
 
@@ -113,7 +109,7 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
 }
 
 // Formulas whose names contain the keyword, the shortest name first. If `all` is false, only those in the user's list of common formulas.
-// House indicators, which belong to the program's own services, are found only while they are on offer.
+// House indicators, which belong to the program's own services, are found only if the services don't hide them.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool all) const
 {
     if (keyword.empty())
@@ -123,13 +119,13 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     {
         return (all || formula.isCommon) && toUpperAscii (formula.getName()).find (word) != std::string::npos;
     });
-    const auto onOffer = getListedFormulas();
-    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (onOffer, formula) == onOffer.end(); });
+    const auto visible = getListedFormulas();
+    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (visible, formula) == visible.end(); });
     std::stable_sort (found.begin(), found.end(), [] (auto& a, auto& b) { return a->getName().size() < b->getName().size(); });
     return found;
 }
 
-// The house indicators, which come with the program's own services, that are on offer now.
+// The formulas of the program's own services, called house indicators, except for those that the services hide.
 CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
 {
     Formulas result;
@@ -140,7 +136,7 @@ CFormulaMgr::Formulas CFormulaMgr::getListedFormulas() const
     return result;
 }
 
-// Whether this is a house indicator (one of the program's own services) that is on offer now.
+// Whether this is the name of a house indicator (a formula of the program's own services) that the services don't hide.
 bool CFormulaMgr::isListedFormula (const std::string& name) const
 {
     return std::ranges::any_of (getListedFormulas(), [&] (auto& formula) { return formula->getName() == name; });
@@ -203,8 +199,8 @@ std::string CFormulaMgr::getGroupName (int categoryId)
 // Whether this is the name, the short name or the function code of an indicator of the minute chart.
 bool CFormulaMgr::isMinuteChartFormula (const std::string& name)
 {
-    return std::any_of (minuteFormulas.begin(), minuteFormulas.end(),
-                        [&] (auto& formula) { return name == formula.id || name == formula.name || name == formula.alias; });
+    const auto isSame = [&] (auto& formula) { return name == formula.id || name == formula.name || name == formula.alias; };
+    return std::ranges::any_of (minuteFormulas, isSame);
 }
 
 // Whether a formula still has the text and the parameters with which it came with the program. Only the steps of its parameters may differ.
@@ -246,9 +242,7 @@ bool CFormulaMgr::addFormula (std::shared_ptr<CFormula> formula)
     const std::unique_lock lock (mutex);
     const std::string name = formula->getName();
     std::erase_if (formulas, [&] (auto& other) { return other->getName() == name; });
-    const auto place = std::upper_bound (formulas.begin(), formulas.end(), name,
-                                         [] (auto& text, auto& other) { return text < other->getName(); });
-    formulas.insert (place, std::move (formula));
+    formulas.insert (std::ranges::upper_bound (formulas, name, {}, &CFormula::getName), std::move (formula));
     return true;
 }
 
@@ -274,7 +268,7 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     if (findFormula (newName) != formulas.end())
         return false;
     (*found)->setName (newName);
-    std::sort (formulas.begin(), formulas.end(), [] (auto& a, auto& b) { return a->getName() < b->getName(); });
+    std::ranges::sort (formulas, {}, &CFormula::getName);
     return true;
 }
 

@@ -118,16 +118,17 @@ std::string toGbk (std::string_view text)
     return output;
 }
 
-// 行 is read HANG in 银行, but XING elsewhere. Such characters are replaced by others that are always read as in this name.
+// Some characters are read differently in certain words. There we put another character in their place, one that is always read like that.
 static std::string replaceAmbiguousCharacters (std::string_view text)
 {
     std::string result (text);
-    for (const auto& [beginning, replacement] : { std::pair<std::string_view, std::string_view> ("重庆", "虫庆"), { "西藏", "西葬" } })
-        if (text.starts_with (beginning))
-            result.replace (0, beginning.size(), replacement);
-    const std::string_view bank = "银行";
-    for (size_t place = result.find (bank); place != std::string::npos; place = result.find (bank, place))
-        result.replace (place, bank.size(), "银航");
+    const std::string_view chongqing = "重庆", xizang = "西藏", yinhang = "银行";
+    if (text.starts_with (chongqing))                 // the name of a city, with which names of companies begin. Elsewhere 重 is read ZHONG
+        result.replace (0, chongqing.size(), "虫庆");
+    if (text.starts_with (xizang))                    // Tibet. Elsewhere 藏 is read CANG
+        result.replace (0, xizang.size(), "西葬");
+    for (size_t place = result.find (yinhang); place != std::string::npos; place = result.find (yinhang, place))
+        result.replace (place, yinhang.size(), "银航");                    // bank. Elsewhere 行 is read XING
     return result;
 }
 

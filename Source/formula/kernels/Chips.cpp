@@ -37,7 +37,7 @@ int Winner_Calc::calculate (Question question, double shareCount, std::span<cons
     return isSeries ? argument.firstValid : 0;
 }
 
-// Makes empty buckets for prices from the lowest of these bars to the highest. False if a price is missing.
+// Makes empty buckets for prices from the lowest of these bars to the highest. False if one of these two prices isn't a number.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
@@ -52,6 +52,9 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
     return true;
 }
 
+// The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
+int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
+
 // The shares that were traded at a bar have new holders. So all former holdings shrink by the turnover, which is the traded part of all shares. New
 // holdings of the same size are spread evenly over the prices of the bar.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
@@ -61,10 +64,8 @@ void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
         holdings[static_cast<size_t> (k)] *= 1 - turnover;
     totalHoldings *= 1 - turnover;
 
-    const auto toBucket = [] (double position) { return position > 0 ? static_cast<int> (std::min (position, bucketCount - 1.0)) : 0; };
-    constexpr double roundsUp = 0.9;                  // less than 1: a low that lies only just above a bucket belongs to this bucket
-    const int first = toBucket ((bar.low - lowestPrice) / bucketWidth + roundsUp);
-    const int bucketsOfBar = std::max (toBucket ((bar.high - bar.low) / bucketWidth), 1);
+    const int first = findBucketFrom (bar.low);
+    const int bucketsOfBar = std::max (toWholeBuckets ((bar.high - bar.low) / bucketWidth), 1);
     const int last = std::min (first + bucketsOfBar, bucketCount) - 1;
     for (int k = first; k <= last; ++k)
         holdings[static_cast<size_t> (k)] += turnover / bucketsOfBar;
@@ -110,11 +111,11 @@ double Winner_Calc::getPriceOfHoldings (double target, int firstBucket, int step
         sum += inBucket;
         if (sum > target)
         {
-            // Only a part of this bucket is needed. So the price lies between this bucket and the previous one.
-            const double unneededPart = inBucket < smallestNonZero ? 0 : (sum - target) / inBucket;
-            return getPrice (bucket - step * unneededPart);
+            // The last bucket holds more than is missing to the target. So we go back towards the bucket before by the part that is too much.
+            const double surplusPart = inBucket < smallestNonZero ? 0 : (sum - target) / inBucket;
+            return getPrice (bucket - step * surplusPart);
         }
         bucket += step;
     }
-    return getPrice (bucket);
+    return getPrice (bucket);                         // nothing was traded yet, so there are no holdings
 }

@@ -17,6 +17,8 @@ public:
 private:
     bool layOutBuckets (std::span<const v1::HisQuote> bars);
     void addTrades (const v1::HisQuote& bar, double shareCount);
+    static int toWholeBuckets (double buckets) { return buckets > 0 ? static_cast<int> (std::min (buckets, bucketCount - 1.0)) : 0; }
+    int findBucketFrom (double price) const;
     double getCost (double percent) const;
     double getPriceOfHoldings (double target, int firstBucket, int step) const;
     double getWinner (double price) const;

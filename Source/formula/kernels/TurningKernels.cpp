@@ -23,7 +23,8 @@ public:
         : lows (call.argument1.values), highs (call.argument4.values), firstBar (call.argument1.firstValid), lastBar (call.barCount - 1)
         , isThresholdAbsolute (isAbsolute), threshold (isAbsolute ? thresholdToUse : thresholdToUse / 100)
     {
-        const int firstMove = findFirstMove();
+        // On the way, these functions keep latestExtreme up to date, and add it to the points where the series turns.
+        const int firstMove = followToFirstMove();
         hasMovedByThreshold = firstMove <= lastBar;
         for (int bar = firstMove + 1; bar <= lastBar; ++bar)
             follow (bar, lows[bar], getHigh (bar));
@@ -59,9 +60,9 @@ private:
     // Whether a change from `base` reaches the threshold.
     bool isLargeEnough (double change, double base) const { return (isThresholdAbsolute ? change : change / base) >= threshold; }
 
-    // The first bar at which the series has moved by the threshold from its first value, up or down. If it never does, the bar behind the last. Up to
-    // there, the latest extreme is the latest value that is higher or lower than all before it.
-    int findFirstMove()
+    // Follows the series until it has moved by the threshold from its first value, up or down, and gives the bar at which it has. If it never does,
+    // gives the bar behind the last. On the way, latestExtreme is set to each value that is higher or lower than all before it.
+    int followToFirstMove()
     {
         const double origin = lows[firstBar];
         double highest = origin, lowest = origin;
@@ -112,7 +113,7 @@ private:
     int firstBar, lastBar;
     bool isThresholdAbsolute, hasMovedByThreshold = false;
     double threshold;
-    TurningPoint latestExtreme {};
+    TurningPoint latestExtreme {};                    // the highest value since the series began to rise, or the lowest since it began to fall
     std::vector<TurningPoint> points;
 };
 
