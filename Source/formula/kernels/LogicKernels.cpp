@@ -167,8 +167,8 @@ int setValues (const KernelCall& call)
     const auto getFarthestBar = [n] (int signal) { return signal + toWholeNumber (std::clamp (n[signal], -1e9, 1e9)); };
     const int start = std::max (getStart (call), call.argument4.firstValid);
 
-    // Forwards: signals that set later bars. The latest one before a bar stands at the end.
-    std::vector<int> earlierSignals;
+    // Forwards: each bar gets the value of the latest signal before it that reaches it. Signals that end before the bar are dropped for good.
+    std::vector<int> earlierSignals;                  // the latest at the end
     for (int bar = start; bar < call.barCount; ++bar)
     {
         while (! earlierSignals.empty() && getFarthestBar (earlierSignals.back()) < bar)
@@ -181,7 +181,7 @@ int setValues (const KernelCall& call)
         }
     }
 
-    // Backwards: signals that set earlier bars. They replace what was set before, because a signal after the bar is later than any before it.
+    // Backwards: signals after the bar that reach back to it take precedence, because they are later. Again, the latest of them counts.
     std::deque<int> laterSignals;                     // the latest first
     for (int bar = call.barCount - 1; bar >= start; --bar)
     {

@@ -59,6 +59,7 @@ void slideSums (int start, int end, int length, WriteResult writeResult, const S
     std::vector<Sums> leftParts (static_cast<size_t> (length)), rightParts (leftParts);
     for (int pivot = start; pivot < end; pivot += length)
     {
+        // What the bar that lies i bars after the pivot adds to the sums. From the value of each series, that at the pivot is subtracted.
         const auto getSumsOfBar = [...values = series + pivot, ...pivotValue = zeroIfMissing (series[pivot])] (int i, double distance)
         {
             return Sums::ofBar (distance, values[i] - pivotValue...);
