@@ -38,51 +38,43 @@ double BlockDays::pointsPerValue (int block, double paid) const
 // The day of an index or a sector as a bar, from what was known of it at one moment of that day.
 BlockDay dayOf (const BlockSnapshot& snapshot, int day)
 {
-    BlockDay result;
-    result.flows = snapshot.flows;
-    result.hasFlows = true;
-    auto& bar = result.bar;
-    bar.day = day;
-    bar.traded = snapshot.opened;
-    bar.previousClose = snapshot.previousClose;
-    bar.open = snapshot.open;
-    bar.high = snapshot.high;
-    bar.low = snapshot.low;
-    bar.close = snapshot.last;
-    bar.lots = snapshot.volume / 100;                    // a lot has 100 shares
-    bar.amount = snapshot.amount;
-    return result;
+    constexpr int sharesPerLot = 100;
+    return { .bar = { .day = day, .traded = snapshot.opened, .previousClose = snapshot.previousClose, .open = snapshot.open, .high = snapshot.high,
+                      .low = snapshot.low, .close = snapshot.last, .lots = snapshot.volume / sharesPerLot, .amount = snapshot.amount },
+             .flows = snapshot.flows,
+             .hasFlows = true };
 }
 
-// A second set of shares and blocks, for a day that is over: the first set keeps what it has computed of the present day.
-struct BlockDays::Past
+// A second set of shares, indices and sectors, for a day that is over: the first set keeps what it has computed of the present day.
+struct BlockDays::FormerDay
 {
-    Past (const BlockDays& present, int itsDay) : day (itsDay), shares (present.shareDays), blocks (present.directory, present.model, shares) {}
+    FormerDay (const BlockDays& present, int itsDay) : day (itsDay), shares (present.shareDays), blocks (present.directory, present.model, shares) {}
     const int day;
     const ShareDays shares;
     const BlockDays blocks;
 };
 
-// Shares and blocks of a day that is over. They are kept until another day is asked for.
-std::shared_ptr<const BlockDays::Past> BlockDays::pastOf (int day) const
+// The shares, indices and sectors of a day that is over. They are kept until another day is asked for.
+std::shared_ptr<const BlockDays::FormerDay> BlockDays::formerDay (int day) const
 {
-    std::lock_guard lock (pastMutex);
-    if (latestPast == nullptr || latestPast->day != day)
-        latestPast = std::make_shared<const Past> (*this, day);
-    return latestPast;
+    std::lock_guard lock (formerDayMutex);
+    if (latestFormerDay == nullptr || latestFormerDay->day != day)
+        latestFormerDay = std::make_shared<const FormerDay> (*this, day);
+    return latestFormerDay;
 }
 
-// The day before the present one, minute by minute, as everybody saw it while it happened. Null for any other day.
+// An index or a sector on the day before the present one, minute by minute. Its members are added up again, so that a chart shows the same as on that
+// day. This takes long: the minutes of older days are made up from the whole day, so the result is null for these.
 std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int presentDay) const
 {
     if (day != presentDay - 1)
         return nullptr;
-    const auto past = pastOf (day);
-    const auto& blocks = past->blocks;
+    const auto dayBefore = formerDay (day);
+    const auto& blocksThen = dayBefore->blocks;
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { .end = blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
-                                                      .minutes = blocks.minutes (block, day, wholeDay),
-                                                      .flows = blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
+    return std::make_shared<const FullDay> (FullDay { .end = blocksThen.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
+                                                      .minutes = blocksThen.minutes (block, day, wholeDay),
+                                                      .flows = blocksThen.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
 // Forgets what was found out about a day.
@@ -98,7 +90,8 @@ void BlockDays::State::forgetDay()
 // What is kept of a block holds for one day, and as long as nobody makes a manual trade.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
-// Begins a day of an index or a sector, unless it has begun: finds its members with their weights, and its earlier closes.
+// Begins a day of an index or a sector, unless it has begun: finds its members with their weights, and how many points it had on earlier days.
+// The price of a share falls when it pays a dividend, but the points of an index don't: dividendFactor() makes up for all that its members have paid.
 void BlockDays::beginDay (State& state, int block, int day) const
 {
     if (isUpToDate (state, day))
@@ -107,31 +100,31 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.day = day;
     state.manualTrades = shareDays.manualTradeCount();
 
-    double dividends = 0;                                // that members have paid, as parts of their prices
-    std::array<DayFacts::Past, 3> past;                  // what members were worth one, three and five days ago, and had paid by then
+    double dividends = 0;                                // that the members have paid until now, as parts of their prices
+    std::array<DayFacts::Past, 3> closes;                // one, three and five days ago: what the members were worth, and had paid by then
     const double usualValue = usualValueOf (block);
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
         const auto facts = shareDays.facts (share, day);
-        const double partOfBlock = share.usualValue() / usualValue;  // turns a part of the share's price into one of the block's value
-        dividends += facts.dividends * partOfBlock;
-        for (size_t i = 0; i < past.size(); ++i)
-        {
-            past[i].value += facts.past[i].value;
-            past[i].dividends += facts.past[i].dividends * partOfBlock;
-        }
-        if (facts.bar.previousClose != 0)                // the share is listed
+        const bool isListed = facts.bar.previousClose != 0;
+        if (isListed)
             state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
+        const double partOfBlock = share.usualValue() / usualValue;
+        dividends += facts.dividends * partOfBlock;
+        for (size_t i = 0; i < closes.size(); ++i)
+        {
+            closes[i].value += facts.past[i].value;
+            closes[i].dividends += facts.past[i].dividends * partOfBlock;
+        }
     }
     state.pointsPerValue = pointsPerValue (block, dividends);
 
-    // The price of a share falls when it pays a dividend. The points of an index don't: the factor makes up for that.
     const double pointsPerYuan = startingPoints (block) / usualValue;
-    const auto closeOf = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
-    state.previousClose = std::max (1, closeOf (past[0]));
-    state.close3Days = closeOf (past[1]);
-    state.close5Days = closeOf (past[2]);
+    const auto pointsAt = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
+    state.previousClose = std::max (1, pointsAt (closes[0]));
+    state.close3Days = pointsAt (closes[1]);
+    state.close5Days = pointsAt (closes[2]);
 }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
@@ -179,11 +172,11 @@ static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int pri
             ratio += ratioOf (price, member);
 }
 
-// Adds a member whose day comes from a file. Such a day is over: it has one price, and all of its trade counts in the first minute.
+// Adds a member whose day comes from a file, which has no minutes: the close counts in all of them, and the whole trade in the first one.
 static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
     addSteadyPrice (sums, member, minutes[tradingMinutesPerDay - 1].last);
-    if (sums.firstMinute > 0)
+    if (sums.firstMinute > 0)                            // the day's first minute isn't among these
         return;
     int64_t lots = 0, amount = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
@@ -217,16 +210,17 @@ static void addPrices (MinuteSums& sums, const BlockMember& member, const PathVi
     for (size_t i = 0; i < sums.values.size(); ++i)
     {
         const auto prices = pricesInMinute (minutes, sums.firstMinute + static_cast<int> (i), latestPrice);
-        latestPrice = prices.back();
         for (size_t slot = 0; slot < slotsPerMinute; ++slot)
             sums.values[i][slot] += member.weight * prices[slot];
+        latestPrice = prices.back();
         sums.priceRatios[i] += ratioOf (latestPrice, member);
-        for (size_t slot = 0; slot < sums.slotRatios.size(); ++slot) // none, unless the minute still runs
-            sums.slotRatios[slot] += ratioOf (prices[slot], member);
+        if (sums.isRunning())                            // then this is the only minute, and its slots are shown one after the other
+            for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+                sums.slotRatios[slot] += ratioOf (prices[slot], member);
     }
 }
 
-// What was traded in a minute, in whole yuan. It is rounded in such a way that all minutes add up to the rounded amount of the day.
+// The amount of a minute in whole yuan. What rounding leaves over counts in the next minute: so it also depends on the amount of the day before that.
 static int64_t yuanOfMinute (const Scale& scale, int64_t amountOfMinute, int64_t amountBefore)
 {
     return scale.wholeYuan (amountBefore + amountOfMinute) - scale.wholeYuan (amountBefore);
@@ -235,8 +229,8 @@ static int64_t yuanOfMinute (const Scale& scale, int64_t amountOfMinute, int64_t
 // Adds what was traded of a member in each minute: the number of shares, and the amount in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
-    int64_t amountBefore = 0;                            // how an amount is rounded depends on it
-    if (member.isAmountRounded())
+    int64_t amountBefore = 0;
+    if (member.isAmountRounded())                        // then earlier minutes may have left something over
         for (int m = 0; m < sums.firstMinute; ++m)
             amountBefore += minutes[m].amount;
     for (size_t i = 0; i < sums.volume.size(); ++i)
@@ -253,19 +247,16 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
 {
     const auto& share = shareOf (member.share);
     if (! member.traded)
-        addSteadyPrice (sums, member, member.previousClose);
-    else if (member.isFromFile)
-        addDayFromFile (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
-    else
-    {
-        // Amounts are rounded so that all minutes add up to the rounded amount of the day. This takes the minutes since the opening.
-        const int firstNeededMinute = member.isAmountRounded() ? 0 : sums.firstMinute;
-        const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
-        const auto& minutes = minutesOf (share, day, firstNeededMinute, lastMinute);
-        addPrices (sums, member, minutes);
-        if (! sums.isRunning())                          // the trade of a running minute isn't known yet
-            addVolumes (sums, member, minutes);
-    }
+        return addSteadyPrice (sums, member, member.previousClose);
+    if (member.isFromFile)
+        return addDayFromFile (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
+
+    const int firstNeeded = member.isAmountRounded() ? 0 : sums.firstMinute;     // then an amount depends on those before it
+    const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
+    const auto& minutes = minutesOf (share, day, firstNeeded, lastMinute);
+    addPrices (sums, member, minutes);
+    if (! sums.isRunning())                              // the trade of a minute is shown when the minute is over
+        addVolumes (sums, member, minutes);
 }
 
 // Adds up all members of an index or a sector in the minutes of `emptySums`.
@@ -276,18 +267,18 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
     return sumUpMembers (state.members, emptySums, add, isMuchWork);
 }
 
-// What was traded in the first slots of a minute that still runs. A slot has three seconds.
-static int64_t amountInSlots (const DayPath& path, int minute, int slots)
+// What was traded so far in the minute that still runs. `progress` says which minute that is, and how many of its slots of three seconds are over.
+static int64_t amountOfRunningMinute (const DayPath& path, Progress progress)
 {
     SlotTrades trades;
-    path.fillTrades (minute, trades);
+    path.fillTrades (progress.minute, trades);
     int64_t amount = 0;
-    for (const auto& trade : std::span (trades).first (static_cast<size_t> (slots)))
+    for (const auto& trade : std::span (trades).first (static_cast<size_t> (progress.slots)))
         amount += trade.amount();
     return amount;
 }
 
-// Adds what was traded of one share in each minute, in yuan. The last minute may still run.
+// Adds what was traded of one share in each minute of a day, in yuan. The last minute may still run.
 void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const
 {
     const auto bars = model.days (share, day, day);
@@ -304,19 +295,20 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
     for (int m = 0; m < std::ssize (minutes); ++m)
     {
         const bool isOver = m < progress.minute;
-        const auto amount = isOver ? (*path)[m].amount : amountInSlots (*path, m, progress.slots);
+        const auto amount = isOver ? (*path)[m].amount : amountOfRunningMinute (*path, progress);
         minutes[static_cast<size_t> (m)] += yuanOfMinute (bar.scale, amount, amountBefore);
         amountBefore += amount;
     }
 }
 
-// What was traded of all members of an index or a sector in each minute of a day, in yuan.
+// What was traded of all members of an index or a sector in each minute of a day, in yuan. The last minute may still run.
 std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) const
 {
-    if (progress.minute == 0)                            // trade hasn't begun
+    const int minutesOver = progress.minute;
+    if (minutesOver == 0)                                // trade hasn't begun
         return {};
     const bool isMinuteRunning = progress.slots > 0;
-    const std::vector<int64_t> emptySums (static_cast<size_t> (progress.minute + (isMinuteRunning ? 1 : 0)));
+    const std::vector<int64_t> emptySums (static_cast<size_t> (isMinuteRunning ? minutesOver + 1 : minutesOver));
     const auto add = [&] (std::vector<int64_t>& sums, int number) { addAmounts (sums, shareOf (number), day, progress); };
     return sumUpMembers (directory.memberShares (block), emptySums, add);
 }
@@ -344,15 +336,16 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
     return inWholeYuan (flows, scale, amount);
 }
 
-// Adds the money flows of one member to one sum for each minute from `firstMinute` on. Each counts from the opening to the end of its minute.
+// Adds the money flows of one member: what was bought and sold from the opening up to the end of each minute, beginning with `firstMinute`.
 void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
     if (! member.traded || share.isBShare())             // B shares have no figures of money flows
         return;
     const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
-    const bool isSingleMinute = sums.size() == 1;
-    if (isSingleMinute || member.isFromFile)             // a file has flows for the whole day only
+    // A snapshot is the quicker way to the flows at one moment. A file only has the flows of its whole day, which count in all minutes.
+    const bool isOneSnapshotEnough = sums.size() == 1 || member.isFromFile;
+    if (isOneSnapshotEnough)
     {
         const auto atEnd = shareDays.snapshot (share, day, { .minute = endOfMinutes }, ShareDays::flows);
         const auto flows = flowsInYuan (atEnd.flows, member.scale);
@@ -372,27 +365,38 @@ void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, i
     }
 }
 
-// Makes a minute of an index or a sector from its `place` in the sums over all members. Of a running minute, only the first `slots` have happened.
-// `priceRatios` is the sum of the members' latest prices, each as a part of its close on the day before.
-BlockMinute BlockDays::State::makeMinute (const MinuteSums& sums, size_t place, size_t slots, int64_t priceRatios) const
+// Makes a minute of an index or a sector, but for its trade. `values` is what the members were worth together after each slot of three seconds, and
+// `priceRatios` the sum of their latest prices, each as a part of its close on the day before.
+BlockMinute BlockDays::State::makeMinute (std::span<const int64_t> values, int64_t priceRatios) const
 {
-    const auto valuesSoFar = std::span (sums.values[place]).first (slots);
-    BlockMinute minute;
-    minute.volume = sums.volume[place];                  // 0 while the minute runs
-    minute.amount = sums.amount[place];
-    minute.last = minute.high = minute.low = pointsOf (valuesSoFar.back());
-    const bool hasSinglePrice = sums.firstMinute == 0 && place == 0;     // the day's first minute is the opening auction
-    if (! hasSinglePrice)
-    {
-        minute.high = pointsOf (std::ranges::max (valuesSoFar));
-        minute.low = pointsOf (std::ranges::min (valuesSoFar));
-    }
     const double averageRatio = static_cast<double> (priceRatios) / ratioSteps / static_cast<double> (std::max<size_t> (1, members.size()));
-    minute.equalWeightLast = static_cast<int> (previousClose * averageRatio + 0.5);
-    return minute;
+    return { .last = pointsOf (values.back()),
+             .high = pointsOf (std::ranges::max (values)),
+             .low = pointsOf (std::ranges::min (values)),
+             .equalWeightLast = static_cast<int> (previousClose * averageRatio + 0.5) };
 }
 
-// The minute that still runs, up to now. The exchange is simulated and knows all prices up to the minute's end: so members are added up only once.
+// Keeps the minutes of an index or a sector that are over, as far as they aren't known yet.
+void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
+{
+    const int knownMinutes = static_cast<int> (state.minutes.size());
+    if (knownMinutes >= minutesOver)
+        return;
+    const auto newMinutes = static_cast<size_t> (minutesOver - knownMinutes);
+    const auto sums = sumUpMinutes (state, day, MinuteSums (knownMinutes, newMinutes));
+    for (size_t i = 0; i < newMinutes; ++i)
+    {
+        const bool isOpeningAuction = state.minutes.empty();             // it has a single price, which comes last
+        const std::span<const int64_t> values (sums.values[i]);
+        auto minute = state.makeMinute (isOpeningAuction ? values.last (1) : values, sums.priceRatios[i]);
+        minute.volume = sums.volume[i];
+        minute.amount = sums.amount[i];
+        state.minutes.push_back (minute);
+    }
+}
+
+// The minute that still runs, up to now. As the exchange makes up its trade, all prices are known up to the minute's end. So the members are added up
+// only once in a minute, and each call takes the slots of three seconds that are over by now.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress progress) const
 {
     if (state.runningMinute != progress.minute)
@@ -400,25 +404,17 @@ BlockMinute BlockDays::runningMinute (State& state, int day, Progress progress) 
         state.running = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (progress.minute));
         state.runningMinute = progress.minute;
     }
-    const auto slots = static_cast<size_t> (progress.slots);
-    return state.makeMinute (state.running, 0, slots, state.running.slotRatios[slots - 1]);      // the sums have this minute only
+    const auto slotsOver = static_cast<size_t> (progress.slots);
+    return state.makeMinute (std::span (state.running.values[0]).first (slotsOver), state.running.slotRatios[slotsOver - 1]);
 }
 
-// The minutes of an index or a sector on the present day, as far as it has come. Those that are over are kept for the next call.
+// The minutes of an index or a sector on the present day, as far as it has come. The last minute may still run.
 std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
-
-    const int knownMinutes = static_cast<int> (state.minutes.size());
-    if (knownMinutes < progress.minute)
-    {
-        const auto newMinutes = static_cast<size_t> (progress.minute - knownMinutes);
-        const auto sums = sumUpMinutes (state, day, MinuteSums (knownMinutes, newMinutes));
-        for (size_t i = 0; i < newMinutes; ++i)
-            state.minutes.push_back (state.makeMinute (sums, i, slotsPerMinute, sums.priceRatios[i]));
-    }
+    keepMinutes (state, day, progress.minute);
     std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
     const bool isMinuteRunning = progress.slots > 0;
     if (isMinuteRunning)
@@ -429,12 +425,12 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progre
 // What all members are worth at some moments of the day.
 struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
 
-// Adds what a member is worth at some moments of the day. `price` is its latest one, which may be older than today.
+// Adds what a member is worth now, at the opening and some minutes ago. `price` is its latest price, which may be older than today.
 static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member, int price)
 {
+    const bool areEarlierPricesKnown = member.opened && ! facts.isFromFile;      // a file doesn't tell when its prices were reached
     BlockValues prices { price, price, price, price, price };
-    const bool arePricesKnown = member.opened && ! facts.isFromFile; // a day from a file counts with its latest price only
-    if (arePricesKnown)
+    if (areEarlierPricesKnown)
         prices = { price, member.open, member.minuteAgo, member.threeMinutesAgo, member.fiveMinutesAgo };
     const auto weight = weightOf (facts);
     sum.now += weight * prices.now;
@@ -458,17 +454,17 @@ static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
     sum.net9Days += facts.net9Days;
 }
 
-// Adds what has been traded of a member today, and whether its price has risen or fallen.
-static void addTrades (BlockSnapshot& sum, const DayFacts& facts, const ShareSnapshot& member)
+// Adds what has been traded of a member today, and whether its price has risen or fallen since the close of the day before.
+static void addTrades (BlockSnapshot& sum, const ShareSnapshot& member, const DayBar& dayOfMember)
 {
-    const auto& scale = facts.bar.scale;
+    const auto& scale = dayOfMember.scale;
     sum.opened = true;
     sum.volume += scale.shares (member.lots);
     sum.amount += scale.wholeYuan (member.amount);
     sum.lastVolume += scale.shares (member.lastLots);
     sum.bought += scale.shares (member.bought);
-    sum.rising += member.last > facts.bar.previousClose ? 1 : 0;
-    sum.falling += member.last < facts.bar.previousClose ? 1 : 0;
+    sum.rising += member.last > dayOfMember.previousClose ? 1 : 0;
+    sum.falling += member.last < dayOfMember.previousClose ? 1 : 0;
 }
 
 // Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
@@ -533,7 +529,8 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Some indices have their days from a file. Such a day takes the place of what the members of the index add up to.
+// Some indices have their days from a file. Such a day takes the place of what the members of the index add up to. What a file doesn't tell, such as
+// money flows, stays.
 static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<FixedBar>& file, int day)
 {
     const auto bars = barsOfFile (file, limitPercentOfIndices, 0, day);
@@ -549,12 +546,12 @@ static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<FixedBar
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
-// Adds up what all members of an index or a sector have done by one moment of a day, and returns what they are worth together.
+// Adds up what all members of an index or a sector have done by one moment of a day. Returns what they are worth together: the points follow from it.
 BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const
 {
     const bool withFlows = (parts & ShareDays::flows) != 0;
     BlockValues values;
-    DayFacts facts;
+    DayFacts facts;                                      // of one member after the other
     double highestRatio = 0;                             // of a price to the close of the day before
     for (const int number : directory.memberShares (block))
     {
@@ -569,7 +566,7 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
         if (! member.opened)
             continue;
 
-        addTrades (sum, facts, member);
+        addTrades (sum, member, facts.bar);
         if (withFlows && ! share.isBShare())             // B shares have no figures of money flows
             sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
         const double ratio = static_cast<double> (price) / previousClose;
@@ -579,7 +576,7 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
             sum.leader = number;                         // the member that has risen most
         }
     }
-    sum.circulatingValue = static_cast<double> (values.now) / weightSteps;   // in yuan
+    sum.circulatingValue = static_cast<double> (values.now) / weightSteps;       // in yuan, while values count ten-thousandths of a yuan
     return values;
 }
 

@@ -82,13 +82,14 @@ private:
     const Share& shareOf (int number) const { return directory.shares()[static_cast<size_t> (number)]; }
     struct State;
     struct Sums;
-    struct Past;
-    std::shared_ptr<const Past> pastOf (int day) const;
+    struct FormerDay;
+    std::shared_ptr<const FormerDay> formerDay (int day) const;
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
     MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const;
+    void   keepMinutes (State& state, int day, int minutesOver) const;
     BlockMinute runningMinute (State& state, int day, Progress progress) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const;
     void   addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
@@ -116,7 +117,7 @@ private:
     const DailyModel& model;
     const ShareDays& shareDays;
     mutable States<State> states;
-    mutable std::mutex pastMutex;
-    mutable std::shared_ptr<const Past> latestPast;      // of the day that was asked for last
+    mutable std::mutex formerDayMutex;
+    mutable std::shared_ptr<const FormerDay> latestFormerDay;            // that was asked for last
 };
 } // namespace market

@@ -83,7 +83,7 @@ struct BlockDays::State
 
     void forgetDay();
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
-    BlockMinute makeMinute (const MinuteSums& sums, size_t place, size_t slots, int64_t priceRatios) const;
+    BlockMinute makeMinute (std::span<const int64_t> values, int64_t priceRatios) const;
 
     Progress latestAt { -1, 0 };
     unsigned latestParts = 0;
