@@ -25,10 +25,8 @@ double roundedTo (double step, double money) { return std::max (1.0, std::round 
 Mark Reporter::nextFormality() const
 {
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    const auto& next = formalities[numberOfNotice (security, today) % std::size (formalities)];
-    const bool lacksCash = next.mark == "cashInvestment" && lastYear.income <= 0;
-    const bool lacksProfit = next.mark == "subsidy" && lastYear.profit <= 0;             // the subsidy would be a part of it
-    if (lacksCash || lacksProfit)
+    const auto& next = formalities[numberOfFormality (security, today) % std::size (formalities)];
+    if ((next.mark == "cashInvestment" && lastYear.income <= 0) || (next.mark == "subsidy" && lastYear.profit <= 0))
         return "directorResigns";
     const bool isUnfit = (next.unfitBusinesses & businesses()) != 0;
     return isUnfit ? next.substitute : next.mark;
@@ -38,8 +36,8 @@ Mark Reporter::nextFormality() const
 void Reporter::tellFormalities()
 {
     tellResults();
-    const int monthsOfBuyback = buybackMonthsToldOn (security, today);
-    if (monthsOfBuyback > 0)                             // a company that buys its own shares reports on that every month
+    const int monthsOfBuyback = buybackMonthsToldOn (security, PlannedDay (today));
+    if (monthsOfBuyback > 0)
         return tellBuyback (monthsOfBuyback);
 
     const Mark formality = nextFormality();

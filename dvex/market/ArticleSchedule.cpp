@@ -10,53 +10,73 @@ namespace market
 {
 namespace
 {
-// The news of one share appears on fixed days: ten of each sixty trading days, at uneven distances. On the first of them, there is more.
+// The program opens this share if the user hasn't chosen any. So that there is always news on it, ten days of each sixty trading days bring some.
 constexpr const char* shareWithFixedDays = "SH600000";
-constexpr int daysOfRound = 60, daysPerNews = 6;
-constexpr int newsDaysOfRound[] { 3, 7, 16, 18, 29, 32, 39, 42, 53, 55 };
+constexpr int newsDaysOfSixty[] { 3, 7, 16, 18, 29, 32, 39, 42, 53, 55 };
 
-// What is written about all other shares comes at random, but evenly: time is divided into stretches of some days, and each brings one piece at most.
-struct Stretch
+// Articles on other shares come at random, but evenly: one day of each interval is drawn, and only on that day can there be an article.
+struct Interval
 {
-    uint64_t days, emptyDays;                            // the empty ones at its end keep two pieces apart
-    double   chance;                                     // that it brings a piece
+    uint64_t days, quietDays;                            // the quiet days at the end are never drawn: they keep two articles apart
+    double   chance;                                     // that it brings an article
     uint64_t seed;                                       // of its random numbers
 };
-constexpr Stretch stories { 16, 0, 0.2, 1 }, notices { 12, 3, 0.2, 2 }, papers { 72, 36, 0.6, 3 };
+constexpr Interval stories { 16, 0, 0.2, 1 }, formalities { 12, 3, 0.2, 2 }, papers { 72, 36, 0.6, 3 };
 
-// The number of a day, counted from another day for each share, so that their stretches don't all begin together. `key` is the hash of its code.
-uint64_t countedDay (const PlannedDay& day, const Stretch& stretch, uint64_t key) { return day.calendarDay + key % stretch.days; }
+// The number of a day, counted from another day for each share, so that their intervals don't all begin together. `key` is the hash of its code.
+uint64_t countedDay (const PlannedDay& day, const Interval& interval, uint64_t key) { return day.calendarDay + key % interval.days; }
 
-// Counts the stretches of a share. What a piece is about follows from this number, so that two in a row tell different things.
-uint64_t numberOfStretch (const v1::ObjInfo& share, const Stretch& stretch, const PlannedDay& day)
+// The number of the interval that a day belongs to. What an article tells follows from it, so that two in a row tell different things.
+uint64_t numberOfInterval (const v1::ObjInfo& share, const Interval& interval, const PlannedDay& day)
 {
     const auto key = hashText (share.code);
-    return countedDay (day, stretch, key) / stretch.days + key % 100;
+    const auto startOfShare = key % 100;                 // so that articles on two shares tell different things, too
+    return startOfShare + countedDay (day, interval, key) / interval.days;
 }
 
-// The only day of a stretch on which a piece can appear, in the numbers of countedDay().
-uint64_t dayOfPiece (const Stretch& stretch, uint64_t stretchNumber, uint64_t key, uint64_t seed)
+// Draws the only day of an interval on which there can be an article. The result is a number like those of countedDay().
+uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t key, uint64_t seed)
 {
-    const auto possibleDays = stretch.days - stretch.emptyDays;
-    return stretchNumber * stretch.days + randomBits (key, seed + stretch.seed, stretchNumber) % possibleDays;
+    const auto possibleDays = interval.days - interval.quietDays;
+    return intervalNumber * interval.days + randomBits (key, seed + interval.seed, intervalNumber) % possibleDays;
 }
 
-// Whether a piece on a share appears on a day. Each stretch of days has one day on which it can. `key` is the hash of the share's code.
-bool appearsOn (const PlannedDay& day, const Stretch& stretch, uint64_t key, uint64_t seed)
+// Whether there is an article on a share on a day. Each interval brings one article at most, on a day drawn at random. `key` is the hash of its code.
+bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t key, uint64_t seed)
 {
-    const auto dayNumber = countedDay (day, stretch, key), stretchNumber = dayNumber / stretch.days;
-    if (dayNumber != dayOfPiece (stretch, stretchNumber, key, seed) || day.isMiddleOfHoliday)
+    const auto today = countedDay (day, interval, key);
+    const auto intervalNumber = today / interval.days;
+    const bool isDrawnDay = today == drawDay (interval, intervalNumber, key, seed);
+    if (! isDrawnDay || day.isMiddleOfHoliday)
         return false;
-    const auto bits = randomBits (key, seed + stretch.seed, stretchNumber);
-    const bool hasPiece = randomFraction (randomBits (bits)) < stretch.chance;
-    const bool appearsWithoutTrade = (bits >> 32) % 6 == 0;              // little is written while the exchange is closed
-    return hasPiece && (day.hasTrade || appearsWithoutTrade);
+    const auto random = randomBits (key, seed + interval.seed, intervalNumber);
+    const bool bringsArticle = randomFraction (randomBits (random)) < interval.chance;
+    const bool isWrittenWithoutTrade = (random >> 32) % 6 == 0;          // little is written while the exchange is closed
+    return bringsArticle && (day.hasTrade || isWrittenWithoutTrade);
 }
 
 // Some companies buy back their own shares, again and again. The number is random, but always the same for a company.
 uint64_t bitsOfBuyback (uint64_t key) { return randomBits (key, 0xb0b); }
 constexpr int monthsBetweenBuybacks = 18;
-bool buysBack (uint64_t key) { return bitsOfBuyback (key) / monthsBetweenBuybacks % 8 == 0; }
+bool buysBack (uint64_t key) { return bitsOfBuyback (key) / monthsBetweenBuybacks % 8 == 0; }            // one company in eight
+
+constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
+} // namespace
+
+// What is the same for all securities on a day that begins at `itsMidnight`.
+PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
+{
+    hasTrade = isTradingDay (midnight);
+    isMiddleOfHoliday = ! hasTrade && ! isTradingDay (midnight - secondsPerDay) && ! isTradingDay (midnight + secondsPerDay);
+    calendarDay = static_cast<uint64_t> ((midnight + secondsPerDay / 2) / secondsPerDay);        // at noon in Beijing, it is the same date in UTC
+    tradingDay = tradingDayNumber (midnight);
+    month = monthNumber (midnight);
+    dateOfMonth = std::stoi (dateText (midnight).substr (8));            // "2024-05-10"
+    const auto endOfMonthBefore = midnight - dateOfMonth * secondsPerDay;
+    tradingDayOfMonth = tradingDay - tradingDayNumber (endOfMonthBefore);
+}
+
+bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
 
 // For how many months a company has been buying back its own shares, if it announces that on this day; otherwise 0. It does so once a month.
 int buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day)
@@ -67,68 +87,46 @@ int buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day)
     if (! announcesToday || ! buysBack (key) || hasFixedNewsDays (share.code))
         return 0;
     constexpr int longestBuyback = 8;                    // months
-    const int firstMonth = static_cast<int> (bitsOfBuyback (key) % monthsBetweenBuybacks);       // companies begin in different months
-    const int monthsSinceBeginning = (day.month + firstMonth) % monthsBetweenBuybacks;
+    const int monthsAhead = static_cast<int> (bitsOfBuyback (key) % monthsBetweenBuybacks);      // so that companies don't all begin together
+    const int monthsSinceBeginning = (day.month + monthsAhead) % monthsBetweenBuybacks;
     return monthsSinceBeginning <= longestBuyback ? monthsSinceBeginning : 0;
 }
 
-constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
-} // namespace
-
-// What is the same for all securities on a day that begins at `itsMidnight`.
-PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
-{
-    hasTrade = isTradingDay (midnight);
-    isMiddleOfHoliday = ! hasTrade && ! isTradingDay (midnight - secondsPerDay) && ! isTradingDay (midnight + secondsPerDay);
-    const auto noon = midnight + secondsPerDay / 2;      // at noon in Beijing, it is the same date in UTC
-    calendarDay = static_cast<uint64_t> (noon / secondsPerDay);
-    tradingDay = tradingDayNumber (midnight);
-    month = monthNumber (midnight);
-    dateOfMonth = std::stoi (dateText (midnight).substr (8));            // "2024-05-10"
-    const auto endOfMonthBefore = midnight - dateOfMonth * secondsPerDay;
-    tradingDayOfMonth = tradingDay - tradingDayNumber (endOfMonthBefore);
-}
-
-bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
-int buybackMonthsToldOn (const v1::ObjInfo& share, int64_t day) { return buybackMonthsToldOn (share, PlannedDay (day)); }
-
-// Counts the pieces of news on a company, so that each tells something else than the piece before.
+// Numbers the stories that the news tells of a company, so that each tells something else than the one before.
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
 {
     const PlannedDay day (midnight);
     if (! hasFixedNewsDays (share.code))
-        return numberOfStretch (share, stories, day);
-    const int usualPieces = day.tradingDay / daysPerNews;
-    const int additionalPieces = day.tradingDay / daysOfRound;   // on some days, one appears before the usual piece
-    const auto number = static_cast<uint64_t> (usualPieces + additionalPieces);
-    const bool isBeforeUsualPiece = kind == ArticleKind::companyExtra;
-    return isBeforeUsualPiece ? number - 1 : number;
+        return numberOfInterval (share, stories, day);
+    // There is a story in each six trading days, and an additional one in each sixty, which appears just before the other story of its day.
+    const int storiesUntilToday = day.tradingDay / 6 + day.tradingDay / 60;
+    const bool isAdditionalStory = kind == ArticleKind::companyExtra;
+    return static_cast<uint64_t> (isAdditionalStory ? storiesUntilToday - 1 : storiesUntilToday);
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
 
-// Counts the announcements of a company, so that each is about something else than the one before.
-uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t day)
+// Numbers the formalities that a company announces, such as a meeting, so that each is about something else than the one before.
+uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day)
 {
     if (hasFixedNewsDays (share.code))
-        return static_cast<uint64_t> (tradingDayNumber (day) / daysOfRound);     // there is one in each sixty trading days
-    return numberOfStretch (share, notices, PlannedDay (day));
+        return static_cast<uint64_t> (tradingDayNumber (day) / 60);      // there is one in each sixty trading days
+    return numberOfInterval (share, formalities, PlannedDay (day));
 }
 
-// The last day before `midnight` with a piece on a share, or 0. Looks at this stretch of days and some before it: each has one possible day.
-static int64_t lastDayWithPiece (int64_t midnight, const Stretch& stretch, const v1::ObjInfo& share, uint64_t seed, uint64_t earlierStretches)
+// The last day before `midnight` with an article on a share; 0: there was none in the present interval, and none in some intervals before it.
+static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t earlierIntervals)
 {
     const auto key = hashText (share.code);
-    const auto dayNumber = countedDay (PlannedDay (midnight), stretch, key);
-    const auto presentStretch = dayNumber / stretch.days;
-    for (uint64_t stretchesAgo = 0; stretchesAgo <= earlierStretches; ++stretchesAgo)
+    const auto today = countedDay (PlannedDay (midnight), interval, key);
+    const auto presentInterval = today / interval.days;
+    for (uint64_t intervalsAgo = 0; intervalsAgo <= earlierIntervals; ++intervalsAgo)
     {
-        const auto possibleDay = dayOfPiece (stretch, presentStretch - stretchesAgo, key, seed);
-        if (possibleDay >= dayNumber)
+        const auto drawnDay = drawDay (interval, presentInterval - intervalsAgo, key, seed);
+        if (drawnDay >= today)
             continue;
-        const auto daysAgo = static_cast<int64_t> (dayNumber - possibleDay);
-        const PlannedDay day (midnight - daysAgo * secondsPerDay);
-        if (appearsOn (day, stretch, key, seed))
+        const PlannedDay day (midnight - static_cast<int64_t> (today - drawnDay) * secondsPerDay);
+        if (appearsOn (day, interval, key, seed))        // many intervals bring no article, not even on the drawn day
             return day.midnight;
     }
     return 0;
@@ -137,8 +135,8 @@ static int64_t lastDayWithPiece (int64_t midnight, const Stretch& stretch, const
 // The last day before this one with a research paper on the company; 0: there was none within a year.
 int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    constexpr uint64_t stretchesOfYear = 1 + 365 / papers.days;
-    const auto dayOfPaper = lastDayWithPiece (day, papers, share, seed, stretchesOfYear);
+    constexpr uint64_t intervalsOfYear = 1 + 365 / papers.days;
+    const auto dayOfPaper = lastDayWithArticle (day, papers, share, seed, intervalsOfYear);
     const bool isWithinYear = dayOfPaper > day - 365 * secondsPerDay;
     return isWithinYear ? dayOfPaper : 0;
 }
@@ -146,8 +144,8 @@ int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 // The last day before this one with news on what the company does; 0: there was none within a month.
 int64_t dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    constexpr uint64_t stretchesOfMonth = 1 + 30 / stories.days;
-    return hasFixedNewsDays (share.code) ? 0 : lastDayWithPiece (day, stories, share, seed, stretchesOfMonth);
+    constexpr uint64_t intervalsOfMonth = 1 + 30 / stories.days;
+    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, stories, share, seed, intervalsOfMonth);
 }
 
 namespace
@@ -158,32 +156,25 @@ class DayPlan
 public:
     DayPlan (const v1::ObjInfo& itsAbout, const PlannedDay& itsDay, uint64_t itsSeed, std::vector<PlannedArticle>& out)
         : about (itsAbout), day (itsDay), seed (itsSeed), key (hashText (about.code)),
-          bits (randomBits (key, seed + 0xa7, day.calendarDay)), plan (out)
-    {
-    }
+          randomOfDay (randomBits (key, seed + 0xa7, day.calendarDay)), plan (out) {}
 
-    // Plans the news on a company: what it has announced some minutes before, or who buys its share. On one of eight days, its price is also watched.
+    // Plans the news on a company: its stories, and on one of eight trading days an article on its price.
     void addNews() const
     {
-        if (isStoryAnnounced())
-        {
-            const int minutesOfWriting = 12 + static_cast<int> ((bitsOfAnnouncement() >> 16) % 32);
-            addAt (minuteOfAnnouncement() + minutesOfWriting, ArticleKind::company);
-        }
-        else if (hasStory())                             // who buys its share, which no company announces
-            addBetween (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
-        if (day.hasTrade && bits % 8 == 0)
+        if (hasStory())
+            addStory();
+        if (day.hasTrade && randomOfDay % 8 == 0)
             addDuringTrade (ArticleKind::alert);
     }
 
-    // Plans the announcements of a company: what it does, how far it has bought back its own shares, and other formalities.
-    void addNotices() const
+    // Plans the announcements of a company: what it does, how far it has bought back its own shares, and formalities such as a meeting.
+    void addAnnouncements() const
     {
-        if (isStoryAnnounced())
+        if (hasStory() && ! isStoryAboutInvestors())
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
-        // A company that buys back its shares tells so early in the month. It announces other formalities in the second half.
-        const bool mayAnnounceOthers = ! buysBack (key) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
-        const bool hasOtherFormality = mayAnnounceOthers && appearsOn (day, notices, key, seed);
+        // A buyback is told of in the first days of a month. The company's other formalities keep some days away from these.
+        const bool isFarFromBuyback = ! buysBack (key) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
+        const bool hasOtherFormality = isFarFromBuyback && appearsOn (day, formalities, key, seed);
         if (buybackMonthsToldOn (about, day) > 0 || hasOtherFormality)
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
     }
@@ -195,16 +186,16 @@ public:
     }
 
     // Plans articles on a sector: on one of five trading days while there is trade, and on one of three after it.
-    void addSectorPieces() const
+    void addArticlesOnSector() const
     {
-        if (day.hasTrade && bits % 5 == 0)
+        if (day.hasTrade && randomOfDay % 5 == 0)
             addDuringTrade (ArticleKind::sectorDuringTrade);
-        if (day.hasTrade && (bits >> 8) % 3 == 0)
+        if (day.hasTrade && (randomOfDay >> 8) % 3 == 0)
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
     // Plans articles on an index: three indices have one during trade and one after it, all others only one on their close.
-    void addMarketPieces() const
+    void addArticlesOnIndex() const
     {
         if (! day.hasTrade)
             return;
@@ -221,12 +212,12 @@ public:
         addAt (hasTwo ? times->afterTrade : minuteOfDay (15, 12), ArticleKind::marketClose);
     }
 
-    // Plans the articles on the share with fixed news days. The first day of each sixty is busy: it has two pieces of news, and an announcement.
-    void addToShareWithFixedDays (Subject subject) const
+    // Plans the articles on the share with fixed news days. The first news day of each sixty trading days has two stories, and an announcement.
+    void addOnFixedDays (Subject subject) const
     {
-        const int dayOfRound = day.tradingDay % daysOfRound;
-        const bool isNewsDay = day.hasTrade && std::ranges::count (newsDaysOfRound, dayOfRound) > 0;
-        const bool isBusyDay = day.hasTrade && dayOfRound == newsDaysOfRound[0];
+        const int dayOfSixty = day.tradingDay % 60;
+        const bool isNewsDay = day.hasTrade && std::ranges::count (newsDaysOfSixty, dayOfSixty) > 0;
+        const bool isBusyDay = day.hasTrade && dayOfSixty == newsDaysOfSixty[0];
         if (isNewsDay && subject == Subject::news)
             addAt (minuteOfDay (7, 40), ArticleKind::company);
         if (isBusyDay && subject == Subject::news)
@@ -237,66 +228,75 @@ public:
 
 private:
     void addAt (int minute, ArticleKind kind) const { plan.push_back ({ day.midnight + minute * 60, &about, kind }); }
-    uint64_t bitsOf (ArticleKind kind) const { return randomBits (bits, static_cast<uint64_t> (kind)); }
+    uint64_t randomFor (ArticleKind kind) const { return randomBits (randomOfDay, static_cast<uint64_t> (kind)); }
     void addBetween (int first, int last, ArticleKind kind) const
     {
-        addAt (first + static_cast<int> (bitsOf (kind) % static_cast<uint64_t> (last - first)), kind);
+        addAt (first + static_cast<int> (randomFor (kind) % static_cast<uint64_t> (last - first)), kind);
     }
     // Plans an article at a random minute of trade. In the first minutes after an opening, there is little to tell yet.
     void addDuringTrade (ArticleKind kind) const
     {
         constexpr int morning = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
         constexpr int minutesBeforeNoon = noon - morning, minutesAfterNoon = end - afternoon;
-        const int minuteOfTrade = static_cast<int> (bitsOf (kind) % (minutesBeforeNoon + minutesAfterNoon));
+        const int minuteOfTrade = static_cast<int> (randomFor (kind) % (minutesBeforeNoon + minutesAfterNoon));
         if (minuteOfTrade < minutesBeforeNoon)
             addAt (morning + minuteOfTrade, kind);
         else
             addAt (afternoon + minuteOfTrade - minutesBeforeNoon, kind);
     }
 
-    // What a company does, it announces before the trade of a day or after it; a paper takes it up soon.
     bool hasStory() const { return appearsOn (day, stories, key, seed); }
-    bool isStoryAnnounced() const { return hasStory() && ! isStoryAboutInvestors (numberOfStretch (about, stories, day)); }
-    uint64_t bitsOfAnnouncement() const { return randomBits (bits, 0xaf); }
+    bool isStoryAboutInvestors() const { return market::isStoryAboutInvestors (numberOfInterval (about, stories, day)); }
+    // Plans a story on a company: who buys its share, or what the company has announced some minutes before.
+    void addStory() const
+    {
+        if (isStoryAboutInvestors())
+            return addBetween (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
+        const auto randomForWriting = randomOfAnnouncement() >> 16;      // the lower bits decide when the company announces it
+        const int minutesOfWriting = 12 + static_cast<int> (randomForWriting % 32);
+        addAt (minuteOfAnnouncement() + minutesOfWriting, ArticleKind::company);
+    }
+
+    uint64_t randomOfAnnouncement() const { return randomBits (randomOfDay, 0xaf); }
     // Companies announce news while there is no trade: until 8:03 in the morning, or from 16:00 to 20:15.
     int minuteOfAnnouncement() const
     {
-        const auto bitsOfMinute = bitsOfAnnouncement() >> 8;
-        const bool isInTheMorning = bitsOfAnnouncement() % 3 == 0;
+        const auto randomMinute = randomOfAnnouncement() >> 8;
+        const bool isInTheMorning = randomOfAnnouncement() % 3 == 0;
         if (isInTheMorning)
-            return minuteOfDay (7, 0) + static_cast<int> (bitsOfMinute % 64);
-        return minuteOfDay (16, 0) + static_cast<int> (bitsOfMinute % 256);
+            return minuteOfDay (7, 0) + static_cast<int> (randomMinute % 64);
+        return minuteOfDay (16, 0) + static_cast<int> (randomMinute % 256);
     }
 
     const v1::ObjInfo& about;
     const PlannedDay& day;
-    const uint64_t seed, key, bits;
+    const uint64_t seed, key, randomOfDay;
     std::vector<PlannedArticle>& plan;
 };
 } // namespace
 
-// Plans a day's articles on a security. planEvents() plans those on events of its company, such as a new report; B shares have no others.
+// Plans what is written about a security on a day, but for what happens to its company, such as a report: that is up to planEvents().
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
 {
-    if (about.type == securityTypes::bShare)
+    if (about.type == securityTypes::bShare)             // nothing else is written about B shares
         return;
     const DayPlan plan (about, day, seed, out);
-    if (hasFixedNewsDays (about.code) && subject != Subject::research)
-        return plan.addToShareWithFixedDays (subject);
+    if (hasFixedNewsDays (about.code) && subject != Subject::research)   // its research papers come at random, as those on other shares
+        return plan.addOnFixedDays (subject);
     switch (subject)
     {
         case Subject::news:         return plan.addNews();
-        case Subject::announcement: return plan.addNotices();
+        case Subject::announcement: return plan.addAnnouncements();
         case Subject::research:     return plan.addPapers();
-        case Subject::focus:        return plan.addSectorPieces();
-        case Subject::markets:      return plan.addMarketPieces();
+        case Subject::focus:        return plan.addArticlesOnSector();
+        case Subject::markets:      return plan.addArticlesOnIndex();
     }
 }
 
-// Plans the news on a share whose largest trading seats the exchange has published in the evening.
+// Plans the news on a share whose largest buyers and sellers the exchange publishes in the evening. The caller knows that it does so on this day.
 void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out)
 {
-    if (hasFixedNewsDays (about.code))
+    if (hasFixedNewsDays (about.code))                   // its news appears on fixed days only
         return;
     constexpr int earliest = minuteOfDay (16, 30), latest = minuteOfDay (19, 0);
     constexpr uint64_t seatsSeed = 9;

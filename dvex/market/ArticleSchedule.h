@@ -30,10 +30,10 @@ constexpr const char* noonPieceIndex = "SZ399001";
 
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
 bool     isStoryAboutInvestors (uint64_t numberOfStory); // else about what the company does, and has announced just before
-uint64_t numberOfNotice (const v1::ObjInfo& share, int64_t day);
+uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day);
 int64_t  dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a year
 int64_t  dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a month
-int      buybackMonthsToldOn (const v1::ObjInfo& share, int64_t day);                    // 0: no buyback of own shares is told of
+int      buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day);          // 0: no buyback of own shares is told of
 
 struct Analyst { const char* name; const char* house; };
 inline constexpr std::array researchHouses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究", "霁川证券" };
