@@ -112,13 +112,13 @@ public:
         writeHeadline();
     }
 
-    // Finds what a research paper tells below its headline. Without a new report, the headline needed the prospects, so they are known already.
+    // Finds what a research paper tells below its headline. Some of that is known already, because the headline needed it.
     void findBody()
     {
-        if (has ("newReport"))
+        if (has ("newReport"))                           // between two reports, the headline has needed the prospects already
             tellProspects();
-        const bool areDebtsOfInterest = view.hasReport() && view.industry != nullptr && ! has ("finance");   // debts are the business of a bank
-        if (areDebtsOfInterest)
+        const bool sellsGoods = ! has ("finance");       // the debts of banks and insurers are their trade, and they have no goods
+        if (view.hasReport() && view.industry != nullptr && sellsGoods)
         {
             tellDebts();
             tellUnpaidAndUnsold();
@@ -133,7 +133,10 @@ public:
 private:
     void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
     bool has (Mark mark) const { return facts.has (mark); }
-    void offerTopic (Mark topic, bool isPossible = true) { if (isPossible) possibleTopics.push_back (topic); }
+    void offerTopic (Mark topic) { possibleTopics.push_back (topic); }
+    void offerTopicIf (bool isTrue, Mark topic) { if (isTrue) offerTopic (topic); }
+    const Period& latestPeriod() const { return view.periods[0]; }       // a quarter, or a whole year if its report is the latest one
+    const Period& periodBefore() const { return view.periods[1]; }
 
     // What a research paper tells of the company's industry: its name, what to watch there, and its risks.
     void tellIndustry()
@@ -184,19 +187,18 @@ private:
         tellNews();
     }
 
-    // How a research paper calls the latest period, which is a whole year or a quarter, and the periods that it is compared with.
+    // How a research paper calls the latest period, which is a whole year or a quarter, the year so far, and the periods that they are compared with.
     void tellNamesOfPeriods()
     {
-        const auto& report = view.latest();
-        const auto year = std::to_string (report.year) + "年", yearBefore = std::to_string (report.year - 1) + "年";
-        const int quarterBefore = report.quarter == 1 ? 4 : report.quarter - 1;
+        const int quarter = view.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
+        const auto year = std::to_string (view.latest().year) + "年", previousYear = std::to_string (view.latest().year - 1) + "年";
         facts.mark ("annual", view.isYear());
-        facts.mark ("firstQuarter", report.quarter == 1);
-        tell ("period", view.isYear() ? year : quarterText (report.quarter));
-        tell ("periodWithYear", view.isYear() ? year : year + quarterText (report.quarter));
-        tell ("periodBefore", view.isYear() ? yearBefore : quarterText (quarterBefore));
-        tell ("soFar", view.isYear() ? year : soFarText (report.quarter));
-        tell ("soFarWithYear", view.isYear() ? year : year + soFarText (report.quarter));
+        facts.mark ("firstQuarter", quarter == 1);
+        tell ("period", view.isYear() ? year : quarterText (quarter));
+        tell ("periodWithYear", view.isYear() ? year : year + quarterText (quarter));
+        tell ("periodBefore", view.isYear() ? previousYear : quarterText (quarterBefore));
+        tell ("soFar", view.isYear() ? year : soFarText (quarter));
+        tell ("soFarWithYear", view.isYear() ? year : year + soFarText (quarter));
         tell ("yearBefore", view.isYear() ? "上年" : "上年同期");
     }
 
@@ -210,70 +212,73 @@ private:
         tell (words.profitMove, profitMove (period, nameOfYearBefore));
     }
 
-    // What a research paper tells of several periods: income and profit of each, and how they have changed since the year before.
+    // What a research paper tells of the latest period, of its year so far, of the last whole year, and of the last quarter alone.
     void tellPeriods()
     {
         const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeWholeYear = std::to_string (view.wholeYearNumber - 1) + "年";
-        tellPeriod ({ "income", "incomeMove", "result", "profitMove" }, view.periods[0], yearBefore);
+        tellPeriod ({ "income", "incomeMove", "result", "profitMove" }, latestPeriod(), yearBefore);
         tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.yearToDate, yearBefore);
         tellPeriod ({ "yearIncome", "yearIncomeMove", "yearResult", "yearMove" }, view.wholeYear, yearBeforeWholeYear);
         tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
         tell ("wholeYear", std::to_string (view.wholeYearNumber) + "年");
-        tell ("profit", moneyText (view.periods[0].profit));
+        tell ("profit", moneyText (latestPeriod().profit));              // without the word for a profit or a loss, for headlines
         tell ("soFarProfit", moneyText (view.yearToDate.profit));
     }
 
     // What a research paper tells of the company's results. After a turn from losses to profits, or back, it speaks of the whole year so far.
     void tellResults()
     {
-        const auto& latestPeriod = view.periods[0];
         facts.mark ("loses", ! view.isProfitable());
-        facts.mark ("turned", latestPeriod.changedSign());
+        facts.mark ("turned", latestPeriod().changedSign());
         facts.mark ("profitsAndLosses", view.mixesProfitAndLoss());
-        const double incomeGrowth = has ("turned") ? view.yearToDate.incomeGrowth() : latestPeriod.incomeGrowth();
+        const double incomeGrowth = has ("turned") ? view.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth();
         facts.mark ("incomeUp", incomeGrowth >= noticeablePercent);
         facts.mark ("incomeDown", incomeGrowth <= -noticeablePercent);
         if (has ("turned"))
             return tellTurn();
 
         tell ("incomePercent", shortPercent (incomeGrowth));
-        tell ("profitPercent", shortPercent (latestPeriod.growth()));
+        tell ("profitPercent", shortPercent (latestPeriod().growth()));
         tell ("soFarPercent", shortPercent (view.yearToDate.growth()));
         if (has ("loses"))
-            tellLosses();
-        else
-            tellProfit();
+            return tellLosses();
+        tellProfit();
+        offerTopicsOfProfit();
     }
 
     // What a research paper tells of a profit that follows a profit: how it has grown, and why.
     void tellProfit()
     {
-        const auto& latestPeriod = view.periods[0];
-        const auto& periodBefore = view.periods[1];
-        const auto comparedWith = view.isYear() ? std::to_string (view.latest().year - 2) + "年" : "上年同期";
-        const auto resultBefore = periodBefore.changedSign() ? resultText (periodBefore.profit) + "，" : "";
-        tell ("moveBefore", resultBefore + profitMove (periodBefore, comparedWith));
-
-        const double growth = latestPeriod.growth();
+        const double growth = latestPeriod().growth(), incomeGrowth = latestPeriod().incomeGrowth();
         facts.mark ("profitUp", growth >= noticeablePercent);
         facts.mark ("profitDown", growth <= -noticeablePercent);
         facts.mark ("growsLittle", growth < 10);
-        facts.mark ("beatsIncome", growth >= latestPeriod.incomeGrowth() + noticeablePercent);
-        facts.mark ("lagsIncome", growth <= latestPeriod.incomeGrowth() - noticeablePercent);
+        facts.mark ("beatsIncome", growth >= incomeGrowth + noticeablePercent);
+        facts.mark ("lagsIncome", growth <= incomeGrowth - noticeablePercent);
         facts.mark ("weakLastQuarter", view.isYear() && view.quarter.growth() <= view.yearToDate.growth() - 10);
+        tellPeriodBefore();
+        if (! view.isYear())
+            tellRangeOfGrowth();
         if (! has ("finance"))                           // banks and the like have no costs of goods
         {
             tellMargin();
             tellGrossMargin();
         }
-        offerTopicsOfProfit();
+    }
+
+    // What a research paper tells of the quarter or year before the latest one: how its profit had changed since the year before that.
+    void tellPeriodBefore()
+    {
+        const int yearOfPeriod = view.latest().year - 1; // if the periods are whole years
+        const auto comparedWith = view.isYear() ? std::to_string (yearOfPeriod - 1) + "年" : "上年同期";
+        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";
+        tell ("moveBefore", result + profitMove (periodBefore(), comparedWith));
     }
 
     // What a research paper tells of the net margin: how much of the income is left as profit, and whether that has changed since the year before.
     void tellMargin()
     {
-        const auto& latestPeriod = view.periods[0];
-        const double margin = latestPeriod.margin(), marginBefore = latestPeriod.marginYearBefore();
+        const double margin = latestPeriod().margin(), marginBefore = latestPeriod().marginYearBefore();
         tell ("margin", percentText (margin));
         tell ("marginBefore", percentText (marginBefore));
         tell ("shortMargin", fixedText (margin, 1) + "%");
@@ -302,65 +307,65 @@ private:
         facts.mark ("otherExpenses", isGrossMarginSteady && isIncomeSteady);
     }
 
-    // Offers what a research paper can be about if a profit follows a profit: for instance, that it grows faster than before, or than the income.
+    // Offers what a research paper can be about if a profit follows a profit. Which topic is drawn depends on their order.
     void offerTopicsOfProfit()
     {
         const bool isUp = has ("profitUp"), isDown = has ("profitDown");
-        const double growth = view.periods[0].growth(), growthBefore = view.periods[1].growth();
-        const bool isFaster = growth >= growthBefore + 10;
-        const bool isSlower = growth <= growthBefore - 10;
-        offerTopic ("about_fasterGrowth", growth >= 5 && growthBefore > 0 && isFaster);
-        offerTopic ("about_slowerGrowth", isUp && isSlower);
-        offerTopic ("about_recovery", isUp && growthBefore <= -1);
-        offerTopic ("about_newFall", isDown && growthBefore >= 1);
+        offerChangesOfGrowth();
         offerLongRuns();
         if (! view.isYear())
-        {
             offerRecords();
-            tellRangeOfGrowth();
-        }
-        const bool isUpWithoutIncome = isUp && ! has ("incomeUp");
-        const bool isDownWithoutIncome = isDown && ! has ("incomeDown");
-        offerTopic ("about_profitAlone", isUpWithoutIncome || isDownWithoutIncome);
-        offerTopic ("about_steadyProfit", ! isUp && ! isDown);
-
+        offerTopicIf ((isUp && ! has ("incomeUp")) || (isDown && ! has ("incomeDown")), "about_profitAlone");
+        offerTopicIf (! isUp && ! isDown, "about_steadyProfit");
         const bool hasGrownSinceJanuary = view.isWithinYear() && view.yearToDate.growth() >= 5;
-        offerTopic ("about_fasterQuarter", hasGrownSinceJanuary && isFaster);
-        offerTopic ("about_slowerQuarter", hasGrownSinceJanuary && isUp && isSlower);
-        offerTopic ("about_margin", (isUp && has ("marginUp")) || (isDown && has ("marginDown")));
-        offerTopic ("about_profit", possibleTopics.empty());
+        offerTopicIf (hasGrownSinceJanuary && isGrowthFaster(), "about_fasterQuarter");
+        offerTopicIf (hasGrownSinceJanuary && isUp && isGrowthSlower(), "about_slowerQuarter");
+        offerTopicIf ((isUp && has ("marginUp")) || (isDown && has ("marginDown")), "about_margin");
+        offerTopicIf (possibleTopics.empty(), "about_profit");
     }
 
-    // Finds for how many quarters or years in a row the profit has grown or fallen. If that is long, a research paper can be about it.
+    bool isGrowthFaster() const { return latestPeriod().growth() >= periodBefore().growth() + 10; }
+    bool isGrowthSlower() const { return latestPeriod().growth() <= periodBefore().growth() - 10; }
+
+    // A research paper can be about a profit that grows faster or slower than in the period before, or that has begun to rise or to fall.
+    void offerChangesOfGrowth()
+    {
+        const double growth = latestPeriod().growth(), growthBefore = periodBefore().growth();
+        offerTopicIf (growth >= 5 && growthBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
+        offerTopicIf (has ("profitUp") && isGrowthSlower(), "about_slowerGrowth");
+        offerTopicIf (has ("profitUp") && growthBefore <= -1, "about_recovery");
+        offerTopicIf (has ("profitDown") && growthBefore >= 1, "about_newFall");
+    }
+
+    // If the profit has risen or fallen for many quarters or years in a row, a research paper can be about that.
     void offerLongRuns()
     {
         const auto countInARow = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
-        const auto rises = countInARow ([] (double growth) { return growth > 0; });
+        const auto rises = countInARow ([] (double growth) { return growth > 0; });      // back from the latest period
         const auto falls = countInARow ([] (double growth) { return growth < 0; });
         const auto longest = std::max (rises, falls);
-        tell ("inARow", std::to_string (longest) + (view.isYear() ? "年" : "个季度"));
-        const bool isBeginningKnown = longest < std::ssize (view.periods);
-        if (! isBeginningKnown)
+        if (longest == std::ssize (view.periods))        // the row is longer than what is known, so its length can't be told
             return;
+        tell ("inARow", std::to_string (longest) + (view.isYear() ? "年" : "个季度"));
         const int longRise = view.isYear() ? 3 : 5, longFall = view.isYear() ? 2 : 3;
-        offerTopic ("about_longRise", has ("profitUp") && rises >= longRise);
-        offerTopic ("about_longFall", has ("profitDown") && falls >= longFall);
+        offerTopicIf (has ("profitUp") && rises >= longRise, "about_longRise");
+        offerTopicIf (has ("profitDown") && falls >= longFall, "about_longFall");
     }
 
-    // If the latest quarter was the best or the worst of three years, a research paper can be about it. But many companies always earn most, or
-    // least, in the same quarter: so the quarter of a year ago must not have been the best or the worst of its year.
+    // A research paper can be about the best or the worst quarter of three years. But many companies always earn most, or least, in the same quarter.
+    // So it isn't told if the quarter of a year ago was the best or the worst of its year, too.
     void offerRecords()
     {
         const std::span quarters (view.periods);         // newest first
         const auto highest = [] (auto someQuarters) { return std::ranges::max (someQuarters, {}, &Period::profit).profit; };
         const auto lowest = [] (auto someQuarters) { return std::ranges::min (someQuarters, {}, &Period::profit).profit; };
-        const double profit = quarters[0].profit, profitYearAgo = quarters[0].profitYearBefore;
         const auto earlierQuarters = quarters.subspan (1);
-        const auto yearUpToYearAgo = quarters.subspan (4, 4);
-        const bool wasHighestYearAgo = profitYearAgo >= highest (yearUpToYearAgo);
-        const bool wasLowestYearAgo = profitYearAgo <= lowest (yearUpToYearAgo);
-        offerTopic ("about_highestProfit", has ("profitUp") && profit > highest (earlierQuarters) && ! wasHighestYearAgo);
-        offerTopic ("about_lowestProfit", has ("profitDown") && profit < lowest (earlierQuarters) && ! wasLowestYearAgo);
+        const auto fourQuartersUntilYearAgo = quarters.subspan (4, 4);
+        const double profit = latestPeriod().profit, profitYearAgo = latestPeriod().profitYearBefore;
+        const bool wasHighestYearAgo = profitYearAgo >= highest (fourQuartersUntilYearAgo);
+        const bool wasLowestYearAgo = profitYearAgo <= lowest (fourQuartersUntilYearAgo);
+        offerTopicIf (has ("profitUp") && profit > highest (earlierQuarters) && ! wasHighestYearAgo, "about_highestProfit");
+        offerTopicIf (has ("profitDown") && profit < lowest (earlierQuarters) && ! wasLowestYearAgo, "about_lowestProfit");
     }
 
     // What a research paper tells of the last four quarters: how far their growth lay apart, and whether the profit went up and down.
@@ -389,24 +394,23 @@ private:
         const auto periodsSinceTurn = std::ranges::find_if_not (view.periods, isSinceTurn) - view.periods.begin();
         tell ("inARow", std::to_string (periodsSinceTurn) + "个季度");
         offerTopic ("about_turn");
-        offerTopic ("about_quartersSinceTurn", ! view.isYear() && periodsSinceTurn > 1);
+        offerTopicIf (! view.isYear() && periodsSinceTurn > 1, "about_quartersSinceTurn");
     }
 
-    // What a research paper tells of a loss that follows a loss: whether it has grown, and how much of its equity the company lost.
+    // What a research paper tells of a loss that follows a loss: whether it has grown, and how much of its equity the company lost in four quarters.
     void tellLosses()
     {
-        const auto& latestPeriod = view.periods[0];
-        const auto& report = view.latest();
-        const double change = latestPeriod.profit - latestPeriod.profitYearBefore;
-        const bool losesMore = change < 0;
+        const double additionalLoss = latestPeriod().profitYearBefore - latestPeriod().profit;
+        const bool losesMore = additionalLoss > 0;
         facts.mark ("losesMore", losesMore);
         facts.mark ("losesMoreSoFar", view.yearToDate.growth() < 0);
-        tell ("profitMove", "比" + facts.textOf ("yearBefore") + (losesMore ? "多亏" : "少亏") + moneyText (change));
-        tell ("lossOfFourQuarters", moneyText (report.profitOfFourQuarters));
-        tell ("lossOfEquity", shortPercent (100 * report.profitOfFourQuarters / report.equity));
+        tell ("profitMove", "比" + facts.textOf ("yearBefore") + (losesMore ? "多亏" : "少亏") + moneyText (std::abs (additionalLoss)));
+        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters;
+        tell ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
+        tell ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / view.latest().equity));
         offerTopic ("about_loss");
         offerTopic ("about_lossOfEquity");
-        offerTopic ("about_lossSoFar", view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1);
+        offerTopicIf (view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1, "about_lossSoFar");
     }
 
     // What a research paper tells of the industry's other companies: how many of them earn money, and how much faster or slower this company grows.
@@ -421,7 +425,7 @@ private:
         if (has ("loses") || has ("turned"))             // there is no growth to compare
             return;
 
-        const double lead = view.periods[0].growth() - peers.growth;     // percentage points
+        const double lead = latestPeriod().growth() - peers.growth;      // percentage points
         tell ("lead", fixedText (std::abs (lead), 1));
         tell ("peersMove", growthText (peers.growth));
         if (peers.growth > 0)
@@ -429,7 +433,7 @@ private:
         facts.mark ("aheadOfPeers", lead >= 5);
         facts.mark ("behindPeers", lead <= -5);
         facts.mark ("peersFall", peers.growth < 0);
-        offerTopic ("about_peers", std::abs (lead) >= 15 && (has ("profitUp") || has ("profitDown")));
+        offerTopicIf (std::abs (lead) >= 15 && (has ("profitUp") || has ("profitDown")), "about_peers");
     }
 
     // What a research paper tells of the share's price, and of the profit and the dividend that buyers can expect for it.
@@ -456,8 +460,8 @@ private:
         if (background.formerPaperDay != 0)
             tellMoveSinceLastPaper();
 
-        if (view.mixesProfitAndLoss())                   // beside such a sum of profits and losses, the price says little
-            offerTopic ("about_bookValue", possibleTopics.empty());
+        if (view.mixesProfitAndLoss())                   // then the price says little beside what the company earns
+            offerTopicIf (possibleTopics.empty(), "about_bookValue");
         else if (valuation.pe <= 0)
             offerTopic ("about_bookValue");
         else
@@ -473,7 +477,7 @@ private:
         if (view.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
-        offerTopic ("about_usualPe", possibleTopics.empty());    // if there is nothing else to write about
+        offerTopicIf (possibleTopics.empty(), "about_usualPe");
     }
 
     // What a research paper tells of how far the share has risen or fallen since the last paper on the company.
@@ -485,8 +489,8 @@ private:
         tell ("pricePercent", shortPercent (change));
         tell ("priceMove", moveText (change));
         facts.mark ("priceUp", change >= 12);
-        offerTopic ("about_priceRise", change >= 12);
-        offerTopic ("about_priceFall", change <= -12);
+        offerTopicIf (change >= 12, "about_priceRise");
+        offerTopicIf (change <= -12, "about_priceFall");
     }
 
     // Finds by how many percent the share's ratio of price to earnings lies above or below the median of its industry.
@@ -499,9 +503,9 @@ private:
         facts.mark ("dearer", percentDearer >= noticeablePercent);
         facts.mark ("muchCheaper", percentDearer <= -10);
         facts.mark ("muchDearer", percentDearer >= 10);
-        offerTopic ("about_cheaper", percentDearer <= -10);
-        offerTopic ("about_dearer", percentDearer >= 10 && percentDearer < 100);
-        offerTopic ("about_twiceAsDear", percentDearer >= 100);
+        offerTopicIf (percentDearer <= -10, "about_cheaper");
+        offerTopicIf (percentDearer >= 10 && percentDearer < 100, "about_dearer");
+        offerTopicIf (percentDearer >= 100, "about_twiceAsDear");
     }
 
     // Finds on how many days of the last year the share's ratio of price to earnings was lower than now.
@@ -520,8 +524,8 @@ private:
         tell ("comparedDays", std::to_string (tradingDaysOfYear));
         facts.mark ("lowestPe", ratioNow <= lowest);
         facts.mark ("highestPe", ratioNow >= highest);
-        offerTopic ("about_lowPe", lowerDays <= tradingDaysOfYear / 10);
-        offerTopic ("about_highPe", lowerDays >= tradingDaysOfYear * 9 / 10);
+        offerTopicIf (lowerDays <= tradingDaysOfYear / 10, "about_lowPe");
+        offerTopicIf (lowerDays >= tradingDaysOfYear * 9 / 10, "about_highPe");
     }
 
     // What a research paper tells of the profit that analysts expect for the first year without a report.
@@ -549,8 +553,8 @@ private:
         offerTopic ("about_forecast");
         if (forecast.formerForecast > 0)
             tellRevision();
-        if (! view.isYear())
-            tellProgress();
+        if (! view.isYear())                             // the latest report already belongs to the year that is forecast
+            compareForecastWithYearSoFar();
     }
 
     // Compares what the company costs with the profit that analysts expect. A high ratio needs a profit that grows fast.
@@ -575,11 +579,11 @@ private:
         tell ("revision", fixedText (std::abs (revision), 1) + "%");
         facts.mark ("forecastRaised", revision >= 2);
         facts.mark ("forecastLowered", revision <= -2);
-        offerTopic ("about_newForecast", std::abs (revision) >= 2);
+        offerTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
     // What a research paper tells of this year's expected profit: how much has been earned by now, and how much the rest of the year has to bring.
-    void tellProgress()
+    void compareForecastWithYearSoFar()
     {
         const auto& report = view.latest();
         const auto& forecast = *view.expected;
@@ -599,7 +603,7 @@ private:
         facts.mark ("restSteady", std::abs (neededGrowth) < noticeablePercent);
         facts.mark ("restMayFall", neededGrowth <= 0);
         facts.mark ("restMustRise", neededGrowth >= 15);
-        offerTopic ("about_progress", report.quarter > 1);
+        offerTopicIf (report.quarter > 1, "about_progress");
     }
 
     // What a research paper tells of the dividends of a year: how much they are beside the price of the share, and beside the profit.
@@ -615,12 +619,10 @@ private:
         tell ("dividend", fixedText (dividend, 2));
         facts.mark ("paysMuch", yield >= 2.5);
         const bool hasSteadyProfit = view.isProfitable() && ! view.mixesProfitAndLoss();
-        if (has ("paysMuch") && hasSteadyProfit)
-        {
-            const double percentOfProfit = yield * valuation.pe;         // pe is the price as a multiple of the profit
-            tell ("payout", shortPercent (percentOfProfit));
-            offerTopic ("about_dividend");
-        }
+        if (! has ("paysMuch") || ! hasSteadyProfit)
+            return;
+        tell ("payout", shortPercent (yield * valuation.pe));            // pe is the price as a multiple of the profit
+        offerTopic ("about_dividend");
     }
 
     // What a research paper tells of the latest news on what the company does, such as an order. There are sentences on some subjects only.
@@ -643,19 +645,19 @@ private:
         possibleTopics.resize (2 * possibleTopics.size(), "about_news");
     }
 
-    // What a research paper tells of the deal in the latest news: how large it is for the company. The news gives it as a part of a year's income.
+    // What a research paper tells of the deal in the latest news: how large it is for the company. The news gives it as a part of one year's income.
     void compareDealWithCompany()
     {
-        const auto percentOfIncome = facts.textOf ("dealPart");          // "3.50%"
-        const bool isIncomeKnown = facts.textOf ("year") == std::to_string (view.wholeYearNumber);
+        const auto percentOfIncome = facts.textOf ("dealPart"), yearOfIncome = facts.textOf ("year");        // "3.50%", "2023"
+        const bool isIncomeKnown = yearOfIncome == std::to_string (view.wholeYearNumber);
         if (percentOfIncome.empty() || ! isIncomeKnown)
             return;
         const auto& year = view.wholeYear;
         const double deal = year.income * std::stod (percentOfIncome) / 100;
         const double companyValue = view.valuation().value;
         tell ("shortDealPart", shortPercent (std::stod (percentOfIncome)));
-        if (companyValue > 0)
-            tell ("dilution", shortPercent (100 * deal / (companyValue + deal)));        // if the company sells new shares
+        if (companyValue > 0)                            // a company may get the money for a deal by selling new shares
+            tell ("dilution", shortPercent (100 * deal / (companyValue + deal)));
         if (year.profit > 0 && ! view.mixesProfitAndLoss())
         {
             tell ("dealProfit", moneyText (deal * year.profit / year.income));
@@ -672,14 +674,16 @@ private:
             isWritten = writeHeadlineAbout (possibleTopics[(firstTopic + i) % possibleTopics.size()]);
     }
 
-    // Writes a headline such as "市盈率18倍，与同业相当". Its first half tells the topic, its second half something else. False: a figure is missing.
+    // Writes a headline such as "市盈率18倍，与同业相当". Its first half tells the topic; the second one begins with a comma and adds something that fits.
+    // Returns false if the first half can't be written, because the company lacks one of its figures.
     bool writeHeadlineAbout (Mark topic)
     {
         constexpr unsigned firstWording = 0;
         auto factsWithTopic = facts;
         factsWithTopic.mark (topic);
-        for (const auto& grouped : groupedTopics)        // some wordings fit a whole group of topics
-            factsWithTopic.mark (grouped.group, grouped.topic == topic);
+        for (const auto& grouped : groupedTopics)
+            if (grouped.topic == topic)
+                factsWithTopic.mark (grouped.group);
         const auto headline = say (headlinesOfResearch(), factsWithTopic, seed, firstWording);
         const bool hasFirstHalf = ! headline.empty() && ! headline[0].starts_with ("，");     // else it begins with the comma between the halves
         if (! hasFirstHalf)
