@@ -21,7 +21,7 @@ constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" 
 // These always have a headline, so it can wait until somebody reads it. Others only appear if their facts turn out to be worth a headline.
 bool alwaysHasHeadline (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
 
-constexpr int daysListed = 365, daysOfAllNotices = 31;   // nobody reads further back through the announcements of the whole market
+constexpr int64_t month = 31 * secondsPerDay, year = 365 * secondsPerDay;
 constexpr size_t everything = ~size_t { 0 };
 constexpr const char* allCompanies = "";                 // in place of a code
 constexpr std::array newspapers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
@@ -67,7 +67,7 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
     for (const auto& info : exchange.securities())
     {
         const bool isShare = info.type == securityTypes::share;
-        const bool hasResearch = exchange.hasResearch (info.code) || hasFixedNewsDays (info.code);
+        const bool hasResearch = exchange.hasResearch (info.code) || hasFixedNewsDays (info.code);       // the latter has articles of all kinds
         if (isShare)
             shares.push_back (&info);
         if (isShare && hasResearch)
@@ -100,12 +100,9 @@ const std::vector<const v1::ObjInfo*>& Articles::securitiesWith (Subject subject
 // An article without its headline, which takes longer to find.
 Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
 {
-    Entry entry;
-    entry.article.id = idOf (beijingMidnight (planned.time), planned.about->code, planned.kind);
-    entry.article.subject = subjectOf (planned.kind);
-    entry.article.code = planned.about->code;
-    entry.article.time = planned.time;
-    return entry;
+    const auto& code = planned.about->code;
+    const auto id = idOf (beijingMidnight (planned.time), code, planned.kind);
+    return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
 
 // All articles that there may be about a security from the day `first` to the day `last`. Some will turn out to have nothing to tell.
@@ -118,7 +115,7 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
     if (subject != Subject::news)
         return plan;
 
-    // In the evening, the exchange publishes whose trading seats bought and sold most. There is news on that.
+    // In the evening, the exchange names the largest buyers and sellers of some shares. There is news on these shares.
     const auto& buyers = exchange.buyers();
     const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
     for (const auto& share : buyers.sharesWithSeats (about.code, first, lastPublishedDay))
@@ -127,7 +124,7 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
     return plan;
 }
 
-// What was written about a security from the day `first` to the day `last`, newest first. Some articles may turn out to have nothing to tell.
+// What was written about a security from the day `first` to the day `last`, newest first, without the headlines.
 std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const
 {
     const auto& securities = securitiesWith (subject);
@@ -145,28 +142,25 @@ std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo& about, S
 bool Articles::areEventsKnown (int64_t day) const
 {
     const auto known = events.find (day);
-    if (known == events.end())
-        return false;
     const auto close = day + clock_times::close;
-    const bool wasSeenAfterClose = known->second.seen >= close;
-    return wasSeenAfterClose || exchange.now() < close;
+    return known != events.end() && (known->second.timeOfLookUp >= close || exchange.now() < close);
 }
 
-// What has happened to all companies on a day. To look up the days around it, too, takes hardly longer, so all of them are kept.
+// The announcements on what has happened to companies on a day, such as a dividend. To look up two months takes hardly longer than a single day: so
+// the days around it are kept for later questions.
 const std::vector<PlannedArticle>& Articles::eventsOn (int64_t midnight) const
 {
     if (areEventsKnown (midnight))
-        return events[midnight].planned;
+        return events[midnight].announcements;
     const auto now = exchange.now();
-    const auto firstDay = midnight - daysOfAllNotices * secondsPerDay;
-    const auto lastDay = std::min (midnight + daysOfAllNotices * secondsPerDay, beijingMidnight (now));
+    const auto firstDay = midnight - month, lastDay = std::min (midnight + month, beijingMidnight (now));
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
-        events[day] = { now, {} };
-    std::vector<PlannedArticle> plan;
-    planEvents (exchange, allCompanies, firstDay, lastDay, Subject::announcement, plan);
-    for (const auto& planned : plan)
-        events[beijingMidnight (planned.time)].planned.push_back (planned);
-    return events[midnight].planned;
+        events[day] = { .timeOfLookUp = now, .announcements = {} };
+    std::vector<PlannedArticle> found;
+    planEvents (exchange, allCompanies, firstDay, lastDay, Subject::announcement, found);
+    for (const auto& announcement : found)
+        events[beijingMidnight (announcement.time)].announcements.push_back (announcement);
+    return events[midnight].announcements;
 }
 
 // All articles on a subject that there may be on a day, in the whole market. Some are still to come, and some will turn out to have nothing to tell.
@@ -176,22 +170,21 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
     const PlannedDay day (midnight);
     for (const auto* about : securitiesWith (subject))
         planArticles (*about, day, subject, seed, plan);
-    if (subject == Subject::announcement)
-        std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));  // kept, as it takes long to find them
+    if (subject == Subject::announcement)                // companies announce what has happened to them
+        std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));
     if (subject != Subject::news)
         return plan;
 
-    planEvents (exchange, allCompanies, midnight, midnight, subject, plan);
-    // In the evening, the exchange publishes whose trading seats bought and sold most. There is news on that.
+    planEvents (exchange, allCompanies, midnight, midnight, subject, plan);      // some of that is news, too
     const auto& buyers = exchange.buyers();
-    const bool areSeatsPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= midnight;
-    if (areSeatsPublished)
+    const bool areBuyersPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= midnight;
+    if (areBuyersPublished)                              // the exchange names the largest buyers and sellers of some shares, in the evening
         for (const auto& share : buyers.sharesWithSeats (midnight))
             planNewsOfSeats (*exchange.find (share.code), midnight, plan);
     return plan;
 }
 
-// What has been written on a subject on a day, newest first. Each call adds what has come since the call before.
+// What has been written on a subject on a day, newest first. The list is kept, and each call adds what has come since the call before.
 std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t midnight) const
 {
     auto& day = days[{ subject, midnight }];
@@ -206,10 +199,10 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
         if (isNew && exchange.wasListed (planned.about->code, midnight))
             newEntries.push_back (makeEntry (planned));
     }
-    if (! alwaysHasHeadline (subject))                   // whether they have anything to tell only shows when they are written
+    if (! alwaysHasHeadline (subject))                   // then only the search for a headline shows whether there is anything to tell
     {
-        parallelFor (newEntries.size(), [&] (size_t i) { write (newEntries[i]); });
-        std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNothingToTell(); });
+        parallelFor (newEntries.size(), [&] (size_t i) { findHeadline (newEntries[i]); });
+        std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNoHeadline(); });
     }
     std::ranges::sort (newEntries, isNewer, &Entry::article);
     day.entries.insert (day.entries.begin(), std::make_move_iterator (newEntries.begin()), std::make_move_iterator (newEntries.end()));
@@ -248,15 +241,18 @@ ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
 
     const auto& about = *exchange.find (article.code);
     const auto day = beijingMidnight (article.time);
-    const auto newsDay = dayOfStoryBefore (about, day, seed);
     Background background;
     background.formerPaperDay = dayOfFormerPaper (about.code, day);
-    background.newsDay = exchange.wasListed (about.code, newsDay) ? newsDay : 0;
-    background.findNews = [&] { return factsOfNews (about, newsDay); };
+    const auto newsDay = dayOfStoryBefore (about, day, seed);
+    if (exchange.wasListed (about.code, newsDay))
+    {
+        background.newsDay = newsDay;
+        background.findNews = [&, newsDay] { return factsOfNews (about, newsDay); };
+    }
     return findPaperFacts (exchange, article, background, seedOf (article), extent);
 }
 
-// The headline of an article, which takes long to find. If several threads ask for the same one, the first finds it, and the others wait.
+// What an article says first. It takes long to find: if several threads ask for the same article, one of them finds it, and the others wait.
 std::string Articles::headlineOf (const Article& article) const
 {
     std::unique_lock lock (headlinesMutex);
@@ -270,12 +266,12 @@ std::string Articles::headlineOf (const Article& article) const
     return headline.text;
 }
 
-// Completes an article: finds its headline, its link, and who has published it.
-void Articles::write (Entry& entry) const
+// Finds the headline of an article, its link, and who has published it. The headline stays empty if there is nothing to tell.
+void Articles::findHeadline (Entry& entry) const
 {
-    if (entry.isWritten)
+    if (entry.isHeadlineKnown)
         return;
-    entry.isWritten = true;
+    entry.isHeadlineKnown = true;
     auto& article = entry.article;
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
@@ -298,11 +294,11 @@ void Articles::write (Entry& entry) const
         article.source = newspapers[randomBits (hashText (article.id)) % newspapers.size()];
 }
 
-// Completes several articles. Headlines take long to find, so several threads share the work.
-void Articles::writeAll (std::vector<Entry*> entries) const
+// Finds the headlines of several articles. Several threads share the work.
+void Articles::findHeadlines (std::vector<Entry*> entries) const
 {
-    std::erase_if (entries, [] (const Entry* entry) { return entry->isWritten; });
-    parallelFor (entries.size(), [&] (size_t i) { write (*entries[i]); });
+    std::erase_if (entries, [] (const Entry* entry) { return entry->isHeadlineKnown; });
+    parallelFor (entries.size(), [&] (size_t i) { findHeadline (*entries[i]); });
 }
 
 std::vector<Article> Articles::ofSecurity (const std::string& code, const std::vector<Subject>& wanted) const
@@ -311,39 +307,36 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
 }
 
 // Takes a part out of a long list of articles: `count` articles from the place `firstPlace` on. The list comes in pieces, newest first.
-class Articles::PartWriter
+class Articles::PartBuilder
 {
 public:
-    PartWriter (const Articles& itsArticles, const std::vector<Subject>& wanted, size_t firstPlace, size_t count)
-        : articles (itsArticles), first (firstPlace), end (count < everything - first ? first + count : everything)
+    PartBuilder (const Articles& itsArticles, const std::vector<Subject>& wanted, size_t firstPlace, size_t count)
+        : articles (itsArticles), first (firstPlace), end (first + std::min (count, everything - first))
     {
-        // Announcements and research papers are all counted. Of other articles, one behind the part is enough to show that the list goes on.
-        const bool countsAll = std::ranges::all_of (wanted, alwaysHasHeadline);
-        if (! countsAll && end != everything)
-            mostCounted = end + 1;
+        // Articles with a certain headline are quick to count. Of others, one behind the part is enough, as it shows that the list goes on.
+        const bool countsAll = end == everything || std::ranges::all_of (wanted, alwaysHasHeadline);
+        mostCounted = countsAll ? everything : end + 1;
     }
 
-    bool isComplete() const { return part.total >= mostCounted; }
-    size_t countMissing() const { return mostCounted - part.total; }     // how many more articles it takes at most
+    size_t countMissing() const { return mostCounted - std::min (mostCounted, part.total); }     // how many articles it still takes
 
-    // Takes the next articles of the list. When their headlines are looked for, some turn out to have nothing to tell: these don't count.
-    void add (const std::vector<Entry*>& next)
+    // Takes the next articles of the list. Those that turn out to have nothing to tell don't count.
+    void add (std::vector<Entry*> next)
     {
         std::vector<Entry*> doubtful;
         std::ranges::copy_if (next, std::back_inserter (doubtful), [] (const Entry* entry) { return ! alwaysHasHeadline (entry->article.subject); });
-        articles.writeAll (doubtful);                    // shows which of them have nothing to tell
+        articles.findHeadlines (doubtful);
+        std::erase_if (next, [] (const Entry* entry) { return entry->hasNoHeadline(); });
 
-        std::vector<Entry*> entriesOfPart;
+        std::vector<Entry*> shown;
         for (auto* entry : next)
         {
-            if (entry->hasNothingToTell())
-                continue;
             if (part.total >= first && part.total < end)
-                entriesOfPart.push_back (entry);
+                shown.push_back (entry);
             ++part.total;
         }
-        articles.writeAll (entriesOfPart);
-        for (const auto* entry : entriesOfPart)
+        articles.findHeadlines (shown);
+        for (const auto* entry : shown)
             part.articles.push_back (entry->article);
     }
 
@@ -352,26 +345,26 @@ public:
 private:
     const Articles& articles;
     const size_t first, end;
-    size_t mostCounted = everything;
+    size_t mostCounted;
 };
 
 // A part of all articles on some subjects, newest first: `count` of them from the place `first` on. Without codes, they are about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    PartWriter writer (*this, wanted, first, count);
+    PartBuilder builder (*this, wanted, first, count);
     if (codes.empty())
-        addOfWholeMarket (writer, wanted, since);
+        addOfWholeMarket (builder, wanted, since);
     else
-        addOfSecurities (writer, codes, wanted, since);
-    return writer.part;
+        addOfSecurities (builder, codes, wanted, since);
+    return builder.part;
 }
 
 // Adds what was written about some securities since a time, until the part is complete.
-void Articles::addOfSecurities (PartWriter& writer, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
+void Articles::addOfSecurities (PartBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
 {
     const auto today = beijingMidnight (exchange.now());
-    const auto oldestDay = std::max (beijingMidnight (since), today - (daysListed - 1) * secondsPerDay);
+    const auto oldestDay = std::max (beijingMidnight (since), today - year + secondsPerDay);
     std::vector<Entry> entries;
     for (const auto& code : codes)
         if (const auto* about = exchange.find (code))
@@ -380,26 +373,27 @@ void Articles::addOfSecurities (PartWriter& writer, const std::vector<std::strin
     std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
     std::ranges::sort (entries, isNewer, &Entry::article);
 
+    // Headlines take long to find, so no more articles are added than are missing. If some have nothing to tell, older ones take their places.
     auto next = entries.begin();
-    while (next != entries.end() && ! writer.isComplete())
+    while (next != entries.end() && builder.countMissing() > 0)
     {
-        std::vector<Entry*> piece;                       // no more than needed, as headlines take long to find
-        for (; next != entries.end() && piece.size() < writer.countMissing(); ++next)
+        std::vector<Entry*> piece;
+        for (; next != entries.end() && piece.size() < builder.countMissing(); ++next)
             piece.push_back (&*next);
-        writer.add (piece);
+        builder.add (std::move (piece));
     }
 }
 
-// Adds what was written in the whole market since a time, day by day, until the part is complete.
-void Articles::addOfWholeMarket (PartWriter& writer, const std::vector<Subject>& wanted, int64_t since) const
+// Adds what was written in the whole market since a time, day by day, until the part is complete. Lists go back a year, but only a month if they have
+// nothing but announcements: there are so many that nobody reads further.
+void Articles::addOfWholeMarket (PartBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const
 {
-    const bool areAllNotices = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
-    const int daysBack = areAllNotices ? daysOfAllNotices : daysListed;
+    const bool hasOnlyAnnouncements = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
     const auto today = beijingMidnight (exchange.now());
-    const auto oldestDay = std::max (beijingMidnight (since), today - (daysBack - 1) * secondsPerDay);
+    const auto oldestDay = std::max (beijingMidnight (since), today - (hasOnlyAnnouncements ? month : year) + secondsPerDay);
 
     const std::lock_guard lock (mutex);
-    for (auto day = today; day >= oldestDay && ! writer.isComplete(); day -= secondsPerDay)
+    for (auto day = today; day >= oldestDay && builder.countMissing() > 0; day -= secondsPerDay)
     {
         std::vector<Entry*> entries;
         for (const auto subject : wanted)
@@ -407,7 +401,7 @@ void Articles::addOfWholeMarket (PartWriter& writer, const std::vector<Subject>&
                 if (entry.article.time >= since)
                     entries.push_back (&entry);
         std::ranges::sort (entries, [] (const Entry* a, const Entry* b) { return isNewer (a->article, b->article); });
-        writer.add (entries);
+        builder.add (std::move (entries));
     }
 }
 
@@ -422,7 +416,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
             if (entry.article.time >= first && entry.article.time < end)
                 entries.push_back (&entry);
 
-    writeAll (entries);
+    findHeadlines (entries);
     std::vector<Article> articles;
     for (const auto* entry : entries)
         articles.push_back (entry->article);
@@ -436,8 +430,7 @@ std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     const std::lock_guard lock (mutex);
     std::vector<Article> articles;
-    const auto yearBefore = until - daysListed * secondsPerDay;
-    for (auto day = beijingMidnight (until); day > yearBefore && articles.size() < count; day -= secondsPerDay)
+    for (auto day = beijingMidnight (until); day > until - year && articles.size() < count; day -= secondsPerDay)
         for (auto& entry : entriesOfDay (Subject::research, day))
         {
             if (articles.size() == count)
@@ -445,7 +438,7 @@ std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
             const bool isWanted = entry.article.time <= until && isFirstPaper (entry.article);
             if (! isWanted)
                 continue;
-            write (entry);
+            findHeadline (entry);
             articles.push_back (entry.article);
         }
     return articles;
@@ -490,8 +483,8 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     const auto found = std::ranges::find (entries, id, [] (const Entry& entry) { return entry.article.id; });
     if (found == entries.end())
         return {};
-    write (*found);
-    return found->hasNothingToTell() ? std::nullopt : std::optional (found->article);
+    findHeadline (*found);
+    return found->hasNoHeadline() ? std::nullopt : std::optional (found->article);
 }
 
 // "2024-017" for the seventeenth announcement of a company in that year.

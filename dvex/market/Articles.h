@@ -14,13 +14,13 @@ enum class Subject { news, announcement, research, focus, markets };         // 
 
 struct Article
 {
-    std::string id;                       // digits: day, security and ArticleKind
+    std::string id {};                    // digits: day, security and ArticleKind
     Subject     subject = Subject::news;
-    std::string code, name;               // the security; for `focus` a sector block, for `markets` an index
-    std::string title;
+    std::string code {}, name {};         // the security; for `focus` a sector block, for `markets` an index
+    std::string title {};
     int64_t     time = 0;                 // seconds
-    std::string source, author;           // paper, exchange or research house; author of research only
-    std::string link;                     // "10/xw/<id>.html" for news, "10/gg/..." announcements, "10/yb/...", "10/rd/..."
+    std::string source {}, author {};     // paper, exchange or research house; author of research only
+    std::string link {};                  // "10/xw/<id>.html" for news, "10/gg/..." announcements, "10/yb/...", "10/rd/..."
 };
 
 // A table or a line chart that goes with a text.
@@ -96,20 +96,20 @@ public:
     std::vector<Passage>     passages (const Article& article) const;       // what it says, the same at any later time
 
 private:
-    // It has no headline until it is written. If there is none then, either, the article doesn't appear.
-    struct Entry { Article article; bool isWritten = false; bool hasNothingToTell() const { return isWritten && article.title.empty(); } };
+    // Its headline takes long to find. If there is none in the end, the article doesn't appear.
+    struct Entry { Article article; bool isHeadlineKnown = false; bool hasNoHeadline() const { return isHeadlineKnown && article.title.empty(); } };
     struct Day { int64_t knownUntil = 0; std::vector<Entry> entries; };     // newest first
-    struct EventDay { int64_t seen = 0; std::vector<PlannedArticle> planned; };              // seen: later events aren't there yet
-    class PartWriter;
+    struct EventDay { int64_t timeOfLookUp = 0; std::vector<PlannedArticle> announcements; };
+    class PartBuilder;
 
     const std::vector<const v1::ObjInfo*>& securitiesWith (Subject subject) const;
     Entry    makeEntry (const PlannedArticle& planned) const;
     std::vector<PlannedArticle> planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;
     std::vector<Entry> entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;     // up to now
-    void     addOfSecurities (PartWriter& writer, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
-    void     addOfWholeMarket (PartWriter& writer, const std::vector<Subject>& wanted, int64_t since) const;
-    void     write (Entry& entry) const;
-    void     writeAll (std::vector<Entry*> entries) const;
+    void     addOfSecurities (PartBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
+    void     addOfWholeMarket (PartBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const;
+    void     findHeadline (Entry& entry) const;
+    void     findHeadlines (std::vector<Entry*> entries) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
     ArticleFacts factsOfNews (const v1::ObjInfo& about, int64_t day) const;
     std::string headlineOf (const Article& article) const;
