@@ -244,19 +244,20 @@ void Reporter::tellIndex()
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
     if (isOver)
         table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
-    std::vector<Quote> indices;                          // the three that everybody names come first
+    std::vector<Quote> indices;
     for (const auto* code : reportedIndices)
     {
         const auto& name = exchange.find (code)->name;
         const TradeAt index (exchange, *exchange.find (code), article.time);
+        if (! index.hasTrade)                            // as when a file gives its bars, and has ended
+            continue;
         indices.push_back ({ .code = code, .name = name, .change = index.change });
         table.rows.push_back ({ code, { { name }, { fixedText (index.price, 2) }, changeCell (index.change) } });
         if (isOver)
             table.rows.back().cells.push_back (moneyCell (index.amount));
     }
     facts.show ("indices", std::move (table));
-    constexpr size_t mainIndices = 3;
-    tellMainIndices (std::span (indices).first (mainIndices));
+    tellMainIndices (std::span (indices).first (std::min (numMainIndices, indices.size())));
 }
 
 // Finds what an article can say of the three indices that everybody names: how they opened or closed, and which of them moved farthest.
@@ -268,6 +269,8 @@ void Reporter::tellMainIndices (std::span<const Quote> indices)
             others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
     tell ("others", others);
     facts.mark ("aboutMainIndex", security.code == mainIndex);
+    if (indices.size() < numMainIndices)
+        return;
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
     tell ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change)));
     const double farMove = isAboutOpening() ? 0.4 : 1;   // percent; overnight, indices move less than in a day

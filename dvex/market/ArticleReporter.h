@@ -27,6 +27,7 @@ Exhibit::Cell moneyCell (double yuan);
 Exhibit::Cell flowCell (double yuan);
 
 constexpr const char* mainIndex = "SH000001";            // that of Shanghai, which everybody looks at
+constexpr size_t numMainIndices = 3;                     // the first of `reportedIndices`, which everybody names
 constexpr double leastVisibleChange = 0.005;             // percent; less is shown as 0.00%
 constexpr size_t longestList = 5;                        // of the strongest or weakest shares in a table
 constexpr unsigned ordinary = 0x8000;                    // beside those of enum Business: companies that tell only what any of them may
