@@ -82,6 +82,8 @@ private:
     int compileFirstProduct();
     int compileProduct();
     int compilePrimary();
+    int compileNegativeNumber();
+    int compileBrackets();
     int compileName();
     int compileVariable();
     int compileCall (int functionId);

@@ -114,14 +114,6 @@ int FuncParser::compilePrimary()
     const Token first = token;
     switch (first.kind)
     {
-        case Token::subtract:                            // only numbers may have a sign here, as in 2 * -5
-            if (peekKind() != Token::number)
-                fail (syntaxError);
-            readNextToken();
-            emit (Instruction::withConstant (opPushConstant, -token.value));
-            readNextToken();
-            return typeNumber;
-
         case Token::number:
             readNextToken();
             emit (Instruction::withConstant (opPushConstant, first.value));
@@ -137,19 +129,33 @@ int FuncParser::compilePrimary()
             emit ({ opPushText, findOrAddText (first.word) });
             return typeText;
 
-        case Token::openParenthesis:
-        {
-            readNextToken();
-            const int type = compileExpression();
-            expect (Token::closeParenthesis, bracketMissing);
-            return type;
-        }
-
-        case Token::name:  return compileName();
-        case Token::quote: return compileReference();
-        case Token::dot:   fail (peekKind() == Token::number ? badNumber : syntaxError);             // .5 has to be written as 0.5
-        default:           fail (syntaxError);
+        case Token::subtract:        return compileNegativeNumber();
+        case Token::openParenthesis: return compileBrackets();
+        case Token::name:            return compileName();
+        case Token::quote:           return compileReference();
+        case Token::dot:             fail (peekKind() == Token::number ? badNumber : syntaxError);       // .5 has to be written as 0.5
+        default:                     fail (syntaxError);
     }
+}
+
+// Compiles a number with a minus sign, as -5 in 2 * -5. Other values can't have a sign behind an operator. Gives the type of the value.
+int FuncParser::compileNegativeNumber()
+{
+    if (peekKind() != Token::number)
+        fail (syntaxError);
+    readNextToken();
+    emit (Instruction::withConstant (opPushConstant, -token.value));
+    readNextToken();
+    return typeNumber;
+}
+
+// Compiles an expression in brackets, as (HIGH + LOW). Gives the type of its value.
+int FuncParser::compileBrackets()
+{
+    readNextToken();
+    const int type = compileExpression();
+    expect (Token::closeParenthesis, bracketMissing);
+    return type;
 }
 
 // Compiles a value that begins with a name: a call, a variable, a parameter, or a field of another security. Gives its type.

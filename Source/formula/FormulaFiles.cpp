@@ -17,6 +17,36 @@ constexpr int32_t endMark = -1;
 constexpr size_t leastBytesOfText = sizeof (int32_t), leastBytesOfGroup = sizeof (int32_t) + leastBytesOfText + sizeof (int32_t);
 constexpr size_t leastBytesOfParam = leastBytesOfText + sizeof (float), leastBytesOfParamList = leastBytesOfText + sizeof (int32_t);
 
+// Writes the groups of the formula manager, each with the names of its items.
+void writeGroups (const auto& groups, ArchiveWriter& archive)
+{
+    archive.write (static_cast<int32_t> (groups.size()));
+    for (const auto& [id, group] : groups)
+    {
+        archive.write<int32_t> (id);
+        archive.writeText (group.groupName);
+        archive.write (static_cast<int32_t> (group.items.size()));
+        for (const auto& item : group.items)
+            archive.writeText (item);
+    }
+}
+
+// Writes the name of each formula, and behind it the names and values of its parameters.
+void writeParams (const auto& paramsOfFormulas, ArchiveWriter& archive)
+{
+    archive.write (static_cast<int32_t> (paramsOfFormulas.size()));
+    for (const auto& [formulaName, params] : paramsOfFormulas)
+    {
+        archive.writeText (formulaName);
+        archive.write (static_cast<int32_t> (params.size()));
+        for (const auto& [paramName, value] : params)
+        {
+            archive.writeText (paramName);
+            archive.write (value);
+        }
+    }
+}
+
 }
 
 // Reads the formulas that came with the program, then those that the user has made or changed. False if formulas are missing or damaged.
@@ -165,15 +195,7 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
     {
         ArchiveWriter archive;
         archive.write (formulaFileKey);
-        archive.write (static_cast<int32_t> (groupTree.size()));
-        for (const auto& [id, group] : groupTree)
-        {
-            archive.write<int32_t> (id);
-            archive.writeText (group.groupName);
-            archive.write (static_cast<int32_t> (group.items.size()));
-            for (const auto& item : group.items)
-                archive.writeText (item);
-        }
+        writeGroups (groupTree, archive);
         for (const auto& formula : collect ([&] (auto& candidate) { return candidate.isSystem == systemFormulas; }))
         {
             archive.write<int32_t> (formula->formulaType);
@@ -228,17 +250,7 @@ bool CFormulaMgr::saveCustomParams()
     }
 
     ArchiveWriter archive;
-    archive.write (static_cast<int32_t> (paramsOfFormulas.size()));
-    for (const auto& [formulaName, params] : paramsOfFormulas)
-    {
-        archive.writeText (formulaName);
-        archive.write (static_cast<int32_t> (params.size()));
-        for (const auto& [paramName, value] : params)
-        {
-            archive.writeText (paramName);
-            archive.write (value);
-        }
-    }
+    writeParams (paramsOfFormulas, archive);
     archive.write (endMark);
     return writeFile (pathOf (paramFile), archive.getBytes());
 }
