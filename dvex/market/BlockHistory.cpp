@@ -47,6 +47,38 @@ struct BlockDays::Sums
         int64_t volume = 0, amount = 0;
         double  dividends = 0;            // paid on that day, as a part of the value of all members
         Flows   flows {};
+
+        // Adds what a member's circulating shares were worth when the day began and when it ended.
+        void addValue (const DayBar& bar, double circulatingShares)
+        {
+            const int firstPrice = bar.traded ? bar.open : bar.previousClose;    // without trade, the price stays the same
+            valueAtOpen += circulatingShares * bar.scale.price (firstPrice);
+            valueAtClose += circulatingShares * bar.scale.price (bar.lastPrice());
+        }
+
+        // Adds what was traded of a member. Where its money came from is only known for the newest days, and not for B shares.
+        void addTrade (const DailyModel& model, const Share& share, const DayBar& bar, int presentDay)
+        {
+            volume += bar.scale.shares (bar.lots);
+            amount += bar.scale.wholeYuan (bar.amount);
+            const bool areFlowsKnown = ! share.isBShare() && bar.day > presentDay - flowDays;
+            if (areFlowsKnown)
+                flows += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
+        }
+
+        // This day of the index or the sector with all that was traded of its members, but still without points.
+        BlockDay withoutPoints (int day, int presentDay) const
+        {
+            constexpr int sharesPerLot = 100;
+            BlockDay result;
+            result.bar.day = day;
+            result.bar.traded = volume > 0;
+            result.bar.lots = volume / sharesPerLot;
+            result.bar.amount = amount;
+            result.flows = flows;
+            result.hasFlows = day > presentDay - flowDays;
+            return result;
+        }
     };
     std::vector<Day> days;
     double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
@@ -124,18 +156,9 @@ void BlockDays::addMemberDays (Sums& sums, const Share& share, double partOfBloc
             sum.dividends += partOfBlock * nextExRights->yield;
             ++nextExRights;
         }
-        const int firstPrice = bar.traded ? bar.open : bar.previousClose;
-        sum.valueAtOpen += circulatingShares * bar.scale.price (firstPrice);
-        sum.valueAtClose += circulatingShares * bar.scale.price (bar.lastPrice());
-
+        sum.addValue (bar, circulatingShares);
         if (isTradeWanted && bar.traded)
-        {
-            sum.volume += bar.scale.shares (bar.lots);
-            sum.amount += bar.scale.wholeYuan (bar.amount);
-            const bool areFlowsKnown = ! share.isBShare() && bar.day > presentDay - flowDays;
-            if (areFlowsKnown)
-                sum.flows += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
-        }
+            sum.addTrade (model, share, bar, presentDay);
     }
 }
 
@@ -185,14 +208,8 @@ std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int p
     std::vector<BlockDay> days;
     for (const auto& sum : sums.days)
     {
-        BlockDay day;
+        auto day = sum.withoutPoints (first + static_cast<int> (days.size()), presentDay);
         auto& bar = day.bar;
-        bar.day = first + static_cast<int> (days.size());
-        bar.traded = sum.volume > 0;
-        bar.lots = sum.volume / 100;                     // a lot has 100 shares
-        bar.amount = sum.amount;
-        day.flows = sum.flows;
-        day.hasFlows = bar.day > presentDay - flowDays;
 
         // A dividend lowers what the members are worth, but not the points. So each yuan brings more points after it.
         dividendsSoFar += sum.dividends;

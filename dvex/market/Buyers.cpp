@@ -478,6 +478,16 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
                       .meetsFirstCondition = hasShortTermSuccess, .meetsSecondCondition = hasMediumTermSuccess };
 }
 
+// Whether an executive bought shares of his company on a day.
+static bool hasExecutiveBought (const std::string& name, const DailyModel& model, const Share& share, int day)
+{
+    const auto barOfDay = model.days (share, day, day);  // none if the share wasn't listed yet
+    if (barOfDay.empty())
+        return false;
+    const auto trades = executiveTradesOn (model, share, barOfDay[0]);
+    return std::ranges::any_of (trades, [&] (const ExecutiveTrade& trade) { return trade.name == name && trade.shares > 0; });   // below 0: sold
+}
+
 // What a company's executives bought of its share on a day. Users can choose two conditions: one also bought the day before, or several bought.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
@@ -490,10 +500,7 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
     double money = 0;
     for (const auto& trade : trades)
         money += trade.shares * trade.price;
-    bool hasBoughtOnDayBefore = false;
-    for (const auto& dayBefore : model.days (share, bar.day - 1, bar.day - 1))   // one bar, or none if the share is new
-        for (const auto& earlierTrade : executiveTradesOn (model, share, dayBefore))
-            hasBoughtOnDayBefore |= earlierTrade.name == trades[0].name && earlierTrade.shares > 0;      // below 0: sold
+    const bool hasBoughtOnDayBefore = hasExecutiveBought (trades[0].name, model, share, bar.day - 1);
     const bool haveSeveralBought = trades.size() > 1;
     return Purchase { .day = trades[0].day, .money = money, .meetsFirstCondition = hasBoughtOnDayBefore, .meetsSecondCondition = haveSeveralBought };
 }

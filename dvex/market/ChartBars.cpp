@@ -171,6 +171,17 @@ double Charts::Question::priceFactorOn (int day) const
     return factor;
 }
 
+// Sets the prices of a day's bar for a chart. They are multiplied by `factor`, so that dividends and new shares make no jump.
+static void setAdjustedPrices (v1::HisQuote& quote, const DayBar& bar, double factor)
+{
+    const auto adjusted = [&] (int price) { return bar.scale.price (price) * factor; };
+    quote.previousClose = adjusted (bar.previousClose);
+    quote.open = adjusted (bar.open);
+    quote.high = adjusted (bar.high);
+    quote.low = adjusted (bar.low);
+    quote.price = quote.close = adjusted (bar.close);
+}
+
 // The bars of days, in adjusted prices, from `first` on. An index or a sector only has true highest and lowest points on days in `shown`.
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, DaySpan shown) const
 {
@@ -182,16 +193,11 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, 
         if (! bar.traded)
             continue;
         const double factor = question.priceFactorOn (bar.day);
-        const auto adjusted = [&] (int price) { return bar.scale.price (price) * factor; };
         auto& quote = bars.emplace_back();
         quote.code = info.code;
         quote.name = info.name;
         quote.time = midnightOf (bar.day);
-        quote.previousClose = adjusted (bar.previousClose);
-        quote.open = adjusted (bar.open);
-        quote.high = adjusted (bar.high);
-        quote.low = adjusted (bar.low);
-        quote.price = quote.close = adjusted (bar.close);
+        setAdjustedPrices (quote, bar, factor);
         quote.volume = bar.scale.shares (bar.lots);
         quote.amount = bar.scale.yuan (bar.amount);
         quote.afterHoursVolume = day.after.volume;

@@ -64,6 +64,24 @@ struct AverageSoFar
         return std::clamp<double> (average, low, high);  // rounding may have led beyond them
     }
 };
+
+// What was traded of a share since the day began.
+struct TradeSoFar
+{
+    int64_t lots = 0, amount = 0;         // the amount is counted in price steps times lots
+
+    // Adds the next minute. Its record gets what was traded in it, and the average price of the day up to its end.
+    void addMinute (const Minute& minute, const Scale& scale, v1::HisQuote& quote)
+    {
+        const double yuanBeforeMinute = scale.yuan (amount);
+        lots += minute.lots;
+        amount += minute.amount;
+        quote.volume = scale.shares (minute.lots);
+        quote.amount = scale.yuan (amount) - yuanBeforeMinute;           // rounded so that all minutes add up to the day
+        const double averageInSteps = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) : minute.last;
+        quote.averagePrice = averageInSteps / scale.stepsPerYuan;
+    }
+};
 } // namespace
 
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
@@ -98,7 +116,7 @@ void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPa
     const auto& scale = bar.scale;
     const int minutesBegun = progress.minute + (progress.slots > 0 ? 1 : 0);
     auto flows = shares.flowsAtOpening (share, bar);
-    int64_t lotsSoFar = 0, amountSoFar = 0;
+    TradeSoFar tradeSoFar;
     for (int m = 0; m < minutesBegun; ++m)
     {
         const auto& wholeMinute = path[m];
@@ -107,19 +125,12 @@ void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPa
         const auto minuteUntilNow = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;
         const int open = minuteUntilNow.lots > 0 ? firstPrice : minuteUntilNow.last;
         auto quote = quoteOf (minuteUntilNow, open, scale, endOfMinute (midnightOf (bar.day), m));
-
-        const double yuanBeforeMinute = scale.yuan (amountSoFar);
-        lotsSoFar += minuteUntilNow.lots;
-        amountSoFar += minuteUntilNow.amount;
-        quote.volume = scale.shares (minuteUntilNow.lots);
-        quote.amount = scale.yuan (amountSoFar) - yuanBeforeMinute;      // rounded so that all minutes add up to the day
-        const double averageInSteps = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minuteUntilNow.last;
-        quote.averagePrice = averageInSteps / scale.stepsPerYuan;
+        tradeSoFar.addMinute (minuteUntilNow, scale, quote);
 
         flows.addMinute (wholeMinute, firstPrice, shares.randomBitsOfFlows (share, bar.day, m));
         const auto flowsSoFar = isRunning ? flowsUntilNow (flows, minuteUntilNow.amount, wholeMinute.amount) : flows.soFar();
         if (! share.isBShare())
-            setFlows (quote, inWholeYuan (flowsSoFar, scale, amountSoFar));
+            setFlows (quote, inWholeYuan (flowsSoFar, scale, tradeSoFar.amount));
         list.push_back (quote);
     }
 }
@@ -201,17 +212,25 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& sha
     return DayPath (bar, key, shape, DayPath::Kind::index);
 }
 
+// Makes up how far the leading line of an index, in which all shares weigh the same, moves away from the index in a minute of a day long ago:
+// as a part of the previous close; below 0: downwards.
+static double makeUpStepOfLeadingLine (uint64_t keyOfDay, uint64_t minute)
+{
+    constexpr uint64_t stepsOfLeadingLine = 0x11;        // what the random number is for
+    constexpr double usualStep = 0.00012;
+    return usualStep * randomNormal (keyOfDay, stepsOfLeadingLine, minute);
+}
+
 // Makes up the minutes of a day long ago, of which an index or a sector only has a bar, and adds them as records for the chart.
 void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& list) const
 {
-    constexpr uint64_t stepsOfLeadingLine = 0x11, minutesOfDay = 0x72;   // what random numbers are drawn for
+    constexpr uint64_t minutesOfDay = 0x72;              // what the random numbers are for
     const auto& bar = day.bar;
     const auto key = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
     const auto path = makeUpMinutes (bar, key, shares.marketWalk (bar.day));
     const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
     FlowsByMinute flows (day.flows);                     // spreads the money flows of the day over its minutes
     AverageSoFar average;
-    constexpr double usualStep = 0.00012;                // by which the leading line comes nearer to the index or goes away in a minute
     double distanceOfLeadingLine = 0;                    // from the index, as a part of the previous close
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
@@ -224,7 +243,7 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
             quote.volume = bar.scale.shares (minute.lots);
             quote.amount = bar.scale.yuan (minute.amount);
         }
-        distanceOfLeadingLine += usualStep * randomNormal (key, stepsOfLeadingLine, numberOfMinute);
+        distanceOfLeadingLine += makeUpStepOfLeadingLine (key, numberOfMinute);
         if (isMainIndex (info.code))                     // only these have a leading line, in which all shares weigh the same
             quote.leadingLine = roundToHundredths (quote.price + bar.scale.price (bar.previousClose) * distanceOfLeadingLine);
         flows.addMinute (minute, path.firstPriceOf (m), randomBits (key, numberOfMinute));
