@@ -12,6 +12,14 @@ namespace market
 {
 constexpr uint64_t pathOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
 
+// The price some minutes ago. Only prices at the ends of minutes are kept: in between, it is estimated by how many slots of three seconds are over.
+static int priceMinutesAgo (int minutesAgo, const PathView& path, Progress now)
+{
+    const int minute = now.minute - minutesAgo;          // the moment asked for lies in this one
+    const int priceAtItsStart = path[std::max (0, minute - 1)].last, priceAtItsEnd = path[std::max (0, minute)].last;
+    return priceAtItsStart + (priceAtItsEnd - priceAtItsStart) * now.slots / slotsPerMinute;
+}
+
 // What is kept of a share for its present day.
 struct ShareDays::State
 {
@@ -76,6 +84,23 @@ struct ShareDays::State
         const int firstForFlows = withFlows ? flows.minutesAdded() : runningMinute;
         const int firstForTradeCount = withTradeCount ? slotsOfFinishedMinutes.minutesCounted : runningMinute;
         return std::min ({ runningMinute - 5, finishedMinutes.count, firstForFlows, firstForTradeCount });
+    }
+
+    // The prices of the share now and some minutes ago, and what was traded today so far. The minutes that are over have been summed up before.
+    ShareSnapshot tradeUntil (Progress now, const PathView& path)
+    {
+        ShareSnapshot snapshot { .high = finishedMinutes.high, .low = finishedMinutes.low, .lots = finishedMinutes.lots,
+                                 .amount = finishedMinutes.amount, .slotsWithTrade = slotsOfFinishedMinutes.withTrade };
+        snapshot.open = wholePath != nullptr ? wholePath->firstPriceOf (0) : facts.bar.open;
+        snapshot.last = snapshot.nextPrice = path[now.minute - 1].last;
+        const bool isMinuteRunning = now.minute < tradingMinutesPerDay && now.slots > 0;
+        if (isMinuteRunning)
+            addRunningMinute (path, now, snapshot);
+        snapshot.opened = snapshot.lots > 0;
+        snapshot.minuteAgo = priceMinutesAgo (1, path, now);
+        snapshot.threeMinutesAgo = priceMinutesAgo (3, path, now);
+        snapshot.fiveMinutesAgo = priceMinutesAgo (5, path, now);
+        return snapshot;
     }
 
     // Adds to a snapshot what was traded in the running minute so far. A minute has slots of three seconds, each with one trade at most.
@@ -332,6 +357,20 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     return wasSuspended ? model.days (share, day - 40, day) : days;
 }
 
+// Notes what the shares of a company in circulation were worth one, three and five days before `day`. `capital` has its new shares and dividends.
+static void addPastValues (DayFacts& facts, const DailyModel& model, const Share& share, int day, const DailyModel::CapitalChange& capital,
+    const std::vector<DayBar>& days)
+{
+    const int firstDay = day - DayFacts::daysAgo.back() + 1;
+    const auto exRightsDays = model.exRights (share, firstDay, day);     // on which the company gave new shares or dividends
+    for (size_t i = 0; i < facts.past.size(); ++i)
+    {
+        const int pastDay = day - DayFacts::daysAgo[i];
+        const auto [shareFactor, dividends] = capitalChangeBy (pastDay, capital, exRightsDays);
+        facts.past[i] = { .value = share.circulatingShares * shareFactor * priceAfter (pastDay, days), .dividends = dividends };
+    }
+}
+
 // Finds out what stays the same all day: the day's bar, the size and results of the company, and its value and trade on the days before.
 DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
@@ -352,13 +391,7 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
         return facts;
 
     facts.bar = days.back();
-    const auto exRightsDays = model.exRights (share, day - DayFacts::daysAgo.back() + 1, day);             // with new shares or dividends
-    for (size_t i = 0; i < facts.past.size(); ++i)       // what the company was worth one, three and five days ago
-    {
-        const int pastDay = day - DayFacts::daysAgo[i];
-        const auto [shareFactor, dividends] = capitalChangeBy (pastDay, capital, exRightsDays);
-        facts.past[i] = { .value = share.circulatingShares * shareFactor * priceAfter (pastDay, days), .dividends = dividends };
-    }
+    addPastValues (facts, model, share, day, capital, days);
     facts.close3Days = closeBefore (days, 3);
     facts.close5Days = closeBefore (days, 5);
     facts.lotsPerMinute = usualLotsPerMinute (days);
@@ -398,14 +431,6 @@ bool ShareDays::isAtRest (const Share& share, int day) const
     return ! present.bar.traded || present.isFromFile;
 }
 
-// The price some minutes ago. Only prices at the ends of minutes are kept: in between, it is estimated by how many slots of three seconds are over.
-static int priceMinutesAgo (int minutesAgo, const PathView& path, Progress now)
-{
-    const int minute = now.minute - minutesAgo;          // the moment asked for lies in this one
-    const int priceAtItsStart = path[std::max (0, minute - 1)].last, priceAtItsEnd = path[std::max (0, minute)].last;
-    return priceAtItsStart + (priceAtItsEnd - priceAtItsStart) * now.slots / slotsPerMinute;
-}
-
 // A share at one moment of the present day: its prices, and those of `parts` that are asked for. A day from a file is over, whatever the time.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
 {
@@ -417,8 +442,8 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     const auto now = state.facts.isFromFile ? wholeDay : progress;
     if (! state.facts.bar.traded || now.minute == 0)     // suspended, or before the opening
         return {};
-    const auto& finished = state.finishedMinutes;
-    if (finished.count > now.minute)                     // somebody has asked for a later moment before
+    const bool wasLaterMomentAskedFor = state.finishedMinutes.count > now.minute;
+    if (wasLaterMomentAskedFor)                          // then the sums hold too much
         state.forgetSums();
 
     const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
@@ -429,20 +454,11 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     if (withTradeCount)
         state.countSlotsWithTrade (path, now.minute);
 
-    ShareSnapshot snapshot { .high = finished.high, .low = finished.low, .lots = finished.lots, .amount = finished.amount,
-                             .slotsWithTrade = state.slotsOfFinishedMinutes.withTrade };
-    snapshot.open = state.wholePath != nullptr ? state.wholePath->firstPriceOf (0) : state.facts.bar.open;
-    snapshot.last = snapshot.nextPrice = path[now.minute - 1].last;
-    if (now.minute < tradingMinutesPerDay && now.slots > 0)
-        state.addRunningMinute (path, now, snapshot);
-    snapshot.opened = snapshot.lots > 0;
-    snapshot.minuteAgo = priceMinutesAgo (1, path, now);
-    snapshot.threeMinutesAgo = priceMinutesAgo (3, path, now);
-    snapshot.fiveMinutesAgo = priceMinutesAgo (5, path, now);
+    auto snapshot = state.tradeUntil (now, path);
     if (withFlows)
         state.addFlows (path, now.minute, snapshot);
 
-    const bool hasTradeInMinute = snapshot.lots > finished.lots;
+    const bool hasTradeInMinute = snapshot.lots > state.finishedMinutes.lots;
     if (withLatestTrade && ! hasTradeInMinute)
     {
         findLatestTrade (state, share);                  // called last, as `path` becomes invalid
@@ -476,6 +492,24 @@ static size_t placeInFlows (double yuan, bool isPurchase)
     return static_cast<size_t> (2 * size + (isPurchase ? 0 : 1));
 }
 
+// Whether somebody may trade a share by hand at this price, which is in price steps: it must lie within the price limits of the day.
+static bool canTrade (const DayFacts& today, double price, int64_t volume)
+{
+    constexpr int64_t mostLots = 100000000;
+    const auto& bar = today.bar;
+    const bool isWithinLimits = price >= bar.lowerLimit && price <= bar.upperLimit;
+    return bar.traded && ! today.isFromFile && isWithinLimits && volume > 0 && volume / bar.scale.sharesPerLot <= mostLots;
+}
+
+// The money flows of a day after somebody has traded by hand. Those of all other trade are scaled to what it amounts to now.
+static Flows flowsWithTrade (const Flows& flowsBefore, int64_t amountBefore, const DayBar& newBar, int64_t amountOfTrade, bool isPurchase)
+{
+    const int64_t amountOfOthers = newBar.amount - amountOfTrade;
+    auto newFlows = scaledFlows (flowsBefore, amountOfOthers, amountBefore);
+    newFlows[placeInFlows (newBar.scale.yuan (amountOfTrade), isPurchase)] += amountOfTrade;
+    return newFlows;
+}
+
 // Makes a trade that somebody enters by hand. The simulated trade goes on from its price. Returns false if the share can't be traded at this price.
 bool ShareDays::trade (const Share& share, int day, Progress now, double price, int64_t volume)
 {
@@ -483,23 +517,17 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
     std::lock_guard lock (state.mutex);
     beginDay (state, share, day);
     const auto barBefore = state.facts.bar;
-    const auto& scale = barBefore.scale;
-    const double priceInSteps = std::floor (price * scale.stepsPerYuan + 0.5);
-    const bool isWithinLimits = priceInSteps >= barBefore.lowerLimit && priceInSteps <= barBefore.upperLimit;
-    const auto lots = std::max<int64_t> (1, volume / scale.sharesPerLot);
-    constexpr int64_t mostLots = 100000000;
-    if (! barBefore.traded || state.facts.isFromFile || ! isWithinLimits || volume <= 0 || lots > mostLots)
+    const double priceInSteps = std::floor (price * barBefore.scale.stepsPerYuan + 0.5);
+    if (! canTrade (state.facts, priceInSteps, volume))
         return false;
 
     const auto pathBefore = path (share, barBefore);
     const int newPrice = static_cast<int> (priceInSteps), priceBefore = (*pathBefore)[now.minute].last;
+    const auto lots = std::max<int64_t> (1, volume / barBefore.scale.sharesPerLot);
     auto newBar = barBefore;                             // `withTrade` changes it to what the new day adds up to
     const auto newPath = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, newBar));
-
-    const int64_t amount = newPrice * lots, amountOfOthers = newBar.amount - amount;
     const bool isPurchase = newPrice >= priceBefore;
-    auto newFlows = scaledFlows (model.flowsOf (share, barBefore), amountOfOthers, barBefore.amount);
-    newFlows[placeInFlows (scale.yuan (amount), isPurchase)] += amount;
+    const auto newFlows = flowsWithTrade (model.flowsOf (share, barBefore), barBefore.amount, newBar, newPrice * lots, isPurchase);
 
     state.facts.bar = newBar;
     state.wholePath = newPath;

@@ -330,8 +330,16 @@ static std::vector<DayBar> daysOfMargin (const DailyModel& model, const Share& s
     return bars;
 }
 
-// Makes up for how much money investors bought a share on margin (with borrowed money) on the last day, and how much they repaid. The difference is
-// what their debt has grown by since the day before.
+// Makes up how many yuan investors borrowed on the last day to buy a share, and how many they repaid. The difference is what their debt has grown by.
+static void addBorrowedMoney (double growthOfDebt, uint64_t random, MarginFigures& figures)
+{
+    const double partOfTrade = 0.03 + 0.05 * randomFraction (random);    // 3 to 8 percent of all trade is bought on margin, and as much repaid
+    const double boughtAndRepaid = std::floor (figures.amount * partOfTrade);
+    figures.bought = boughtAndRepaid + std::max (growthOfDebt, 0.0);
+    figures.repaid = boughtAndRepaid + std::max (-growthOfDebt, 0.0);
+}
+
+// Makes up what investors traded with borrowed money ("on margin") and with borrowed shares on the latest day that is over, and what they owe since.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -351,10 +359,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
                             .net30Days = increaseIn (30), .amount = lastDay.scale.yuan (lastDay.amount),
                             .volume = static_cast<double> (lastDay.scale.shares (lastDay.lots)) };
     const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (lastDay.day));
-    const double partOfTrade = 0.03 + 0.05 * randomFraction (random);    // 3 to 8 percent of all trade is bought on margin, and as much repaid
-    const double boughtAndRepaid = std::floor (figures.amount * partOfTrade), increase = increaseIn (1);
-    figures.bought = boughtAndRepaid + std::max (increase, 0.0);
-    figures.repaid = boughtAndRepaid + std::max (-increase, 0.0);
+    addBorrowedMoney (increaseIn (1), random, figures);
     addBorrowedShares (*share, dayBefore.day, lastDay, randomBits (random), figures);
     return figures;
 }

@@ -34,18 +34,22 @@ static v1::HisQuote barUntil (int64_t time, const std::vector<v1::HisQuote>& min
     return bar;
 }
 
-// Finds how a security or a sector had been traded when an article was written. During the day, an article on a share counts the trade so far. One on
-// an index or a sector counts only the opening price: minutes of these are soon deleted, but the article must read the same for ever.
+// How far the latest trading day had gone when an article was written. During the day, an article on an index or a sector counts only the opening
+// price: minutes of these are soon deleted, but the article must read the same for ever.
+static TradeAt::State stateAt (int64_t time, int64_t latestDay, const v1::ObjInfo& about)
+{
+    if (latestDay != beijingMidnight (time))
+        return TradeAt::State::beforeOpening;
+    if (time >= latestDay + clock_times::close)
+        return TradeAt::State::closed;
+    return about.type == securityTypes::share ? TradeAt::State::duringTrade : TradeAt::State::atOpening;
+}
+
+// Finds how a security or a sector had been traded when an article about it was written.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
 {
     day = midnightOf (tradingDayNumber (time - clock_times::open));      // the latest day that had opened
-    if (day != beijingMidnight (time))
-        state = State::beforeOpening;
-    else if (time >= day + clock_times::close)
-        state = State::closed;
-    else
-        state = about.type == securityTypes::share ? State::duringTrade : State::atOpening;
-
+    state = stateAt (time, day, about);
     v1::HisQuote bar;
     if (state == State::duringTrade)
         bar = barUntil (time, exchange.minutes (about.code, day).minutes);
