@@ -142,21 +142,27 @@ PositionScores PositionAdvice::scores() const
     return latestScores;
 }
 
+// The advice at the end of each day before today, oldest first. The first bars only show the trend that led to the first of these days.
+static std::vector<PositionWeight> adviceOfPastDays (std::span<const v1::HisQuote> bars, const v1::Dyna& presentQuote)
+{
+    const double latestPrice = presentQuote.last > 0 ? presentQuote.last : presentQuote.previousClose;
+    std::vector<PositionWeight> list;
+    for (size_t i = trendDays; i < bars.size(); ++i)
+    {
+        const auto& day = bars[i];
+        const double peOfDay = presentQuote.pe * day.close / latestPrice;        // as if the companies had earned the same then
+        list.push_back ({ day.time + clock_times::close, advisedTenths (assessDay (bars.first (i + 1), peOfDay)) });
+    }
+    return list;
+}
+
 // The advice on each of the latest days: how many tenths of one's money to hold in shares. Once trade has begun, today's comes last.
 std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
 {
     const auto today = exchange.currentDay();
-    const auto barsBeforeToday = exchange.dayBars (shanghaiIndex, trendDays + days, today);      // the first ones only show the trend
+    const auto barsBeforeToday = exchange.dayBars (shanghaiIndex, trendDays + days, today);
     const auto quote = exchange.snapshot (shanghaiIndex).quote;
-    const double latestPrice = quote.last > 0 ? quote.last : quote.previousClose;
-    std::vector<PositionWeight> list;
-    for (size_t i = trendDays; i < barsBeforeToday.size(); ++i)
-    {
-        const auto& day = barsBeforeToday[i];
-        const auto barsUntilThen = std::span (barsBeforeToday).first (i + 1);
-        const double peOfDay = quote.pe * day.close / latestPrice;       // as if the companies had earned the same then
-        list.push_back ({ day.time + clock_times::close, advisedTenths (assessDay (barsUntilThen, peOfDay)) });
-    }
+    auto list = adviceOfPastDays (barsBeforeToday, quote);
     const bool hasTradeBegun = exchange.now() >= today + clock_times::open;
     const auto timeOfLatestAdvice = quote.time - quote.time % timeBetweenAdvice;
     if (hasTradeBegun)

@@ -1,6 +1,7 @@
 #include "Quotes.h"
 
 #include <algorithm>
+#include <array>
 
 #include "Calendar.h"
 #include "MinuteRules.h"
@@ -45,6 +46,13 @@ int minutesOfTrade (Progress progress) { return std::clamp (progress.minute, 1, 
 
 // How far the latest day of a share, an index or a sector has come. A day from a file is over, whatever the time.
 Progress progressOf (bool isFromFile, const Present& present) { return isFromFile ? wholeDay : present.progress; }
+
+// How busy trade is today: what was traded in a minute on average, compared with the five days before. 0: there was no trade on these.
+double volumeRatioOf (double volumeToday, double usualVolumePerMinute, Progress progress)
+{
+    const double volumePerMinute = volumeToday / minutesOfTrade (progress);
+    return usualVolumePerMinute > 0 ? volumePerMinute / usualVolumePerMinute : 0;
+}
 
 // Fills in the net flows of several days: today's, which `record` already has, and those of the days before.
 template <typename Days> void fillLongerFlows (const Days& daysBefore, v1::FundFlow& record)
@@ -141,6 +149,43 @@ int64_t countTradesSoFar (const DayBar& bar, int64_t lotsSoFar, int64_t slotsWit
     return slotsWithTrade + (lotsSoFar - slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
 }
 
+int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
+int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
+
+// Lists a share's trades of a day after a time, up to the exchange's present `progress`: one entry for each slot of three seconds with trade.
+std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t after)
+{
+    const auto midnight = midnightOf (bar.day);
+    std::vector<v1::Tick> list;
+    SlotTrades slots;
+    int64_t lotsSoFar = 0, slotsWithTrade = 0;           // since the opening: the number of trades follows from them
+    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
+    {
+        const bool isWholeMinuteTooEarly = endOfMinute (midnight, minute) <= after;
+        if (isWholeMinuteTooEarly)                       // it is only counted
+        {
+            lotsSoFar += day[minute].lots;
+            slotsWithTrade += day.view().countSlotsWithTrade (minute);
+            continue;
+        }
+        day.fillTrades (minute, slots);
+        for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
+        {
+            const auto& trade = slots[at (slot - 1)];
+            if (! trade.hasTrade())
+                continue;
+            const auto tradesBefore = countTradesSoFar (bar, lotsSoFar, slotsWithTrade);
+            lotsSoFar += trade.lots;
+            ++slotsWithTrade;
+            const auto tradesOfSlot = countTradesSoFar (bar, lotsSoFar, slotsWithTrade) - tradesBefore;
+            const auto time = slotTime (midnight, minute, slot);
+            if (time > after)
+                list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), tradesOfSlot, isAuction (minute) });
+        }
+    }
+    return list;
+}
+
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
@@ -194,6 +239,36 @@ bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
     if (today.last != today.minuteAgo)
         return today.last > today.minuteAgo;
     return (randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) & 1) != 0;
+}
+
+// Fills in how many shares a company has, what they are worth at a price, and how that compares with its profit (`pe`) and its equity (`pb`).
+void fillCompanyValue (const DayFacts& facts, double price, v1::Dyna& quote)
+{
+    quote.circulatingShares = facts.circulatingShares;
+    quote.totalShares = facts.totalShares;
+    quote.circulatingValue = price * quote.circulatingShares;
+    quote.totalValue = price * quote.totalShares;
+    quote.pe = ratio (quote.totalValue, facts.profit);
+    quote.pb = ratio (quote.totalValue, facts.equity);
+}
+
+// Fills in what has been traded of an index or a sector today, and how its points have moved. Snapshots hold hundredths of points.
+void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::Dyna& quote)
+{
+    const auto points = [] (double hundredths) { return hundredths / 100.0; };
+    quote.last = points (today.last);
+    quote.open = points (today.open);
+    quote.high = points (today.high);
+    quote.low = points (today.low);
+    quote.averagePrice = today.average > 0 ? points (today.average) : quote.last;
+    quote.volume = today.volume;
+    quote.amount = static_cast<double> (today.amount);
+    quote.time = today.lastTime;
+    quote.lastVolume = today.lastVolume;
+    fillDerivedFigures (quote);
+    fillMoves (today, today.close3Days, today.close5Days, quote);
+    const auto progress = progressOf (today.isFromFile, present);
+    quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progress);
 }
 
 struct BestPrices { int bid = 0, ask = 0; };
@@ -254,33 +329,47 @@ double Quotes::demandAt (const Share& share, const Present& present, int price) 
     return demand * smallDeviation;
 }
 
+// The prices on one side of a share's order book, from the best one on: those of buyers go down, those of sellers up. The rest are 0 if the day's
+// price limits leave room for fewer than five.
+static std::array<int, 5> findLevels (int bestPrice, int direction, const DayBar& bar, int priceOfNextTrade)
+{
+    std::array<int, 5> levels {};
+    int price = bestPrice;
+    for (int& level : levels)
+    {
+        const bool isAllowed = price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit;
+        if (! isAllowed)
+            break;
+        level = price;
+        price = nextLevel (price, direction, bar, priceOfNextTrade);
+    }
+    return levels;
+}
+
 // Makes up a share's order book: the five best prices at which investors want to buy (bids) and to sell (asks), with the shares ordered at each.
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
     const double usualOrders = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);      // lots, or single shares if the day is from a file
-    const auto isAllowed = [&] (int price) { return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; };
-    // Fills the bids or the asks, from the best price on. Returns how many shares are ordered in all. At one price limit, a long queue waits.
-    const auto fillSide = [&] (int bestPrice, int direction, int limitWithQueue, double (&prices)[5], int64_t (&volumes)[5])
+    // Fills the bids or the asks, and returns how many shares are ordered in all. At one price limit, a long queue waits.
+    const auto fillSide = [&] (const std::array<int, 5>& levels, int limitWithQueue, double (&prices)[5], int64_t (&volumes)[5])
     {
         double sharesOrdered = 0;
-        int price = bestPrice;
-        for (int i = 0; i < 5 && isAllowed (price); ++i)
+        for (size_t i = 0; i < levels.size() && levels[i] != 0; ++i)
         {
-            const int lengthOfQueue = price == limitWithQueue ? 60 : 1;          // compared with usual orders
-            const double ordered = usualOrders * lengthOfQueue * demandAt (share, present, price);
+            const int lengthOfQueue = levels[i] == limitWithQueue ? 60 : 1;      // compared with usual orders
+            const double ordered = usualOrders * lengthOfQueue * demandAt (share, present, levels[i]);
             const auto atLeastOneLot = std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (ordered));
-            prices[i] = bar.scale.price (price);
+            prices[i] = bar.scale.price (levels[i]);
             volumes[i] = bar.scale.shares (atLeastOneLot);
             sharesOrdered += static_cast<double> (volumes[i]);
-            price = nextLevel (price, direction, bar, today.nextPrice);
         }
         return sharesOrdered;
     };
     const bool hasBuyerPaid = didBuyerComeLast (today, model.seedOf (share), present.progress.minute);
     const auto best = findBestPrices (bar, today, hasBuyerPaid);
-    const double bids = fillSide (best.bid, down, bar.upperLimit, orders.bid, orders.bidVolume);
-    const double asks = fillSide (best.ask, up, bar.lowerLimit, orders.ask, orders.askVolume);
+    const double bids = fillSide (findLevels (best.bid, down, bar, today.nextPrice), bar.upperLimit, orders.bid, orders.bidVolume);
+    const double asks = fillSide (findLevels (best.ask, up, bar, today.nextPrice), bar.lowerLimit, orders.ask, orders.askVolume);
     orders.orderDifference = bids - asks;
     orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;       // from -100 (only asks) to 100 (only bids)
 }
@@ -302,9 +391,7 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.time = today.lastTime;
     fillDerivedFigures (q);
     fillMoves (today, facts.close3Days, facts.close5Days, q);
-    const double lotsPerMinute = static_cast<double> (today.lots) / minutesOfTrade (progressOf (facts.isFromFile, present));
-    const double usualLotsPerMinute = facts.lotsPerMinute;               // of the five days before
-    q.volumeRatio = usualLotsPerMinute > 0 ? lotsPerMinute / usualLotsPerMinute : 0;
+    q.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts.isFromFile, present));
     const auto after = afterHours (share, facts.bar, present.afterHoursMinutes);
     q.afterHoursVolume = after.volume;
     q.afterHoursAmount = after.amount;
@@ -321,13 +408,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     result.orders.previousClose = quote.previousClose;
     quote.limitUp = upperLimitOf (bar);
     quote.limitDown = lowerLimitOf (bar);
-    quote.circulatingShares = facts.circulatingShares;
-    quote.totalShares = facts.totalShares;
-    const double latestPrice = today.opened ? bar.scale.price (today.last) : quote.previousClose;
-    quote.circulatingValue = latestPrice * quote.circulatingShares;
-    quote.totalValue = latestPrice * quote.totalShares;
-    quote.pe = ratio (quote.totalValue, facts.profit);
-    quote.pb = ratio (quote.totalValue, facts.equity);
+    fillCompanyValue (facts, today.opened ? bar.scale.price (today.last) : quote.previousClose, quote);
     if (today.opened)
         fillTrades (share, facts, today, present, quote);
     const bool withFlows = (parts & ShareDays::flows) != 0;
@@ -351,9 +432,8 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
 {
     const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
     const auto& today = *snapshot;
-    const auto points = [] (double hundredths) { return hundredths / 100.0; };
     auto& quote = result.quote;
-    quote.previousClose = points (today.previousClose);
+    quote.previousClose = today.previousClose / 100.0;   // from hundredths of points
     result.orders.previousClose = quote.previousClose;
     quote.circulatingShares = today.circulating;
     quote.totalShares = today.total;
@@ -371,24 +451,11 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
         fillFlows (today.flows, result);
     }
     fillLongerFlows (today, result.flows);
-    if (! today.opened)
-        return;
-    quote.last = points (today.last);
-    quote.open = points (today.open);
-    quote.high = points (today.high);
-    quote.low = points (today.low);
-    quote.averagePrice = today.average > 0 ? points (today.average) : quote.last;
-    quote.volume = today.volume;
-    quote.amount = static_cast<double> (today.amount);
-    quote.time = today.lastTime;
-    quote.lastVolume = today.lastVolume;
-    const bool hasLeader = today.leader >= 0;            // the share that has risen most
+    if (today.opened)
+        fillTradesOfBlock (today, present, quote);
+    const bool hasLeader = today.opened && today.leader >= 0;            // the share that has risen most
     if (hasLeader)
         quote.leadingStock = directory.shares()[static_cast<size_t> (today.leader)].info->code;
-    fillDerivedFigures (quote);
-    fillMoves (today, today.close3Days, today.close5Days, quote);
-    const double volumePerMinute = static_cast<double> (today.volume) / minutesOfTrade (progressOf (today.isFromFile, present));
-    quote.volumeRatio = today.usualVolumePerMinute > 0 ? volumePerMinute / today.usualVolumePerMinute : 0;
 }
 
 // Everything that is known of a share, an index or a sector at one moment: quote, money flows and orders.
@@ -445,9 +512,6 @@ std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Prese
     return list;
 }
 
-static int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
-static int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
-
 // The trades of a share today after a time: one entry for each slot of three seconds with trade. An index or a sector has one for each minute.
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
@@ -458,37 +522,7 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     const auto day = shares.presentPath (*share, present.day);
     if (day == nullptr)                                  // the share isn't traded today
         return {};
-    const auto& bar = facts.bar;
-    const auto midnight = midnightOf (bar.day);
-    const auto progress = progressOf (facts.isFromFile, present);
-    std::vector<v1::Tick> list;
-    SlotTrades slots;
-    int64_t lotsSoFar = 0, slotsWithTrade = 0;           // since the opening: the number of trades follows from them
-    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
-    {
-        const bool isWholeMinuteTooEarly = endOfMinute (midnight, minute) <= after;
-        if (isWholeMinuteTooEarly)                       // it is only counted
-        {
-            lotsSoFar += (*day)[minute].lots;
-            slotsWithTrade += day->view().countSlotsWithTrade (minute);
-            continue;
-        }
-        day->fillTrades (minute, slots);
-        for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
-        {
-            const auto& trade = slots[at (slot - 1)];
-            if (! trade.hasTrade())
-                continue;
-            const auto tradesBefore = countTradesSoFar (bar, lotsSoFar, slotsWithTrade);
-            lotsSoFar += trade.lots;
-            ++slotsWithTrade;
-            const auto tradesOfSlot = countTradesSoFar (bar, lotsSoFar, slotsWithTrade) - tradesBefore;
-            const auto time = slotTime (midnight, minute, slot);
-            if (time > after)
-                list.push_back ({ info.code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), tradesOfSlot, isAuction (minute) });
-        }
-    }
-    return list;
+    return listTrades (info.code, facts.bar, *day, progressOf (facts.isFromFile, present), after);
 }
 
 // Makes up how many shares were bought and sold at each price today. While the price rises, more of what is traded counts as bought.
