@@ -51,30 +51,37 @@ int filterAlternately (const KernelCall& call)
     return signals.firstValid;
 }
 
-// IF (X, A, B): the value of A where the condition X holds, else that of B. If one of the two is chosen before it has values, the results begin with
-// its first value.
+// Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
+bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
+
+// The first bar at which IF (condition, A, B) has a result. If A or B is chosen before it has values, this is the bar of its first value.
+int findFirstChoice (const KernelCall& call)
+{
+    const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
+    const int bothHaveValues = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
+    int firstResult = condition.firstValid;
+    for (int bar = condition.firstValid; bar < bothHaveValues; ++bar)
+    {
+        const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
+        if (bar < chosen.firstValid)
+            firstResult = std::max (firstResult, chosen.firstValid);
+    }
+    return firstResult;
+}
+
+// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Returns the first bar that has a result.
 int choose (const KernelCall& call)
 {
-    const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
-    const auto holds = [x] (int bar) { return std::abs (x[bar]) >= 0.0001; };
-
-    int start = call.argument1.firstValid;
-    const int bothHaveValues = std::max (call.argument2.firstValid, call.argument3.firstValid);
-    for (int i = call.argument1.firstValid; i < std::min (bothHaveValues, call.barCount); ++i)
-    {
-        const KernelInput& chosen = holds (i) ? call.argument2 : call.argument3;
-        if (i < chosen.firstValid)
-            start = std::max (start, chosen.firstValid);
-    }
-
+    const double *condition = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
+    const int firstResult = findFirstChoice (call);
     double* out = call.out;
     VECTORISE_LOOP
-    for (int i = start; i < call.barCount; ++i)
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const double yes = a[i], no = b[i];           // both are read in any case, which makes the loop faster
-        out[i] = holds (i) ? yes : no;
+        const double valueOfA = a[bar], valueOfB = b[bar];               // both are read in any case, which makes the loop faster
+        out[bar] = isConditionTrue (condition[bar]) ? valueOfA : valueOfB;
     }
-    return start;
+    return firstResult;
 }
 
 // The first bar at which all three arguments have a value.
@@ -159,40 +166,56 @@ int smoothedAverage (const KernelCall& call)
     return averageWithWeights (call, newWeight, oldWeight) + 1;          // the first value isn't an average yet
 }
 
-// SETVAL (X, A, N, V): where X isn't 0, which is a signal, the next N bars get the value V. If N is negative, the bars before get V; if N is 0, the
-// signal's own bar. All others get the value of A. Where several signals reach the same bar, the latest counts.
-int setValues (const KernelCall& call)
+// SETVAL (signals, A, N, V): how far the signal at a bar reaches. This is N bars after it, or before it if N is negative.
+int64_t getFarthestBar (const KernelCall& call, int signalBar)
 {
-    const double *x = call.argument1.values, *a = call.argument2.values, *n = call.argument3.values, *v = call.argument4.values;
-    const auto getFarthestBar = [n] (int signal) { return signal + toWholeNumber (std::clamp (n[signal], -1e9, 1e9)); };
-    const int start = std::max (getStart (call), call.argument4.firstValid);
+    const double barsToSet = std::clamp (call.argument3.values[signalBar], -1e9, 1e9);       // a formula may give any number
+    return signalBar + toWholeNumber (barsToSet);
+}
 
-    // Forwards: each bar gets the value of the latest signal before it that reaches it. Signals that end before the bar are dropped for good.
-    std::vector<int> earlierSignals;                  // the latest at the end
-    for (int bar = start; bar < call.barCount; ++bar)
+// The first step of SETVAL (signals, A, N, V): each bar gets the V of the latest signal before it that reaches it, or else its own value of A.
+void setBarsAfterSignals (const KernelCall& call, int firstResult)
+{
+    const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
+    std::vector<int> earlierSignals;                  // their bars, the latest at the end
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        while (! earlierSignals.empty() && getFarthestBar (earlierSignals.back()) < bar)
-            earlierSignals.pop_back();
+        while (! earlierSignals.empty() && getFarthestBar (call, earlierSignals.back()) < bar)
+            earlierSignals.pop_back();                // it doesn't reach this bar, and so none of the bars to come
         call.out[bar] = earlierSignals.empty() ? a[bar] : v[earlierSignals.back()];
-        if (isNonZero (x[bar]))
+        if (isNonZero (signals[bar]))
         {
-            call.out[bar] = getFarthestBar (bar) == bar ? v[bar] : a[bar];
+            const bool setsOnlyItself = getFarthestBar (call, bar) == bar;
+            call.out[bar] = setsOnlyItself ? v[bar] : a[bar];
             earlierSignals.push_back (bar);
         }
     }
+}
 
-    // Backwards: signals after the bar that reach back to it take precedence, because they are later. Again, the latest of them counts.
-    std::deque<int> laterSignals;                     // the latest first
-    for (int bar = call.barCount - 1; bar >= start; --bar)
+// The second step of SETVAL (signals, A, N, V): a signal with a negative N sets the bars before it. This replaces what earlier signals have set.
+void setBarsBeforeSignals (const KernelCall& call, int firstResult)
+{
+    const double *signals = call.argument1.values, *v = call.argument4.values;
+    std::deque<int> laterSignals;                     // their bars, the latest in front
+    for (int bar = call.barCount - 1; bar >= firstResult; --bar)
     {
-        while (! laterSignals.empty() && getFarthestBar (laterSignals.front()) > bar)
-            laterSignals.pop_front();
+        while (! laterSignals.empty() && getFarthestBar (call, laterSignals.front()) > bar)
+            laterSignals.pop_front();                 // it doesn't reach back to this bar, and so to none before it
         if (! laterSignals.empty())
             call.out[bar] = v[laterSignals.front()];
-        if (isNonZero (x[bar]))
+        if (isNonZero (signals[bar]))
             laterSignals.push_back (bar);
     }
-    return start;
+}
+
+// SETVAL (signals, A, N, V): the N bars after a signal get the value V. If N is negative, the bars before it do; if N is 0, only its own bar.
+// All others get the value of A. Where several signals reach the same bar, the latest counts. Returns the first bar that has a result.
+int setValues (const KernelCall& call)
+{
+    const int firstResult = std::max (getStart (call), call.argument4.firstValid);
+    setBarsAfterSignals (call, firstResult);
+    setBarsBeforeSignals (call, firstResult);
+    return firstResult;
 }
 
 // MOD (X, N): both without their fractions. The remainder of a division by 0 is 0.

@@ -15,17 +15,27 @@ double getDistribution (double x)
     return x >= 0 ? 1 - tail : tail;
 }
 
-}
-
-// What an option is worth (price) by the formula of Black and Scholes, and how that reacts: to the underlying price (delta; gamma is delta's own
-// reaction), to a day that passes (theta), to volatility (vega) and to interest (rho). d1 and d2 are the usual names of the formula's terms.
-// Vega and rho are in the units that formulas expect: divided by 90 and by 365. The implied volatility isn't computed: it is 0.
-// Without a price or volatility there is nothing to compute: the result is the smallest number that doesn't count as 0.
-double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
+// The formula of Black and Scholes for one option. d1 and d2 are the usual names of its terms.
+struct BlackScholes
 {
-    if (! (terms.volatility > smallestNonZero && terms.price > smallestNonZero))
-        return smallestNonZero;
+    double getPrice() const
+    {
+        const double value = isPut ? strikeToday * getDistribution (-d2) - price * getDistribution (-d1) * yieldFactor
+                                   : price * getDistribution (d1) * yieldFactor - strikeToday * getDistribution (d2);
+        return std::max (value, 0.0);
+    }
 
+    // By how much the option's price changes when a day passes.
+    double getTheta() const
+    {
+        const double sign = isPut ? -1 : 1;
+        const double lostTimeValue = getDensity (d1) * price * volatility / (2 * rootOfYears) * yieldFactor;
+        const double interestOnStrike = sign * interest * strikeToday * getDistribution (sign * d2);
+        const double dividends = paysDividend ? yield * price * getDistribution (sign * d1) * yieldFactor : 0;
+        return (-lostTimeValue - interestOnStrike + sign * dividends) / 365;
+    }
+
+    const OptionTerms& terms;
     const bool isPut = static_cast<int> (std::fmod (std::abs (terms.type), 2)) == 1;
     const bool isOnFuture = terms.type >= 2;
     const double years = (std::trunc (terms.days) + 1) / 365, rootOfYears = std::sqrt (years);
@@ -42,33 +52,30 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
     const double deviation = volatility * rootOfYears;
     const double d1 = (std::log (price / terms.strike) + (volatility * volatility / 2 + interest - yield) * years) / deviation;
     const double d2 = d1 - deviation;
+};
 
+}
+
+// What an option is worth (price) by the formula of Black and Scholes, and how that reacts: to the underlying price (delta; gamma is delta's own
+// reaction), to a day that passes (theta), to volatility (vega) and to interest (rho).
+// Vega and rho are in the units that formulas expect: divided by 90 and by 365. The implied volatility isn't computed: it is 0.
+// Without a price or volatility there is nothing to compute: the result is the smallest number that doesn't count as 0.
+double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
+{
+    if (! (terms.volatility > smallestNonZero && terms.price > smallestNonZero))
+        return smallestNonZero;
+
+    const BlackScholes option { terms };
     switch (figure)
     {
-        case OptionFigure::price:
-        {
-            const double value = isPut ? strikeToday * getDistribution (-d2) - price * getDistribution (-d1) * yieldFactor
-                                       : price * getDistribution (d1) * yieldFactor - strikeToday * getDistribution (d2);
-            return std::max (value, 0.0);
-        }
-        case OptionFigure::delta:
-            return (getDistribution (d1) - (isPut ? 1 : 0)) * yieldFactor;
-        case OptionFigure::gamma:
-            return getDensity (d1) / (deviation * price) * yieldFactor;
-        case OptionFigure::theta:
-        {
-            const double sign = isPut ? -1 : 1;
-            const double lostTimeValue = getDensity (d1) * price * volatility / (2 * rootOfYears) * yieldFactor;
-            const double interestOnStrike = sign * interest * strikeToday * getDistribution (sign * d2);
-            const double dividends = paysDividend ? yield * price * getDistribution (sign * d1) * yieldFactor : 0;
-            return (-lostTimeValue - interestOnStrike + sign * dividends) / 365;
-        }
-        case OptionFigure::vega:
-            return rootOfYears * price * getDensity (d1) * yieldFactor / 90;
+        case OptionFigure::price: return option.getPrice();
+        case OptionFigure::delta: return (getDistribution (option.d1) - (option.isPut ? 1 : 0)) * option.yieldFactor;
+        case OptionFigure::gamma: return getDensity (option.d1) / (option.deviation * option.price) * option.yieldFactor;
+        case OptionFigure::theta: return option.getTheta();
+        case OptionFigure::vega: return option.rootOfYears * option.price * getDensity (option.d1) * option.yieldFactor / 90;
         case OptionFigure::rho:
-            return (isPut ? -getDistribution (-d2) : getDistribution (d2)) * years * strikeToday / 365;
-        case OptionFigure::impliedVolatility:
-            return 0;
+            return (option.isPut ? -getDistribution (-option.d2) : getDistribution (option.d2)) * option.years * option.strikeToday / 365;
+        case OptionFigure::impliedVolatility: return 0;
     }
     return 0;
 }

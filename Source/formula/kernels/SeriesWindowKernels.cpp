@@ -166,31 +166,35 @@ int setBack (const KernelCall& call)
     });
 }
 
+// How many values it takes until their sum reaches the target, if one goes back from the last bar to the first. 0 if even all of them aren't enough.
+int countValuesToReach (double target, const double* values, int firstBar, int lastBar)
+{
+    double sum = 0;
+    for (int bar = lastBar; bar >= firstBar; --bar)
+    {
+        sum += values[bar];
+        if (sum >= target)
+            return lastBar - bar + 1;
+    }
+    return 0;
+}
+
 // SUMBARS (X, A): how many of the latest values it takes until their sum reaches A, a number or a series. We go back from the last bar. The first bar
 // for which even all values up to it aren't enough has no result, and neither have those before it.
 int barsOfSum (const KernelCall& call)
 {
     constexpr int64_t mostAdditions = 300000000;      // no formula may hold the program up
     int64_t additions = 0;
-    const double* x = call.argument1.values;
-    const bool isTargetNumber = call.argument2.values == nullptr;
+    const KernelInput &x = call.argument1, &target = call.argument2;
+    const bool isTargetNumber = target.values == nullptr;
     const int start = getStart (call);
-    for (int i = call.barCount - 1; i >= start; --i)
+    for (int bar = call.barCount - 1; bar >= start; --bar)
     {
-        const double target = isTargetNumber ? call.argument2.number : call.argument2.values[i];
-        double sum = 0;
-        int oldestAdded = i + 1;                      // none yet
-        bool isReached = false;
-        while (! isReached && oldestAdded > call.argument1.firstValid)
-        {
-            --oldestAdded;
-            sum += x[oldestAdded];
-            isReached = sum >= target;
-        }
-        additions += i - oldestAdded;
-        if (! isReached || additions > mostAdditions)
-            return i + 1;
-        call.out[i] = i - oldestAdded + 1;
+        const int valueCount = countValuesToReach (isTargetNumber ? target.number : target.values[bar], x.values, x.firstValid, bar);
+        additions += valueCount - 1;
+        if (valueCount == 0 || additions > mostAdditions)
+            return bar + 1;
+        call.out[bar] = valueCount;
     }
     return start;
 }

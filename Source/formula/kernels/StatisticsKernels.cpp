@@ -272,27 +272,33 @@ int beta (const KernelCall& call)
     return length == impossibleLength ? noResult : compareInWindows<getBeta> (call, length);
 }
 
-// VOLO (X, N, M): the volatility in percent a year, from the last N returns, of which a year has M. They are logarithms of price / previous price.
+// By bar: the return since the bar before, as the logarithm of price / previous price. The first price has none.
+std::vector<double> getLogarithmicReturns (const double* prices, int firstPrice, int barCount)
+{
+    std::vector<double> returns (static_cast<size_t> (barCount));
+    for (int bar = firstPrice + 1; bar < barCount; ++bar)
+        returns[static_cast<size_t> (bar)] = std::log (nanIfMissing (prices[bar]) / nanIfMissing (prices[bar - 1]));
+    return returns;
+}
+
+// VOLO (prices, N, M): the volatility in percent a year, from the last N returns. M is how many returns a year has, such as 250 for days.
 int volatility (const KernelCall& call)
 {
-    const double* prices = call.argument1.values;
-    const int first = call.argument1.firstValid;
+    const int firstPrice = call.argument1.firstValid;
     const int length = toLengthBetween (1, countValidBars (call) - 1, call.argument2.number);
     const auto returnsPerYear = toCount (call.argument3.number);
     if (length == impossibleLength || ! returnsPerYear)
         return noResult;
 
-    std::vector<double> returns (static_cast<size_t> (call.barCount));
-    for (int i = first + 1; i < call.barCount; ++i)
-        returns[static_cast<size_t> (i)] = std::log (nanIfMissing (prices[i]) / nanIfMissing (prices[i - 1]));
-
-    for (int i = first + length; i < call.barCount; ++i)
+    const auto returns = getLogarithmicReturns (call.argument1.values, firstPrice, call.barCount);
+    const int firstResult = firstPrice + length;
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const double* window = returns.data() + i - length + 1;
-        const double variance = getDeviation<Deviation::squares> (window, length) / (length - 1);        // no number if N is 1: 0 / 0
-        call.out[i] = std::sqrt (variance * *returnsPerYear) * 100;
+        const double* latestReturns = returns.data() + bar - length + 1;
+        const double variance = getDeviation<Deviation::squares> (latestReturns, length) / (length - 1);         // no number if N is 1: 0 / 0
+        call.out[bar] = std::sqrt (variance * *returnsPerYear) * 100;
     }
-    return first + length;
+    return firstResult;
 }
 
 constexpr KernelRow rows[] {

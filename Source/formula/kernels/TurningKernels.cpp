@@ -144,20 +144,27 @@ template <bool isAbsolute, bool isFlat> int drawZigzag (const KernelCall& call)
     return first;
 }
 
+// All peaks of a series (or its troughs), the oldest first. None if the series never moves by the threshold, the second argument of the call.
+std::vector<TurningPoint> listTurningPoints (const KernelCall& call, bool isAbsolute, bool wantsPeaks)
+{
+    const Zigzag zigzag (call, call.argument2.number, isAbsolute);
+    if (! zigzag.hasMoved())
+        return {};
+    auto points = zigzag.getPoints();
+    std::erase_if (points, [wantsPeaks] (auto& point) { return point.isPeak != wantsPeaks; });
+    return points;
+}
+
 // PEAK (X, N, M) and its relatives: at each bar the value of the M-th latest peak, a value from which X then fell by N percent (isAbsolute: by N).
-// wantsPeaks: else troughs. wantsAge: not the value, but how many bars ago the peak was.
+// wantsPeaks: else troughs. wantsAge: not the value, but how many bars ago the peak was. Returns the first bar that has a result.
 template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint (const KernelCall& call)
 {
-    const double threshold = call.argument2.number;
+    const bool hasThreshold = call.argument2.number > smallestNonZero;
     const auto number = toCount (call.argument3.number);
-    if (! (threshold > smallestNonZero) || ! number || *number < 1)
-        return noResult;
-    const Zigzag zigzag (call, threshold, isAbsolute);
-    if (! zigzag.hasMoved())
+    if (! hasThreshold || ! number || *number < 1)
         return noResult;
 
-    auto points = zigzag.getPoints();
-    std::erase_if (points, [] (auto& point) { return point.isPeak != wantsPeaks; });
+    const auto points = listTurningPoints (call, isAbsolute, wantsPeaks);
     const auto laterPoints = static_cast<size_t> (*number - 1);          // so many points come after the M-th latest
     if (points.size() <= laterPoints)
         return noResult;
@@ -187,23 +194,16 @@ public:
     {
     }
 
-    // The stop is a price that follows the market, from below or from above. This moves it from the bar before to this bar: it comes nearer to the
-    // market, and faster after each new high or low. If the market has touched it, it turns instead: it changes to the other side.
+    // Moves the stop from the bar before to this bar. It comes nearer to the market, and faster after each new high or low. But if the market has
+    // touched it, it changes to the market's other side. The first move always brings it nearer, and at the first speed.
     void moveTo (int bar)
     {
         turn = 0;
         const int previousBar = bar - 1;
         const double extreme = isBelowMarket ? getHighest (previousBar) : getLowest (previousBar);
-        const bool isFirstMove = previousBar == length;                  // It always brings the stop nearer, and at the first speed.
-        const bool isUntouched = isBelowMarket ? lows[previousBar] > price : highs[previousBar] < price;
-        if (! isFirstMove && ! isUntouched)
-        {
-            price = extreme;                                             // the highest or lowest price that the market has reached
-            isBelowMarket = ! isBelowMarket;
-            speed = step;
-            turn = getSide();
-            return;
-        }
+        const bool isFirstMove = previousBar == length;
+        if (! isFirstMove && ! isUntouchedAt (previousBar))
+            return changeSide (extreme);
 
         const bool isNewExtreme = isBelowMarket ? highs[bar] > extreme : lows[bar] < extreme;
         if (! isFirstMove && isNewExtreme)
@@ -216,6 +216,17 @@ public:
 
 private:
     int getSide() const { return isBelowMarket ? 1 : -1; }
+    bool isUntouchedAt (int bar) const { return isBelowMarket ? lows[bar] > price : highs[bar] < price; }
+
+    // The stop begins anew on the market's other side, at the highest or lowest price that the market has just reached.
+    void changeSide (double newPrice)
+    {
+        price = newPrice;
+        isBelowMarket = ! isBelowMarket;
+        speed = step;
+        turn = getSide();
+    }
+
     // Of the last N bars up to this one.
     double getHighest (int bar) const { return *std::max_element (highs + bar - length + 1, highs + bar + 1); }
     double getLowest (int bar) const { return *std::min_element (lows + bar - length + 1, lows + bar + 1); }
