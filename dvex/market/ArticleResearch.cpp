@@ -297,12 +297,15 @@ private:
         tell ("shortGrossMargin", shortPercent (margin));
         facts.mark ("grossMarginUp", margin >= marginBefore + 0.3);
         facts.mark ("grossMarginDown", margin <= marginBefore - 0.3);
+        findOtherExpenses (std::abs (margin - marginBefore));
+    }
 
-        // If neither the gross margin nor the income explains how the profit has changed, the reason lies in other expenses.
+    // If neither the gross margin nor the income explains how a company's profit has changed, a research paper says that other expenses are the reason.
+    void findOtherExpenses (double changeOfGrossMargin)
+    {
         const auto& year = view.yearToDate;
-        const double change = std::abs (margin - marginBefore);
         const double changeOfNetMargin = std::abs (year.margin() - year.marginYearBefore());
-        const bool isGrossMarginSteady = change < 2 && change < changeOfNetMargin / 3;
+        const bool isGrossMarginSteady = changeOfGrossMargin < 2 && changeOfGrossMargin < changeOfNetMargin / 3;
         const bool isIncomeSteady = std::abs (year.incomeGrowth()) < 20;
         facts.mark ("otherExpenses", isGrossMarginSteady && isIncomeSteady);
     }
@@ -422,17 +425,22 @@ private:
         tell ("comparedPeers", std::to_string (peers.compared));
         tell ("earningPeers", std::to_string (peers.earning));
         tell ("publishedPeers", std::to_string (peers.published));
-        if (has ("loses") || has ("turned"))             // there is no growth to compare
-            return;
+        const bool hasGrowth = ! has ("loses") && ! has ("turned");      // losses don't grow, and neither does a profit after a loss
+        if (hasGrowth)
+            compareGrowthWithPeers (peers.growth);
+    }
 
-        const double lead = latestPeriod().growth() - peers.growth;      // percentage points
+    // What a research paper tells of the company's growth beside that of its industry. `peersGrowth` is the median of the other companies, in percent.
+    void compareGrowthWithPeers (double peersGrowth)
+    {
+        const double lead = latestPeriod().growth() - peersGrowth;       // percentage points
         tell ("lead", fixedText (std::abs (lead), 1));
-        tell ("peersMove", growthText (peers.growth));
-        if (peers.growth > 0)
-            tell ("peersPercent", shortPercent (peers.growth));
+        tell ("peersMove", growthText (peersGrowth));
+        if (peersGrowth > 0)
+            tell ("peersPercent", shortPercent (peersGrowth));
         facts.mark ("aheadOfPeers", lead >= 5);
         facts.mark ("behindPeers", lead <= -5);
-        facts.mark ("peersFall", peers.growth < 0);
+        facts.mark ("peersFall", peersGrowth < 0);
         offerTopicIf (std::abs (lead) >= 15 && (has ("profitUp") || has ("profitDown")), "about_peers");
     }
 
@@ -460,9 +468,15 @@ private:
         if (background.formerPaperDay != 0)
             tellMoveSinceLastPaper();
 
-        if (view.mixesProfitAndLoss())                   // then the price says little beside what the company earns
+        offerTopicOfPrice();
+    }
+
+    // A research paper can be about the share's price beside what the company earns, or beside what it owns if it doesn't earn money steadily.
+    void offerTopicOfPrice()
+    {
+        if (view.mixesProfitAndLoss())                   // only if there is nothing else to write about
             offerTopicIf (possibleTopics.empty(), "about_bookValue");
-        else if (valuation.pe <= 0)
+        else if (view.valuation().pe <= 0)               // the company loses money
             offerTopic ("about_bookValue");
         else
             tellPriceToEarnings();
@@ -542,19 +556,23 @@ private:
         tell ("expectedYear", std::to_string (forecast.year) + "年");
         tell ("expectedProfit", moneyText (forecast.profit));
         tell ("expectedResult", resultText (forecast.profit));
-        if (forecast.changesSign())
-            tell ("expectedMove", std::to_string (forecast.year - 1) + "年为" + resultText (forecast.profitOfYearBefore));
-        else
-        {
-            tell ("expectedMove", growthText (growth));
-            tell ("expectedPercent", shortPercent (growth));
-        }
+        tellExpectedMove();
         comparePriceWithForecast();
         offerTopic ("about_forecast");
         if (forecast.formerForecast > 0)
             tellRevision();
         if (! view.isYear())                             // the latest report already belongs to the year that is forecast
             compareForecastWithYearSoFar();
+    }
+
+    // What a research paper tells of how the expected profit compares with the year before. Between a profit and a loss, there is no growth in percent.
+    void tellExpectedMove()
+    {
+        const auto& forecast = *view.expected;
+        if (forecast.changesSign())
+            return tell ("expectedMove", std::to_string (forecast.year - 1) + "年为" + resultText (forecast.profitOfYearBefore));
+        tell ("expectedMove", growthText (forecast.growth()));
+        tell ("expectedPercent", shortPercent (forecast.growth()));
     }
 
     // Compares what the company costs with the profit that analysts expect. A high ratio needs a profit that grows fast.
@@ -582,7 +600,7 @@ private:
         offerTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
-    // What a research paper tells of this year's expected profit: how much has been earned by now, and how much the rest of the year has to bring.
+    // What a research paper tells of this year's expected profit: how much of it has been earned by now, and what the rest of the year has to bring.
     void compareForecastWithYearSoFar()
     {
         const auto& report = view.latest();
@@ -594,16 +612,21 @@ private:
             return;
 
         constexpr const char* namesOfRest[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
-        const double neededGrowth = 100 * (rest / restYearBefore - 1);
         tell ("earnedPartBefore", shortPercent (100 * report.profitYearToDateBefore / forecast.profitOfYearBefore));
         tell ("rest", namesOfRest[report.quarter - 1]);
         tell ("restProfit", moneyText (rest));
+        tellNeededGrowth (100 * (rest / restYearBefore - 1));
+        offerTopicIf (report.quarter > 1, "about_progress");
+    }
+
+    // What a research paper tells of the rest of the year: by how many percent its profit has to grow, so that the year brings what analysts expect.
+    void tellNeededGrowth (double neededGrowth)
+    {
         tell ("restMove", growthText (neededGrowth));
         tell ("restPercent", shortPercent (neededGrowth));
         facts.mark ("restSteady", std::abs (neededGrowth) < noticeablePercent);
         facts.mark ("restMayFall", neededGrowth <= 0);
         facts.mark ("restMustRise", neededGrowth >= 15);
-        offerTopicIf (report.quarter > 1, "about_progress");
     }
 
     // What a research paper tells of the dividends of a year: how much they are beside the price of the share, and beside the profit.

@@ -90,6 +90,29 @@ void BlockDays::State::forgetDay()
 // What is kept of a block holds for one day, and as long as nobody makes a manual trade.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
+static BlockMember memberOf (int share, const DayFacts& facts)
+{
+    return { share, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile };
+}
+
+// What the members of an index or a sector were worth together on earlier days, and what they have paid as dividends, as a part of their prices.
+struct FormerValues
+{
+    double dividends = 0;                                // until now
+    std::array<DayFacts::Past, 3> closes;                // one, three and five days ago, each with the dividends until then
+
+    // Adds a member. Its dividends count as much as its usual part of what all members are worth.
+    void add (const DayFacts& member, double partOfBlock)
+    {
+        dividends += member.dividends * partOfBlock;
+        for (size_t i = 0; i < closes.size(); ++i)
+        {
+            closes[i].value += member.past[i].value;
+            closes[i].dividends += member.past[i].dividends * partOfBlock;
+        }
+    }
+};
+
 // Begins a day of an index or a sector, unless it has begun: finds its members with their weights, and how many points it had on earlier days.
 // The price of a share falls when it pays a dividend, but the points of an index don't: dividendFactor() makes up for all that its members have paid.
 void BlockDays::beginDay (State& state, int block, int day) const
@@ -100,8 +123,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.day = day;
     state.manualTrades = shareDays.manualTradeCount();
 
-    double dividends = 0;                                // that the members have paid until now, as parts of their prices
-    std::array<DayFacts::Past, 3> closes;                // one, three and five days ago: what the members were worth, and had paid by then
+    FormerValues former;
     const double usualValue = usualValueOf (block);
     for (const int number : directory.memberShares (block))
     {
@@ -109,22 +131,16 @@ void BlockDays::beginDay (State& state, int block, int day) const
         const auto facts = shareDays.facts (share, day);
         const bool isListed = facts.bar.previousClose != 0;
         if (isListed)
-            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
-        const double partOfBlock = share.usualValue() / usualValue;
-        dividends += facts.dividends * partOfBlock;
-        for (size_t i = 0; i < closes.size(); ++i)
-        {
-            closes[i].value += facts.past[i].value;
-            closes[i].dividends += facts.past[i].dividends * partOfBlock;
-        }
+            state.members.push_back (memberOf (number, facts));
+        former.add (facts, share.usualValue() / usualValue);
     }
-    state.pointsPerValue = pointsPerValue (block, dividends);
+    state.pointsPerValue = pointsPerValue (block, former.dividends);
 
     const double pointsPerYuan = startingPoints (block) / usualValue;
     const auto pointsAt = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
-    state.previousClose = std::max (1, pointsAt (closes[0]));
-    state.close3Days = pointsAt (closes[1]);
-    state.close5Days = pointsAt (closes[2]);
+    state.previousClose = std::max (1, pointsAt (former.closes[0]));
+    state.close3Days = pointsAt (former.closes[1]);
+    state.close5Days = pointsAt (former.closes[2]);
 }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
@@ -342,19 +358,29 @@ void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, i
     const auto& share = shareOf (member.share);
     if (! member.traded || share.isBShare())             // B shares have no figures of money flows
         return;
-    const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
-    // A snapshot is the quicker way to the flows at one moment. A file only has the flows of its whole day, which count in all minutes.
-    const bool isOneSnapshotEnough = sums.size() == 1 || member.isFromFile;
-    if (isOneSnapshotEnough)
-    {
-        const auto atEnd = shareDays.snapshot (share, day, { .minute = endOfMinutes }, ShareDays::flows);
-        const auto flows = flowsInYuan (atEnd.flows, member.scale);
-        for (auto& sum : sums)
-            sum += flows;
-        return;
-    }
+    const bool isOneMinute = sums.size() == 1;           // a snapshot is the quicker way to its flows
+    if (isOneMinute || member.isFromFile)                // a file only has the flows of its whole day, which count in all minutes
+        addSameFlows (sums, member, day, firstMinute);
+    else
+        addFlowsByMinute (sums, member, day, firstMinute);
+}
 
-    // The flows of a minute follow from those of all minutes before it.
+// Adds the money flows of one member up to the end of the last minute to the sums of all minutes.
+void BlockDays::addSameFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
+{
+    const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
+    const auto atEnd = shareDays.snapshot (shareOf (member.share), day, { .minute = endOfMinutes }, ShareDays::flows);
+    const auto flows = flowsInYuan (atEnd.flows, member.scale);
+    for (auto& sum : sums)
+        sum += flows;
+}
+
+// Adds the money flows of one member from the opening up to the end of each minute. The exchange makes them up minute by minute, from the opening on,
+// so the minutes before `firstMinute` are gone through, too.
+void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
+{
+    const auto& share = shareOf (member.share);
+    const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
     auto flows = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
     const auto& minutes = minutesOf (share, day, 0, endOfMinutes - 1);
     for (int m = 0; m < endOfMinutes; ++m)
