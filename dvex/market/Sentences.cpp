@@ -60,7 +60,8 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
 static std::vector<std::string> takeTextsOfPlace (std::span<const Sentence>& sentences, const Facts& facts)
 {
     std::vector<std::string> texts;
-    for (const int place = sentences.front().place; ! sentences.empty() && sentences.front().place == place; sentences = sentences.subspan (1))
+    const int firstPlace = sentences.front().place;
+    for (; ! sentences.empty() && sentences.front().place == firstPlace; sentences = sentences.subspan (1))
         if (auto text = facts.textOf (sentences.front()); ! text.empty())
             texts.push_back (std::move (text));
     return texts;

@@ -140,6 +140,15 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
     return list;
 }
 
+// What a company earned in some quarters of a year, from the first to the last.
+static double profitOfQuarters (const Company& company, const Share& share, int year, int first, int last)
+{
+    double profit = 0;
+    for (int quarter = first; quarter <= last; ++quarter)
+        profit += company.quarterProfit (share, year, quarter);
+    return profit;
+}
+
 // What each company of an industry earned in a quarter, and a year earlier, if this was published by `time`. `quarter` 0 is the whole year.
 std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int year, int quarter, int64_t time) const
 {
@@ -155,12 +164,8 @@ std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int 
         const bool isNewcomer = share.scenario == Scenario::newcomer;    // it was listed only lately, and has published nothing yet
         if (isNewcomer || company.publishedOn (share, year, lastQuarter) > time)
             continue;
-        auto& [profit, profitYearBefore] = list.emplace_back();
-        for (int each = firstQuarter; each <= lastQuarter; ++each)
-        {
-            profit += company.quarterProfit (share, year, each);
-            profitYearBefore += company.quarterProfit (share, year - 1, each);
-        }
+        list.push_back ({ .profit = profitOfQuarters (company, share, year, firstQuarter, lastQuarter),
+                          .before = profitOfQuarters (company, share, year - 1, firstQuarter, lastQuarter) });
     }
     return list;
 }
@@ -413,9 +418,7 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& yearBefo
 {
     const int year = yearOf (yearBefore.year) + 1;
     const auto awaitedReport = share.mayLoseSomeYears ? company.publishedOn (share, year, 1) : 0;        // 0: they don't wait
-    double profit = 0;
-    for (int quarter = 1; quarter <= 4; ++quarter)
-        profit += company.quarterProfit (share, year, quarter);
+    const double profit = profitOfQuarters (company, share, year, 1, 4); // what the company will earn: forecasts come near it
     for (const auto occasion : { annualReport, weeksLater, summer, autumn })
     {
         const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);

@@ -372,30 +372,39 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
 
-// How the price of a share moved within 3, 10 and 20 trading days after a pick, compared with the close at which it was picked, that of `bars[0]`.
+// The prices of a share since it was picked. Later ones are raised, to be comparable with that of the pick, as the price falls on ex-rights days.
+struct PricesSincePick
+{
+    double ofPick = 0, highest = ofPick, lowest = ofPick, latest = ofPick;
+    double raisedBy = 1;                                 // by all ex-rights days since the pick
+
+    void addDay (const DayBar& bar)
+    {
+        raisedBy /= bar.exRightsFactor;
+        if (! bar.traded)
+            return;
+        highest = std::max (highest, bar.high * raisedBy);
+        lowest = std::min (lowest, bar.low * raisedBy);
+        latest = bar.close * raisedBy;
+    }
+};
+
+// How the price of a share moved within 3, 10 and 20 trading days after a pick, in percent of the close at which it was picked, that of `bars[0]`.
 static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bars)
 {
     Signals::Outcome outcome;
-    const double priceOfPick = bars[0].lastPrice();
-    double highest = priceOfPick, lowest = priceOfPick, latest = priceOfPick;
-    double factor = 1;                                   // makes later prices comparable with that of the pick: the price falls on ex-rights days
+    PricesSincePick prices { static_cast<double> (bars[0].lastPrice()) };
     for (const auto& bar : bars | std::views::drop (1))
     {
-        factor /= bar.exRightsFactor;
-        if (bar.traded)
-        {
-            highest = std::max (highest, bar.high * factor);
-            lowest = std::min (lowest, bar.low * factor);
-            latest = bar.close * factor;
-        }
+        prices.addDay (bar);
         for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
         {
             const bool isPeriodOver = bar.day - dayOfPick > periodsOfOutcomes[period];
             if (isPeriodOver)
                 continue;
-            outcome.gain[period] = 100 * (highest / priceOfPick - 1);
-            outcome.amplitude[period] = 100 * (highest - lowest) / priceOfPick;
-            outcome.change[period] = 100 * (latest / priceOfPick - 1);
+            outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
+            outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
+            outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);
         }
     }
     return outcome;
