@@ -69,11 +69,10 @@ struct BlockDays::Sums
         // This day of the index or the sector with all that was traded of its members, but still without points.
         BlockDay withoutPoints (int day, int presentDay) const
         {
-            constexpr int sharesPerLot = 100;
             BlockDay result;
             result.bar.day = day;
             result.bar.traded = volume > 0;
-            result.bar.lots = volume / sharesPerLot;
+            result.bar.lots = volume / 100;              // a lot has 100 shares
             result.bar.amount = amount;
             result.flows = flows;
             result.hasFlows = day > presentDay - flowDays;
@@ -187,8 +186,10 @@ BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presen
 }
 
 // Makes up the highest and lowest points of an index on a day, as the true ones take long to find. They lie a little beyond its open and close.
-static void makeUpRange (DayBar& bar, Random random, double usualReach)
+static void makeUpRange (DayBar& bar, uint64_t seedOfIndex, double usualReach)
 {
+    constexpr uint64_t madeUpRanges = 0x41;              // what the random numbers are for
+    Random random (randomBits (seedOfIndex, madeUpRanges, static_cast<uint64_t> (bar.day)));
     const double reach = usualReach * (0.3 + random.fraction());         // as a part of the points; it differs from day to day
     const double highestPoints = std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100;  // a bar has hundredths
     const double lowestPoints = std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100;
@@ -219,8 +220,7 @@ std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int p
         bar.previousClose = days.empty() ? 0 : days.back().bar.close;
         if (bar.previousClose == 0)                      // no earlier close is known
             bar.previousClose = bar.open;
-        constexpr uint64_t madeUpRanges = 0x41;          // what the random numbers are for
-        makeUpRange (bar, Random (randomBits (seed, madeUpRanges, static_cast<uint64_t> (bar.day))), usualReach);
+        makeUpRange (bar, seed, usualReach);
         days.push_back (day);
     }
     return days;

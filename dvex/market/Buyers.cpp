@@ -561,12 +561,10 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
         if (isOfNewestDay)
             purchase.moneyOfNewestDay = purchase.money;
         const bool isOlderPurchaseBySeats = kind == Buyer::seats && ! isOfNewestDay;
+        if (isOlderPurchaseBySeats && ! purchase.meetsSecondCondition)   // none of these seats is known for success in the medium term
+            continue;
         if (isOlderPurchaseBySeats)
-        {
-            if (! purchase.meetsSecondCondition)         // none of these seats is known for success in the medium term
-                continue;
             purchase.meetsFirstCondition = false;        // success in the short term only counts on the newest day
-        }
 
         const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;    // purchases of one share follow each other
         if (isSameShareAsBefore)

@@ -90,31 +90,34 @@ static DayBar barUntilNow (DayBar bar, const ShareSnapshot& now)
     return bar;
 }
 
+// Adds a day on which a share was traded to the days of a chart. The present day is added as it is now, and only after the share's first trade.
+void Charts::addDayOfShare (const Share& share, const DayBar& bar, const Present& present, std::vector<Day>& list) const
+{
+    Day day { .bar = bar, .hasFlows = ! share.isBShare() && bar.day > present.day - flowDays };
+    const bool isStillTraded = bar.day == present.day && ! model.isFromFile (share);     // a file only has whole days
+    if (isStillTraded)
+    {
+        const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
+        if (! now.opened)
+            return;
+        day.bar = barUntilNow (bar, now);
+        day.flows = now.flows;
+    }
+    else if (day.hasFlows)
+        day.flows = model.flowsOf (share, bar);
+    if (day.hasFlows)                                    // until here, they are counted in price steps times lots
+        day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
+    day.after = quotes.afterHours (share, bar, isStillTraded ? present.afterHoursMinutes : afterHoursMinutes);
+    list.push_back (day);
+}
+
 // The days from `first` to now on which a share was traded.
 std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present& present, int first) const
 {
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
-    {
-        if (! bar.traded)
-            continue;
-        Day day { .bar = bar, .hasFlows = ! share.isBShare() && bar.day > present.day - flowDays };
-        const bool isStillTraded = bar.day == present.day && ! model.isFromFile (share);         // a file only has whole days
-        if (isStillTraded)
-        {
-            const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
-            if (! now.opened)
-                continue;
-            day.bar = barUntilNow (bar, now);
-            day.flows = now.flows;
-        }
-        else if (day.hasFlows)
-            day.flows = model.flowsOf (share, bar);
-        if (day.hasFlows)                                // until here, they are counted in price steps times lots
-            day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
-        day.after = quotes.afterHours (share, bar, isStillTraded ? present.afterHoursMinutes : afterHoursMinutes);
-        list.push_back (day);
-    }
+        if (bar.traded)
+            addDayOfShare (share, bar, present, list);
     return list;
 }
 

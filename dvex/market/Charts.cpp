@@ -212,8 +212,7 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& sha
     return DayPath (bar, key, shape, DayPath::Kind::index);
 }
 
-// Makes up how far the leading line of an index, in which all shares weigh the same, moves away from the index in a minute of a day long ago:
-// as a part of the previous close; below 0: downwards.
+// Makes up how far an index's leading line, in which all shares weigh the same, moves away from it in a minute: a part of the previous close.
 static double makeUpStepOfLeadingLine (uint64_t keyOfDay, uint64_t minute)
 {
     constexpr uint64_t stepsOfLeadingLine = 0x11;        // what the random number is for

@@ -28,6 +28,7 @@ private:
     struct Question;
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
+    void addDayOfShare (const Share& share, const DayBar& bar, const Present& present, std::vector<Day>& list) const;
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
     std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
     std::vector<v1::HisQuote> dayBars (const Question& question, int first, DaySpan shown) const;
