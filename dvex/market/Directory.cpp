@@ -237,21 +237,26 @@ v1::ObjInfo infoOfShare (const Share& share, const std::string& code, const std:
     return info;
 }
 
+// Whether a company carries a risk warning ("ST"), as after years of losses. This is made up (4% do, but no banks) unless `preset` says it.
+bool chooseRiskWarning (const CodeRange& range, const Industry& industry, const PresetShare* preset, Random& random)
+{
+    if (preset != nullptr)
+        return preset->hasRiskWarning;
+    return range.board == Board::main && random.below (100) < 4 && industry.business != finance;
+}
+
 // Makes up everything about a company but its name. `preset` has the figures that are set for a well-known company or an example; null: none are.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
     const auto industries = industryTable();
-    const bool isOrdinary = preset == nullptr, isIndustryGiven = ! isOrdinary && preset->industry != nullptr;
+    const bool isIndustryGiven = preset != nullptr && preset->industry != nullptr;
     Share share;
     share.key = random.next();
     share.board = range.board;
     share.isInShanghai = code.starts_with ("SH");
     share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : chooseIndustry (range.board, random);
     const auto& industry = industries[static_cast<size_t> (share.industry)];
-    if (isOrdinary && range.board == Board::main)
-        share.hasRiskWarning = random.below (100) < 4 && industry.business != finance;   // few, and no banks
-    if (! isOrdinary)
-        share.hasRiskWarning = preset->hasRiskWarning;
+    share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
     if (share.hasRiskWarning)
         share.limitPercent = 5;                          // how far its price may move on a day
     if (share.isOnYoungBoard())
@@ -261,7 +266,7 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
     share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;     // most of the large ones
     share.isOnMarginList = isSound && random.below (100) < 72;
-    if (! isOrdinary)
+    if (preset != nullptr)
         applyPreset (share, *preset);                    // given figures replace those that were made up
     setProspects (share, industry, code);
     for (auto* numberOfShares : { &share.circulatingShares, &share.totalShares })
@@ -373,11 +378,7 @@ void Directory::makeShares()
                 share.industry = -1;                     // no sector counts B shares
             else
                 share.region = chooseRegion (companyName, random);
-            auto& entry = addSecurity (infoOfShare (share, code, shownName));
-            share.info = entry.info;
-            share.number = static_cast<int> (shareList.size());
-            entry.share = &shareList.emplace_back (share);
-            shareCodes.push_back (code);
+            addShare (share, infoOfShare (share, code, shownName));
         }
 }
 
@@ -409,6 +410,16 @@ static std::vector<int> chooseThemes (const Share& share, const std::vector<int>
         chosen.push_back (specialisedCompanies);
     std::ranges::sort (chosen);
     return chosen;
+}
+
+// Adds a share to the exchange, so that it can be found by its code and by its number.
+void Directory::addShare (Share share, const v1::ObjInfo& info)
+{
+    auto& entry = addSecurity (info);
+    share.info = entry.info;
+    share.number = static_cast<int> (shareList.size());
+    entry.share = &shareList.emplace_back (std::move (share));
+    shareCodes.push_back (info.code);
 }
 
 // Adds a share, an index or a sector, so that it can be found by its code.

@@ -103,6 +103,7 @@ private:
     void addLists();
     void addSector (int number, const char* name, int kind, std::vector<int> shares);
     void addBlock (v1::stBlock record, std::vector<int> shares);
+    void addShare (Share share, const v1::ObjInfo& info);
     Entry& addSecurity (const v1::ObjInfo& info);
     const Entry& entryOf (std::string_view code) const;
 

@@ -455,16 +455,16 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
     for (int day = first; day <= last; ++day)
     {
         const bool isTraded = isTradedOn (day);
-        if (isTraded != wasTraded)
-        {
-            const int lastDayBefore = model.latestTradingDay (share, day - 1);
-            int firstDayAfter = day;
-            while (! isTradedOn (firstDayAfter))         // the simulation knows the days to come, too
-                ++firstDayAfter;
-            list.push_back ({ .kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension, .code = share.info->code,
-                              .day = midnightOf (day), .daysSuspended = firstDayAfter - lastDayBefore - 1 });
-        }
+        if (isTraded == wasTraded)
+            continue;
         wasTraded = isTraded;
+        const int lastDayBefore = model.latestTradingDay (share, day - 1);
+        int firstDayAfter = day;
+        while (! isTradedOn (firstDayAfter))             // the simulation knows the days to come, too
+            ++firstDayAfter;
+        const auto kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension;
+        const int daysSuspended = firstDayAfter - lastDayBefore - 1;
+        list.push_back ({ .kind = kind, .code = share.info->code, .day = midnightOf (day), .daysSuspended = daysSuspended });
     }
 }
 

@@ -147,7 +147,6 @@ FixedHistory::FixedHistory (const std::string& folder, const std::function<void 
         if (i->path().extension() == ".csv")
             paths.push_back (i->path());
     std::sort (paths.begin(), paths.end());
-
     std::vector<File> files (paths.size());
     parallelFor (paths.size(), [&] (size_t i) { files[i] = readFile (paths[i]); });
     for (size_t i = 0; i < files.size(); ++i)

@@ -119,9 +119,8 @@ void LimitUps::addNewEvents (Share& share, std::vector<LimitEvent>& events) cons
     }
 }
 
-// How many shares of each sector have been at their upper price limit today, and which of them leads: one that is still there, if possible, then the
-// one that was there on the most days in a row, then the earliest today.
-std::map<std::string, LimitSector> LimitUps::countSectors() const
+// The shares that have been at their upper price limit today. Those still there come first, then those with the most days in a row, then the earliest.
+std::vector<const LimitUps::Share*> LimitUps::rankLeaders() const
 {
     std::vector<const Share*> leadersFirst;
     for (const auto& [code, share] : sharesAtLimit)
@@ -129,19 +128,23 @@ std::map<std::string, LimitSector> LimitUps::countSectors() const
             leadersFirst.push_back (&share);
     const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->reachedLimitAt); };
     std::ranges::stable_sort (leadersFirst, {}, rank);
+    return leadersFirst;
+}
+
+// How many shares of each sector have been at their upper price limit today, and which of them leads.
+std::map<std::string, LimitSector> LimitUps::countSectors() const
+{
     std::map<std::string, LimitSector> sectors;
-    for (const auto* share : leadersFirst)
+    for (const auto* share : rankLeaders())
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
             const bool holdsMostCompanies = sector->members.size() > 300;
             if (sector->kind == blockKinds::region || holdsMostCompanies)        // these don't tell what the shares have in common
                 continue;
             auto& counts = sectors[sector->code];
-            const bool isLeader = counts.code.empty();
-            if (isLeader)
+            if (counts.code.empty())                     // the first share of a sector leads it
                 counts = { .code = sector->code, .leader = share->code };
-            auto& sharesInThisState = share->isAtLimit ? counts.stillAtLimit : counts.brokenAway;
-            ++sharesInThisState;
+            ++(share->isAtLimit ? counts.stillAtLimit : counts.brokenAway);
             if (share->isAtLimit && ! share->openedAtLimit)
                 ++counts.reachedAfterOpening;
         }

@@ -57,6 +57,7 @@ private:
     void lookAtNewTicks();
     void findSharesAtLimit();
     void addNewEvents (Share& share, std::vector<LimitEvent>& events) const;
+    std::vector<const Share*> rankLeaders() const;
     std::map<std::string, LimitSector> countSectors() const;
 
     const Exchange& exchange;

@@ -167,8 +167,7 @@ std::vector<PositionWeight> PositionAdvice::weights (size_t days) const
     const auto timeOfLatestAdvice = quote.time - quote.time % timeBetweenAdvice;
     if (hasTradeBegun)
         list.push_back ({ timeOfLatestAdvice, advisedTenths (scores()) });
-    const bool isOneTooMany = list.size() > days;        // because of today's
-    if (isOneTooMany)
+    if (list.size() > days)                              // with today's advice, there is one too many: the oldest goes
         list.erase (list.begin());
     return list;
 }

@@ -159,15 +159,14 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
     std::vector<v1::Tick> list;
     SlotTrades slots;
     int64_t lotsSoFar = 0, slotsWithTrade = 0;           // since the opening: the number of trades follows from them
-    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
+    int minute = 0;
+    for (; minute < countMinutesBegun (progress) && endOfMinute (midnight, minute) <= after; ++minute)       // too early to be listed
     {
-        const bool isWholeMinuteTooEarly = endOfMinute (midnight, minute) <= after;
-        if (isWholeMinuteTooEarly)                       // it is only counted
-        {
-            lotsSoFar += day[minute].lots;
-            slotsWithTrade += day.view().countSlotsWithTrade (minute);
-            continue;
-        }
+        lotsSoFar += day[minute].lots;
+        slotsWithTrade += day.view().countSlotsWithTrade (minute);
+    }
+    for (; minute < countMinutesBegun (progress); ++minute)
+    {
         day.fillTrades (minute, slots);
         for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
         {
@@ -267,8 +266,7 @@ void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::
     quote.lastVolume = today.lastVolume;
     fillDerivedFigures (quote);
     fillMoves (today, today.close3Days, today.close5Days, quote);
-    const auto progress = progressOf (today.isFromFile, present);
-    quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progress);
+    quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today.isFromFile, present));
 }
 
 struct BestPrices { int bid = 0, ask = 0; };
@@ -329,8 +327,7 @@ double Quotes::demandAt (const Share& share, const Present& present, int price) 
     return demand * smallDeviation;
 }
 
-// The prices on one side of a share's order book, from the best one on: those of buyers go down, those of sellers up. The rest are 0 if the day's
-// price limits leave room for fewer than five.
+// The five prices on one side of an order book, from the best one on: buyers' go down, sellers' up. 0: the day's price limits allow no more.
 static std::array<int, 5> findLevels (int bestPrice, int direction, const DayBar& bar, int priceOfNextTrade)
 {
     std::array<int, 5> levels {};
