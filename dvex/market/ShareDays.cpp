@@ -431,7 +431,8 @@ bool ShareDays::isAtRest (const Share& share, int day) const
     return ! present.bar.traded || present.isFromFile;
 }
 
-// A share at one moment of the present day: its prices, and those of `parts` that are asked for. A day from a file is over, whatever the time.
+// The simulated trade of a share up to one moment of the present day: its prices and, if `parts` asks for them, its money flows, the number of its
+// trades and the latest one. A day from a file is over, whatever the time.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
 {
     auto& state = states[share.number];
@@ -442,13 +443,12 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     const auto now = state.facts.isFromFile ? wholeDay : progress;
     if (! state.facts.bar.traded || now.minute == 0)     // suspended, or before the opening
         return {};
-    const bool wasLaterMomentAskedFor = state.finishedMinutes.count > now.minute;
-    if (wasLaterMomentAskedFor)                          // then the sums hold too much
+    if (state.finishedMinutes.count > now.minute)        // the sums go further, as somebody has asked for a later moment before
         state.forgetSums();
 
     const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
     const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
-    std::optional<DayPath> newPath;                      // holds the minutes while they are read, if they aren't kept
+    std::optional<DayPath> newPath;                      // holds the minutes while they are read, if the day must be made up anew
     const auto path = minutesOf (state, share, firstMinute, std::min (now.minute, tradingMinutesPerDay - 1), newPath);
     state.addFinishedMinutes (path, now.minute);
     if (withTradeCount)
@@ -461,7 +461,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     const bool hasTradeInMinute = snapshot.lots > state.finishedMinutes.lots;
     if (withLatestTrade && ! hasTradeInMinute)
     {
-        findLatestTrade (state, share);                  // called last, as `path` becomes invalid
+        findLatestTrade (state, share);                  // last, as it may replace the minutes that `path` reads
         snapshot.lastLots = state.latestTrade.lots;
         snapshot.lastTime = state.latestTrade.time;
     }

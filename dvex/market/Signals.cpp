@@ -330,8 +330,8 @@ std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> code
         if (share == nullptr)
             return;
         const auto signalsByDay = findSignals (*share, time, lastDay - firstDayNeeded + 1, wanted);
-        for (const int day : daysWithAllSignals (signalsByDay, wanted, quietDays, withinDays))
-            picksByShare[i].push_back ({ codes[i], midnightOf (firstDayNeeded + day) });
+        for (const int daysLater : daysWithAllSignals (signalsByDay, wanted, quietDays, withinDays))
+            picksByShare[i].push_back ({ codes[i], midnightOf (firstDayNeeded + daysLater) });
     });
     std::vector<Pick> picks;
     for (auto& picksOfShare : picksByShare)
