@@ -217,13 +217,25 @@ static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Re
     f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
 }
 
+// The sums of money behind the ratios in a simulated company's report.
+static std::shared_ptr<dvex::FinSupplement> supplementOf (const Share& share, const Report& report)
+{
+    constexpr const char* endsOfQuarters[] = { "03-31", "06-30", "09-30", "12-31" };
+    auto supplement = std::make_shared<dvex::FinSupplement>();
+    supplement->code = share.info->code;
+    supplement->period = std::to_string (report.year) + "-" + endsOfQuarters[report.quarter - 1];
+    supplement->primeOperationIncome = report.incomeYearToDate;
+    supplement->operatingProfit = report.operatingProfitYearToDate;
+    supplement->netProfit = report.profitYearToDate;
+    return supplement;
+}
+
 // The figures of a simulated company as its latest report gives them at a time; null if it has published none.
 std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t time) const
 {
     const auto report = latestReport (share, time);
     if (report.quarter == 0)
         return nullptr;
-
     auto record = std::make_shared<v1::Financial>();
     auto& f = *record;
     f.code = share.info->code;
@@ -238,15 +250,7 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.roe = roundToHundredths (100 * report.profitYearToDate / f.equity);        // return on equity
     fillBalance (f, share, report);
     fillMarginsAndGrowth (f, share, report);
-
-    constexpr const char* endsOfQuarters[] = { "03-31", "06-30", "09-30", "12-31" };
-    auto supplement = std::make_shared<dvex::FinSupplement>();           // the sums behind the ratios above
-    supplement->code = f.code;
-    supplement->period = std::to_string (report.year) + "-" + endsOfQuarters[report.quarter - 1];
-    supplement->primeOperationIncome = report.incomeYearToDate;
-    supplement->operatingProfit = report.operatingProfitYearToDate;
-    supplement->netProfit = report.profitYearToDate;
-    f.supplement (std::move (supplement));
+    f.supplement (supplementOf (share, report));
     return record;
 }
 

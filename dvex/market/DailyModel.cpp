@@ -316,8 +316,8 @@ static double pushToUpperLimit (int daysSinceProgramStart)
     return 0.30 / (1 + 0.1 * daysSinceProgramStart);     // the price comes back
 }
 
-// Makes up what happens to a simulated share in 64 days, and where it would close on those between `from` and `to` if there were no price limits.
-void DailyModel::fillSegment (const Share& share, int segmentNumber, int from, int to, Segment& segment) const
+// Makes up what happens to a simulated share in a segment of 64 days: rushes of buyers or sellers, suspensions, dividends, and its own moves.
+void DailyModel::drawEvents (const Share& share, int segmentNumber, Segment& segment) const
 {
     const int firstDay = segmentNumber * segmentDays, lastDay = firstDay + segmentDays - 1;
     segment.rush = rushOf (share, segmentNumber);
@@ -328,7 +328,13 @@ void DailyModel::fillSegment (const Share& share, int segmentNumber, int from, i
     segment.deviationAtStart = deviationAtStart (share, segmentNumber);
     segment.deviationAtEnd = deviationAtStart (share, segmentNumber + 1);
     makeWalk (share, segmentNumber, segment);
+}
 
+// Makes up what happens to a simulated share in 64 days, and where it would close on those between `from` and `to` if there were no price limits.
+void DailyModel::fillSegment (const Share& share, int segmentNumber, int from, int to, Segment& segment) const
+{
+    const int firstDay = segmentNumber * segmentDays, lastDay = firstDay + segmentDays - 1;
+    drawEvents (share, segmentNumber, segment);
     const double marketBeta = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);        // how much it moves with its market
     const double industryBeta = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);    // how much it moves with its industry
     const auto* industry = share.industry >= 0 ? industryPath (share.industry) : nullptr;
@@ -397,6 +403,15 @@ double DailyModel::usualTurnover (const Share& share)
 // Most shares with a scenario trade at many prices, so that there is something to be seen.
 static bool isLively (const Share& s) { return hasScenario (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
+// Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
+static void makeRoomForManyPrices (DayBar& bar)
+{
+    const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
+    const int room = std::max (24, bar.previousClose / 120);             // price steps above the open and the close, and as many below
+    bar.high = std::min (bar.upperLimit, std::max (bar.high, top + room));
+    bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - room));
+}
+
 // Makes up the open, the highest and the lowest price of a simulated day around its close, which is given.
 void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const
 {
@@ -409,11 +424,7 @@ void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& rando
     bar.high = withinLimits (top * (1 + usualReach * random.fraction() * 1.4));          // at most 1.4 times the usual reach
     bar.low = withinLimits (bottom * (1 - usualReach * random.fraction() * 1.4));
     if (isLively (share))
-    {
-        const int roomForManyPrices = std::max (24, bar.previousClose / 120);
-        bar.high = std::min (bar.upperLimit, std::max (bar.high, top + roomForManyPrices));
-        bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - roomForManyPrices));
-    }
+        makeRoomForManyPrices (bar);
     if (touchesLimit || fallsBackFromLimitOn (bar.day, share))
         bar.high = bar.upperLimit;
 }
@@ -503,6 +514,9 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
     return makeDays (share, std::max (first, listedDay (share)), std::min (last, latestKnownDay), content);
 }
 
+// What a simulated share costs before its first made-up day. A new share is issued for less than it is worth.
+static int firstPrice (double worth, bool isNew) { return std::max (1, roundHalfUp (worth * (isNew ? 0.9 : 1))); }
+
 // Makes up the days of a simulated share. Each close sets the price limits of the next day, so it begins some days before the first wanted one.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
@@ -515,8 +529,8 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
     const double turnover = usualTurnover (share);
     Segment segment;                                     // what happens to the share in 64 days, which are made up together
     fillSegment (share, firstMadeUp / segmentDays, firstMadeUp, lastWanted, segment);
-    const double discount = firstMadeUp == listedDay (share) ? 0.9 : 1;  // a new share is issued for less than it is worth
-    int latestClose = std::max (1, roundHalfUp (segment.closeWithoutLimitsOn (firstMadeUp) * discount));
+    const bool isNew = firstMadeUp == listedDay (share);
+    int latestClose = firstPrice (segment.closeWithoutLimitsOn (firstMadeUp), isNew);
     for (int day = firstMadeUp; day <= lastWanted; ++day)
     {
         if (day % segmentDays == 0 && day > firstMadeUp) // the next 64 days begin

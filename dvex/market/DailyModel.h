@@ -116,6 +116,7 @@ private:
     Rush   rushOf (const Share& share, int segment) const;
     const float* industryPath (int industry) const;
     void   makeWalk (const Share& share, int segmentNumber, Segment& segment) const;
+    void   drawEvents (const Share& share, int segmentNumber, Segment& segment) const;
     void   fillSegment (const Share& share, int segmentNumber, int from, int to, Segment& segment) const;
     double deviationAtStart (const Share& share, int segment) const;
     double evenLuckOf (const Share& share, uint64_t subject, int segment) const;

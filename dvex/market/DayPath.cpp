@@ -135,9 +135,9 @@ static DaySketch drawWalk (uint64_t key, const IntradayShape& shape)
         sketch.walk[at (m)] = walk + 0.8 * shape[at (m)] + onlyThisMinute;
         sketch.bustle[at (m)] = bustle;
     }
-    const double start = sketch.walk.front(), slope = (sketch.walk.back() - start) / lastMinute;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)       // turned so that both ends are at 0
-        sketch.walk[at (m)] -= start + slope * m;
+    const double start = sketch.walk.front(), risePerMinute = (sketch.walk.back() - start) / lastMinute;
+    for (int m = 0; m < tradingMinutesPerDay; ++m)       // tilts the walk, so that it begins and ends at 0
+        sketch.walk[at (m)] -= start + risePerMinute * m;
     return sketch;
 }
 
@@ -218,6 +218,13 @@ static MinuteValues pricesAroundLimit (int limit, int leavesLimit, int minutesAw
     return prices;
 }
 
+// The first minute after the opening in which a made-up price comes to the day's price limit. If none does: the number of minutes in a day.
+static int firstMinuteAtLimit (int limit, const MinuteValues& prices)
+{
+    const auto isAtLimit = [&] (double price) { return std::abs (price - limit) < 0.5; };        // when rounded to a whole price step
+    return static_cast<int> (std::find_if (prices.begin() + 1, prices.end(), isAtLimit) - prices.begin());
+}
+
 // Lets a simulated share that closes at its price limit stand there most of the day, as real ones do. It is away for 8 minutes or more.
 static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
@@ -227,12 +234,10 @@ static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
     const int limit = bar.close;
     const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && bits % 4 != 0;          // three times in four
     sketch.leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;        // a minute of the first one and a half hours
-    auto endOfWay = sketch.prices.begin() + lastMinute;
-    if (staysOnceThere)                                  // its way ends when it first comes to the limit
-        endOfWay = std::find_if (sketch.prices.begin() + 1, sketch.prices.end(), [&] (double price) { return std::abs (price - limit) < 0.5; });
-    const std::span<const double> way (sketch.prices.begin(), endOfWay);
+    const int minutesOfWay = staysOnceThere ? firstMinuteAtLimit (limit, sketch.prices) : lastMinute;
+    const auto way = std::span<const double> (sketch.prices).first (at (minutesOfWay));
     constexpr int fewestMinutes = 8;
-    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, static_cast<int> (way.size()));
+    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, minutesOfWay);
     const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);      // mostly few
     sketch.prices = pricesAroundLimit (limit, sketch.leavesLimit, minutesAway, way);
     sketch.returnsToLimit = sketch.leavesLimit + minutesAway;
@@ -315,6 +320,20 @@ int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& sh
     return minute == 0 ? bar.open : priceWithin (bar, sketch.prices[at (minute)]);
 }
 
+// Raises a simulated day's average price (or lowers it) by moving volume to dearer minutes (or cheaper ones). False: all have nearly the same price.
+static bool raiseAverage (double missingRise, double average, double sumOfWeights, const MinuteValues& prices, MinuteValues& weights)
+{
+    double sumOfSquares = 0;                             // of the distances from the average
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        sumOfSquares += weights[m] * (prices[m] - average) * (prices[m] - average);
+    if (sumOfSquares < 1e-3 * sumOfWeights)
+        return false;
+    const double growthPerStep = missingRise * sumOfWeights / sumOfSquares;      // of a minute's volume, for each step of its price above the average
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)    // none may change too much at once
+        weights[m] *= std::clamp (1 + growthPerStep * (prices[m] - average), 0.4, 2.5);
+    return true;
+}
+
 // Lets more of a simulated day's volume fall on its dear minutes, or on its cheap ones, until all trades together have the day's average price.
 static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, MinuteValues& weights)
 {
@@ -324,7 +343,7 @@ static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, Minute
     for (int m = 1; m < lastMinute; ++m)                 // the average price of each minute, which begins where the one before ended
         prices[at (m)] = 0.5 * (sketch.prices[at (m)] + sketch.prices[at (m - 1)]);
 
-    for (int roundsLeft = 24; roundsLeft > 0; --roundsLeft)
+    for (int roundsLeft = 24; roundsLeft > 0; --roundsLeft)              // each comes nearer
     {
         double sumOfWeights = 0, sumOfPrices = 0;
         for (size_t m = 0; m < tradingMinutesPerDay; ++m)
@@ -333,39 +352,33 @@ static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, Minute
             sumOfPrices += weights[m] * prices[m];
         }
         const double average = sumOfPrices / sumOfWeights;
-        if (std::abs (average - wantedAverage) < tolerance)
+        const bool isMet = std::abs (average - wantedAverage) < tolerance;
+        if (isMet || ! raiseAverage (wantedAverage - average, average, sumOfWeights, prices, weights))
             return;
-        double sumOfSquares = 0;                         // of the distances from the average
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            sumOfSquares += weights[m] * (prices[m] - average) * (prices[m] - average);
-        if (sumOfSquares < 1e-3 * sumOfWeights)          // all minutes have nearly the same price
-            return;
-        // If weights grow by a part for each step that their price is above the average, the average moves by this part times the variance.
-        const double growthPerStep = (wantedAverage - average) * sumOfWeights / sumOfSquares;
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)                // none may change too much at once, so it takes some rounds
-            weights[m] *= std::clamp (1 + growthPerStep * (prices[m] - average), 0.4, 2.5);
     }
 }
 
-// Makes up how much is traded in each minute of a simulated day, compared with others. `sketch` has the prices of the day.
-static MinuteValues weightsOf (const DayBar& bar, const DaySketch& sketch, DayPath::Kind kind)
+// Makes up how much of an index's volume falls on each minute of a simulated day, compared with others: as usual, but more on busy minutes.
+static MinuteValues weightsOfIndex (const DaySketch& sketch)
 {
     auto weights = usualVolume();
-    const bool isIndex = kind == DayPath::Kind::index;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-    {
-        const double bustle = sketch.bustle[at (m)];     // from 0 to 1: how busy the minute is. An index trades more evenly than a share
-        weights[at (m)] *= isIndex ? 0.8 + 0.4 * bustle : 0.3 + 1.6 * bustle * bustle;
-    }
-    if (isIndex)
-        return weights;
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        weights[m] *= 0.8 + 0.4 * sketch.bustle[m];      // from 0 to 1: how busy the minute is
+    return weights;
+}
 
+// Makes up how much of a share's volume falls on each minute of a simulated day, compared with others: more if it is busy or the price moves.
+static MinuteValues weightsOfShare (const DayBar& bar, const DaySketch& sketch)
+{
+    auto weights = usualVolume();
     const double range = std::max (1, bar.high - bar.low);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
+        const double bustle = sketch.bustle[at (m)];     // from 0 to 1: how busy the minute is
+        weights[at (m)] *= 0.3 + 1.6 * bustle * bustle;
         if (m < sketch.leavesLimit || m >= sketch.returnsToLimit)        // little is traded while the share is at its price limit
             weights[at (m)] *= 0.25;
-        if (m > 0)                                       // more is traded while the price moves
+        if (m > 0)
             weights[at (m)] *= 0.6 + 12 * std::abs (sketch.prices[at (m)] - sketch.prices[at (m - 1)]) / range;
     }
     meetAveragePrice (bar, sketch, weights);
@@ -375,7 +388,7 @@ static MinuteValues weightsOf (const DayBar& bar, const DaySketch& sketch, DayPa
 // Makes up how a simulated day's volume divides among its minutes. Both auctions get at least one lot, so that the day has an open and a close.
 void DayPath::placeVolumes (const DayBar& bar, Kind kind, const DaySketch& sketch)
 {
-    const auto weights = weightsOf (bar, sketch, kind);
+    const auto weights = kind == Kind::index ? weightsOfIndex (sketch) : weightsOfShare (bar, sketch);
     const double sumOfWeights = std::accumulate (weights.begin(), weights.end(), 0.0);
     const auto fewestSoFar = std::min<int64_t> (1, bar.lots);            // the lot of the opening auction
     const auto mostSoFar = std::max (fewestSoFar, bar.lots - 1);         // leaves one for the closing auction
@@ -582,14 +595,15 @@ DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) 
     SlotTrades slots;                                    // what is traded in each three seconds of the present minute
     fillTrades (now.minute, slots);
     const auto latestSlot = slots.begin() + std::max (0, now.slots - 1);         // `now.slots` of them are over
-    const auto before = *latestSlot;                     // his trade is added to those that were made up, which keep their price
-    *latestSlot = { .price = price, .lots = before.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = before.lots, .otherPrice = before.price };
+    const auto madeUp = *latestSlot;                     // his trade is added to what was made up for these seconds, which keeps its price
+    *latestSlot = { .price = price, .lots = madeUp.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = madeUp.lots, .otherPrice = madeUp.price };
     std::fill (latestSlot + 1, slots.end(), SlotTrade());                        // the minute's later trades are dropped
 
     auto path = *this;
     path.minutes[at (now.minute)] = minuteOf (slots, price);
     path.minutesWithManualTrade[now.minute] = slots;
-    path.shiftPricesAfter (now.minute, price - minutes[at (now.minute)].last, bar);      // by as much as his price differs from the made-up one
+    const int madeUpPrice = minutes[at (now.minute)].last;
+    path.shiftPricesAfter (now.minute, price - madeUpPrice, bar);
     path.sumUp (bar);
     return path;
 }
@@ -616,6 +630,16 @@ static uint32_t movableLots (const Minute& giver, const Minute& taker)
     return std::min (canGive, canTake);
 }
 
+// Moves made-up lots to a minute in which each brings `gainPerLot` more money, until they bring `missingMoney`. Returns how much they bring.
+static double moveLotsBetween (Minute& giver, Minute& taker, double gainPerLot, double missingMoney)
+{
+    const auto neededLots = static_cast<uint32_t> (std::min (missingMoney / gainPerLot + 1, 4e9));       // 4e9: as many as the type holds
+    const auto lots = std::min (movableLots (giver, taker), neededLots);
+    giver.lots -= lots;
+    taker.lots += lots;
+    return gainPerLot * lots;
+}
+
 // Moves made-up trades from a day's cheap minutes to dear ones, so that its turnover grows by `missingMoney`, or the other way, if that is below 0.
 void DayPath::moveLots (int64_t missingMoney)
 {
@@ -635,12 +659,7 @@ void DayPath::moveLots (int64_t missingMoney)
         const double gainPerLot = priceOfTaker - priceOfGiver;
         if (gainPerLot <= 0)
             break;
-        auto &giver = minutes[at (minuteOfGiver)], &taker = minutes[at (minuteOfTaker)];
-        const auto neededLots = static_cast<uint32_t> (std::min (left / gainPerLot + 1, 4e9));           // 4e9: as many as the type holds
-        const auto lots = std::min (movableLots (giver, taker), neededLots);
-        giver.lots -= lots;
-        taker.lots += lots;
-        left -= gainPerLot * lots;
+        left -= moveLotsBetween (minutes[at (minuteOfGiver)], minutes[at (minuteOfTaker)], gainPerLot, left);
     }
 }
 

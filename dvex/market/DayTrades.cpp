@@ -108,30 +108,33 @@ int PathView::countSlotsWithTrade (int minute) const
     return static_cast<int> (chooseSlotsWithTrade (m.lots, randomBitsOf (key, minute)).count());
 }
 
+// Makes up the prices of some trades of a simulated minute, which lead from the first of `prices`, which is given, to `target`.
+static void leadPricesTo (int target, const Minute& minute, uint64_t& randomState, std::span<int> prices)
+{
+    const int count = static_cast<int> (prices.size());
+    for (int trade = 1; trade < count - 1; ++trade)
+    {
+        randomState = randomState * 6364136223846793005u + 1442695040888963407u;         // new random bits, of which the highest are the best
+        const int luck = static_cast<int> (randomState >> 58 & 7), randomEighths = static_cast<int> (randomState >> 61);
+        const int price = nextPrice (prices[at (trade - 1)], target, count - trade, luck, randomEighths);
+        prices[at (trade)] = std::clamp (price, minute.low, minute.high);
+    }
+    prices.back() = target;
+}
+
 // Makes up the prices of a simulated minute's trades, at least four: from the first to the last one, with turns at the lowest and the highest.
 static void makePrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
 {
-    auto bits = random;
-    const auto leadTo = [&] (int target, int fromTrade, int toTrade)
-    {
-        for (int trade = fromTrade + 1; trade < toTrade; ++trade)
-        {
-            bits = bits * 6364136223846793005u + 1442695040888963407u;           // new random ones, of which the highest are the best
-            const int luck = static_cast<int> (bits >> 58 & 7), randomEighths = static_cast<int> (bits >> 61), tradesToGo = toTrade - trade + 1;
-            const int price = nextPrice (prices[at (trade - 1)], target, tradesToGo, luck, randomEighths);
-            prices[at (trade)] = std::clamp (price, minute.low, minute.high);
-        }
-        prices[at (toTrade)] = target;
-    };
+    auto randomState = random;
     const auto oneOf = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };   // from 0 to count - 1
     const int lastTrade = static_cast<int> (prices.size()) - 1;
     const int firstTurn = 1 + oneOf (lastTrade - 2, random >> 44);       // early enough for a second turn before the last trade
     const int secondTurn = firstTurn + 1 + oneOf (lastTrade - 1 - firstTurn, random >> 52);
     const bool isRising = minute.last >= firstPrice;
     prices[0] = firstPrice;
-    leadTo (isRising ? minute.low : minute.high, 0, firstTurn);
-    leadTo (isRising ? minute.high : minute.low, firstTurn, secondTurn);
-    leadTo (minute.last, secondTurn, lastTrade);
+    leadPricesTo (isRising ? minute.low : minute.high, minute, randomState, prices.first (at (firstTurn + 1)));
+    leadPricesTo (isRising ? minute.high : minute.low, minute, randomState, prices.subspan (at (firstTurn), at (secondTurn - firstTurn + 1)));
+    leadPricesTo (minute.last, minute, randomState, prices.subspan (at (secondTurn)));
 }
 
 // The last price in each of a simulated minute's 20 slots, of three seconds each; 0 for those without trade. Most are made up.
@@ -156,6 +159,14 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     }
 }
 
+// Makes up how large a simulated trade is, compared with others of its minute: from 32 to 63, doubled up to 7 times, so that some are very large.
+static int64_t weightOfTrade (uint64_t key, int minute, size_t slot)
+{
+    const auto luck = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot) & 0xff;
+    const auto smallWeight = 32 + luck % 32, timesDoubled = luck / 32;
+    return static_cast<int64_t> (smallWeight << timesDoubled);
+}
+
 // Makes up how many of a simulated minute's lots are traded in each of its slots that has a price: one, and a random part of the rest.
 static void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute, SlotTrades& out)
 {
@@ -163,9 +174,7 @@ static void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int
     for (size_t i = 0; i < slotsPerMinute; ++i)
         if (prices[i] != 0)
         {
-            const auto luck = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + i) & 0xff;
-            const auto smallWeight = 32 + luck % 32, timesDoubled = luck / 32;           // up to 7 times, so that some trades are very large
-            weights[i] = static_cast<int64_t> (smallWeight << timesDoubled);
+            weights[i] = weightOfTrade (key, minute, i);
             sumOfWeights += weights[i];
             --rest;
         }
@@ -272,6 +281,14 @@ static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t
     return missingMoney;
 }
 
+// Makes up at which prices a simulated minute's lots go if its turnover can't be reached otherwise: any may go at its highest or lowest price.
+static void tradeAtHighestOrLowest (const Minute& minute, SlotTrades& trades)
+{
+    auto missingMoney = missingAtLastPrices (minute, trades);            // begins anew: all lots are back at the last price of their slot
+    for (size_t i = slotsPerMinute; i-- > 0;)
+        missingMoney = tradeAtOtherPrice (trades[i], missingMoney > 0 ? minute.high : minute.low, trades[i].lots, missingMoney);
+}
+
 // Makes up the trades of a simulated minute. At the last price of each slot, they cost more or less than its turnover, so some lots get other prices.
 void PathView::fillTrades (int minute, SlotTrades& out) const
 {
@@ -292,13 +309,8 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
         missingMoney = tradeAtEarlierPrices (firstPriceOf (minute), out, missingMoney);
     if (missingMoney != 0)
         missingMoney = postponeUntil (missingMoney > 0 ? m.high : m.low, out, missingMoney);
-    if (missingMoney == 0)
-        return;
-
-    // If even that isn't enough, all lots go back to the last prices, and any may then go at the minute's highest or lowest price.
-    missingMoney = missingAtLastPrices (m, out);
-    for (size_t i = slotsPerMinute; i-- > 0;)
-        missingMoney = tradeAtOtherPrice (out[i], missingMoney > 0 ? m.high : m.low, out[i].lots, missingMoney);
+    if (missingMoney != 0)
+        tradeAtHighestOrLowest (m, out);
 }
 
 // Makes up a simulated minute's purchases and sales. They are taken from those of the day that are still left. If `lean` is above 0, more is bought.
