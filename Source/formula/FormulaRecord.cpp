@@ -76,6 +76,17 @@ void loadAttributes (ArchiveReader& archive, OutputAttributes& output)
     output.option = archive.read<uint8_t>();
 }
 
+// Some formula files have a table of jump targets, and each jump of the program contains a place in it. This puts the target itself into the jump.
+void resolveJumps (std::vector<Instruction>& instructions, const std::vector<int32_t>& jumpTargets)
+{
+    for (auto& instruction : instructions)
+    {
+        const bool isJump = instruction.opcode == opJump || instruction.opcode == opJumpIfNot;
+        if (isJump && instruction.operand < jumpTargets.size())
+            instruction.operand = static_cast<uint32_t> (jumpTargets[instruction.operand]);
+    }
+}
+
 }
 
 // The key of this formula's enciphered texts: the beginning of an MD5 digest, in hexadecimal digits, of the fields that are stored before them.
@@ -219,12 +230,7 @@ void CFormula::load (ArchiveReader& archive)
     instructions.resize (program.size() / sizeof (Instruction));
     if (! instructions.empty())
         std::memcpy (instructions.data(), program.data(), instructions.size() * sizeof (Instruction));
-    for (auto& instruction : instructions)            // if there is a table of jump targets, the jumps contain places in it
-    {
-        const bool isJump = instruction.opcode == opJump || instruction.opcode == opJumpIfNot;
-        if (isJump && instruction.operand < jumpTargets.size())
-            instruction.operand = static_cast<uint32_t> (jumpTargets[instruction.operand]);
-    }
+    resolveJumps (instructions, jumpTargets);
     loadEnciphered (archive);                         // not used
     source = loadEnciphered (archive);
 

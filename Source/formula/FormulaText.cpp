@@ -2,11 +2,27 @@
 
 #include <map>
 
-// Whether a line of a formula's text file is a property, such as "group: ...". Its name consists of small letters.
-static bool isProperty (std::string_view line)
+// Whether a formula's text file begins with a property, such as "group: ...". Its name consists of small letters.
+static bool beginsWithProperty (std::string_view text)
 {
-    const size_t endOfName = line.find_first_not_of ("abcdefghijklmnopqrstuvwxyz");
-    return endOfName != std::string_view::npos && line.substr (endOfName).starts_with (": ");
+    const size_t endOfName = text.find_first_not_of ("abcdefghijklmnopqrstuvwxyz");
+    return endOfName != std::string_view::npos && text.substr (endOfName).starts_with (": ");
+}
+
+// Removes the first line from a text, and returns it.
+static std::string_view takeLine (std::string_view& text)
+{
+    const auto line = text.substr (0, text.find ('\n'));
+    text.remove_prefix (std::min (line.size() + 1, text.size()));
+    return line;
+}
+
+// What the property "type" of a formula's text file stands for. Without it, the formula is an indicator.
+static int getFormulaType (std::string_view type)
+{
+    if (type == "selection")
+        return formula_types::selection;
+    return type == "trading" ? formula_types::trading : formula_types::indicator;
 }
 
 // Makes a formula of a text file. The file begins with properties, one a line, such as "group: ..." or "main: yes", which draws the formula over the
@@ -19,30 +35,20 @@ FormulaText readFormulaText (const std::string& name, const std::string& text)
         rest.remove_prefix (byteOrderMark.size());
 
     FormulaText result;
-    const auto getLine = [&] { return rest.substr (0, rest.find ('\n')); };
-    const auto goToNextLine = [&]
-    {
-        rest.remove_prefix (std::min (getLine().size() + 1, rest.size()));
-        ++result.linesAboveSource;
-    };
-
     std::map<std::string, std::string> properties;
-    while (isProperty (getLine()))
+    for (; beginsWithProperty (rest); ++result.linesAboveSource)
     {
-        const auto property = getLine();
+        const auto property = takeLine (rest);
         const size_t colon = property.find (": ");
         properties[std::string (property.substr (0, colon))] = property.substr (colon + 2);
-        goToNextLine();
     }
     if (rest.starts_with ('\n'))
-        goToNextLine();
+    {
+        takeLine (rest);
+        ++result.linesAboveSource;
+    }
 
-    int type = formula_types::indicator;
-    if (properties["type"] == "selection")
-        type = formula_types::selection;
-    else if (properties["type"] == "trading")
-        type = formula_types::trading;
-    result.formula = makeFormula (type);
+    result.formula = makeFormula (getFormulaType (properties["type"]));
     result.formula->setName (name);
     result.formula->setGroupText (properties["group"]);
     result.formula->setDescription (properties["note"]);

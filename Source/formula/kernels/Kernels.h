@@ -27,12 +27,7 @@
 #endif
 
 // A series with the index of its first valid value, or a number.
-struct KernelInput
-{
-    const double* values = nullptr;
-    int firstValid = 0;
-    double number = 0;
-};
+struct KernelInput { const double* values = nullptr; int firstValid = 0; double number = 0; };
 
 // Each series has a value at the last bar, at least; only IF also takes one without any. Results go to out, one value per bar.
 struct KernelCall
@@ -96,6 +91,9 @@ inline int toLengthBetween (int minimum, int maximum, double number)
 // At how many bars the first argument has a value.
 inline int countValidBars (const KernelCall& call) { return call.barCount - call.argument1.firstValid; }
 
+// The first bar at which both the first and the second argument have a value.
+inline int getFirstPair (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
+
 // Calls `kernel` with the N of a function such as MA (X, N). There is no result if N is too small, or if X has fewer than N + moreBars values.
 template <auto kernel, int minimum, int moreBars = 0> int withLength (const KernelCall& call)
 {
@@ -117,7 +115,7 @@ inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, numb
 // Whether the first N of a function such as MA (X, N), N being a series, can be a length: more than 0, and not longer than the rest of the series.
 inline bool isFirstLengthPossible (const KernelCall& call)
 {
-    const int start = std::max (call.argument1.firstValid, call.argument2.firstValid);
+    const int start = getFirstPair (call);
     const double firstLength = call.argument2.values[start];
     return firstLength > 0 && firstLength < call.barCount - start + 1;
 }
@@ -129,7 +127,7 @@ template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
     if (! isFirstLengthPossible (call))
         return noResult;
     int firstResult = noResult;
-    for (int i = std::max (call.argument1.firstValid, call.argument2.firstValid); i < call.barCount; ++i)
+    for (int i = getFirstPair (call); i < call.barCount; ++i)
     {
         const int length = std::max (cutToLength (call.argument2.values[i]), 1);
         const int windowStart = i - length + 1;

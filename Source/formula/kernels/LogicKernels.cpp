@@ -11,7 +11,7 @@ namespace {
 // Computes `function` of two series, bar by bar.
 template <auto function> int combine (const KernelCall& call)
 {
-    const int start = std::max (call.argument1.firstValid, call.argument2.firstValid);
+    const int start = getFirstPair (call);
     const double *x = call.argument1.values, *a = call.argument2.values;
     double* out = call.out;
     VECTORISE_LOOP
@@ -23,7 +23,7 @@ template <auto function> int combine (const KernelCall& call)
 // CROSS (X, A): 1 where the series X was below A at the bar before, and no longer is.
 int cross (const KernelCall& call)
 {
-    const int start = std::max (call.argument1.firstValid, call.argument2.firstValid);
+    const int start = getFirstPair (call);
     const double *x = call.argument1.values, *a = call.argument2.values;
     double* out = call.out;
     out[start] = 0;
@@ -94,7 +94,7 @@ int getStart (const KernelCall& call)
 int longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
-    const int firstPair = std::max (call.argument1.firstValid, call.argument2.firstValid);           // N may begin later than A and B
+    const int firstPair = getFirstPair (call);           // N may begin later than A and B
     const int firstResult = getStart (call);
     call.out[firstResult] = 0;
     int barsBelow = 0;                                // for how many bars in a row A has been below B

@@ -7,13 +7,10 @@
 
 namespace {
 
-// The first bar at which both the series and its window length have a value.
-int getStart (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
-
 // Writes getResult (bar) for each bar from the first at which both arguments have a value.
 template <typename GetResult> int fillForward (const KernelCall& call, GetResult getResult)
 {
-    const int start = getStart (call);
+    const int start = getFirstPair (call);
     for (int i = start; i < call.barCount; ++i)
         call.out[i] = getResult (i);
     return start;
@@ -22,7 +19,7 @@ template <typename GetResult> int fillForward (const KernelCall& call, GetResult
 // Writes getResult (bar) from the last bar back to the first at which both arguments have a value.
 template <typename GetResult> int fillBackward (const KernelCall& call, GetResult getResult)
 {
-    const int start = getStart (call);
+    const int start = getFirstPair (call);
     for (int i = call.barCount - 1; i >= start; --i)
         call.out[i] = getResult (i);
     return start;
@@ -73,7 +70,7 @@ int shiftForward (const KernelCall& call)
     const double *x = call.argument1.values, *distances = call.argument2.values;
     const int firstOfX = call.argument1.firstValid;
     const auto getSource = [distances] (int bar) { return bar - toWholeLength (distances[bar]); };
-    int firstResult = getStart (call);
+    int firstResult = getFirstPair (call);
     while (firstResult < call.barCount && getSource (firstResult) < firstOfX)
         ++firstResult;
     for (int i = firstResult; i < call.barCount; ++i)
@@ -95,7 +92,7 @@ int shiftBack (const KernelCall& call)
 template <auto isBetter> int extreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    double bestSoFar = x[getStart (call)];
+    double bestSoFar = x[getFirstPair (call)];
     return fillForward (call, [&] (int i)
     {
         if (isBetter (x[i], bestSoFar))
@@ -125,7 +122,7 @@ int exponentialAverage (const KernelCall& call)
 {
     if (! isFirstLengthPossible (call))
         return noResult;
-    const int start = getStart (call);
+    const int start = getFirstPair (call);
     double average = call.argument1.values[start];
     return fillForward (call, [&] (int i)
     {
@@ -139,7 +136,7 @@ int exponentialAverage (const KernelCall& call)
 // DMA (X, A), A being a series: an average in which each new value has the weight A, from 0 to 1, and the average so far has the rest.
 int dynamicAverage (const KernelCall& call)
 {
-    const int start = getStart (call);
+    const int start = getFirstPair (call);
     double average = 0;
     return fillForward (call, [&] (int i)
     {
@@ -187,7 +184,7 @@ int barsOfSum (const KernelCall& call)
     int64_t additions = 0;
     const KernelInput &x = call.argument1, &target = call.argument2;
     const bool isTargetNumber = target.values == nullptr;
-    const int start = getStart (call);
+    const int start = getFirstPair (call);
     for (int bar = call.barCount - 1; bar >= start; --bar)
     {
         const int valueCount = countValuesToReach (isTargetNumber ? target.number : target.values[bar], x.values, x.firstValid, bar);
@@ -230,7 +227,7 @@ int filterBack (const KernelCall& call)
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    int bestSoFar = getStart (call);
+    int bestSoFar = getFirstPair (call);
     return fillForward (call, [&] (int i)
     {
         if (! isBetter (x[bestSoFar], x[i]))
@@ -263,7 +260,7 @@ template <typename Condition> int findLatest (const KernelInput& x, int bar, Con
 int any (const KernelCall& call)
 {
     const auto holds = [] (double x) { return std::abs (x) > 0.000001; };
-    const int firstResult = getStart (call);
+    const int firstResult = getFirstPair (call);
     int latestHolding = findLatest (call.argument1, firstResult, holds);
     return fillForward (call, [&] (int bar)
     {
@@ -279,7 +276,7 @@ int any (const KernelCall& call)
 int all (const KernelCall& call)
 {
     const auto fails = [] (double x) { return std::abs (x) < 0.0000001; };
-    const int firstResult = getStart (call);
+    const int firstResult = getFirstPair (call);
     int latestFailing = findLatest (call.argument1, firstResult, fails);
     return fillForward (call, [&] (int bar)
     {

@@ -238,9 +238,6 @@ Moments getMoments (const PairSums& window, double scale)
     return { covariance, repairSquares (varianceA), repairSquares (varianceB) };
 }
 
-// The first bar at which both series have a value.
-int getFirstPair (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
-
 // Computes `function` of the last `length` values of two series, at each bar.
 template <auto function> int compareInWindows (const KernelCall& call, int length)
 {

@@ -6,12 +6,7 @@
 
 namespace {
 
-struct TurningPoint
-{
-    int bar = 0;
-    double value = 0;
-    bool isPeak = false;
-};
+struct TurningPoint { int bar = 0; double value = 0; bool isPeak = false; };
 
 // Follows a series and notes its turning points: the highest and lowest values from which it went back by at least the threshold, which is in percent
 // or absolute. The series may have a low and a high for each bar. Then peaks are looked for among the highs, and troughs among the lows.
@@ -191,8 +186,7 @@ public:
         , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100), speed (step)
         , isBelowMarket (highs[0] + lows[0] >= highs[1] + lows[1])       // if the market begins with a fall
         , price (isBelowMarket ? getLowest (length - 1) : getHighest (length - 1)), turn (getSide())
-    {
-    }
+    {}
 
     // Moves the stop from the bar before to this bar. It comes nearer to the market, and faster after each new high or low. But if the market has
     // touched it, it changes to the market's other side. The first move always brings it nearer, and at the first speed.

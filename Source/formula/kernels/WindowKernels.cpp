@@ -123,21 +123,22 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 int adaptiveAverage (const KernelCall& call, int length)
 {
-    // A step is the distance from one value to the next. At first we write the sum of the last N steps to each bar behind the first result.
+    // A step is the distance from one value to the next. At first each bar behind the first result gets the sum of the last N steps.
     const double* x = call.argument1.values;
     const auto getStep = [x] (int i) { return std::abs (x[i] - x[i - 1]); };
     const int firstResult = call.argument1.firstValid + length - 1, firstStep = call.argument1.firstValid + 1;
     slideWindow (getStep, call.out, firstStep, call.barCount, length, std::plus<>());
 
     // Then the average takes the place of each sum.
-    constexpr double slowest = 0.06451613, range = 0.60215056;           // from the weight of a new value in EMA (X, 30) up to that in EMA (X, 2)
+    constexpr double slowestSpeed = 0.06451613;                          // the weight that EMA (X, 30) gives to a new value
+    constexpr double additionalSpeed = 0.60215056;                       // on a straight way up: together, the weight in EMA (X, 2)
     call.out[firstResult] = x[firstResult];
     for (int i = firstResult + 1; i < call.barCount; ++i)
     {
         const double sumOfSteps = call.out[i], previousAverage = call.out[i - 1];
         const double change = x[i] - x[i - length];
         const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;           // 1: straight up, -1: straight down
-        const double speed = straightness * range + slowest;
+        const double speed = straightness * additionalSpeed + slowestSpeed;
         const double newWeight = speed * speed;       // never negative, though a fall has a negative speed
         call.out[i] = previousAverage + newWeight * (x[i] - previousAverage);
     }
