@@ -297,15 +297,12 @@ private:
         tell ("shortGrossMargin", shortPercent (margin));
         facts.mark ("grossMarginUp", margin >= marginBefore + 0.3);
         facts.mark ("grossMarginDown", margin <= marginBefore - 0.3);
-        findOtherExpenses (std::abs (margin - marginBefore));
-    }
 
-    // If neither the gross margin nor the income explains how a company's profit has changed, a research paper says that other expenses are the reason.
-    void findOtherExpenses (double changeOfGrossMargin)
-    {
+        // If neither the gross margin nor the income explains how the profit has changed, the reason lies in other expenses.
         const auto& year = view.yearToDate;
+        const double change = std::abs (margin - marginBefore);
         const double changeOfNetMargin = std::abs (year.margin() - year.marginYearBefore());
-        const bool isGrossMarginSteady = changeOfGrossMargin < 2 && changeOfGrossMargin < changeOfNetMargin / 3;
+        const bool isGrossMarginSteady = change < 2 && change < changeOfNetMargin / 3;
         const bool isIncomeSteady = std::abs (year.incomeGrowth()) < 20;
         facts.mark ("otherExpenses", isGrossMarginSteady && isIncomeSteady);
     }
@@ -425,22 +422,17 @@ private:
         tell ("comparedPeers", std::to_string (peers.compared));
         tell ("earningPeers", std::to_string (peers.earning));
         tell ("publishedPeers", std::to_string (peers.published));
-        const bool hasGrowth = ! has ("loses") && ! has ("turned");      // losses don't grow, and neither does a profit after a loss
-        if (hasGrowth)
-            compareGrowthWithPeers (peers.growth);
-    }
+        if (has ("loses") || has ("turned"))             // there is no growth to compare
+            return;
 
-    // What a research paper tells of the company's growth beside that of its industry. `peersGrowth` is the median of the other companies, in percent.
-    void compareGrowthWithPeers (double peersGrowth)
-    {
-        const double lead = latestPeriod().growth() - peersGrowth;       // percentage points
+        const double lead = latestPeriod().growth() - peers.growth;      // percentage points
         tell ("lead", fixedText (std::abs (lead), 1));
-        tell ("peersMove", growthText (peersGrowth));
-        if (peersGrowth > 0)
-            tell ("peersPercent", shortPercent (peersGrowth));
+        tell ("peersMove", growthText (peers.growth));
+        if (peers.growth > 0)
+            tell ("peersPercent", shortPercent (peers.growth));
         facts.mark ("aheadOfPeers", lead >= 5);
         facts.mark ("behindPeers", lead <= -5);
-        facts.mark ("peersFall", peersGrowth < 0);
+        facts.mark ("peersFall", peers.growth < 0);
         offerTopicIf (std::abs (lead) >= 15 && (has ("profitUp") || has ("profitDown")), "about_peers");
     }
 
@@ -468,15 +460,9 @@ private:
         if (background.formerPaperDay != 0)
             tellMoveSinceLastPaper();
 
-        offerTopicOfPrice();
-    }
-
-    // A research paper can be about the share's price beside what the company earns, or beside what it owns if it doesn't earn money steadily.
-    void offerTopicOfPrice()
-    {
-        if (view.mixesProfitAndLoss())                   // only if there is nothing else to write about
+        if (view.mixesProfitAndLoss())                   // then the price says little beside what the company earns
             offerTopicIf (possibleTopics.empty(), "about_bookValue");
-        else if (view.valuation().pe <= 0)               // the company loses money
+        else if (valuation.pe <= 0)
             offerTopic ("about_bookValue");
         else
             tellPriceToEarnings();
@@ -565,7 +551,7 @@ private:
             compareForecastWithYearSoFar();
     }
 
-    // What a research paper tells of how the expected profit compares with the year before. Between a profit and a loss, there is no growth in percent.
+    // What a research paper tells of how the expected profit compares with the year before. There is no percentage between a profit and a loss.
     void tellExpectedMove()
     {
         const auto& forecast = *view.expected;
@@ -600,7 +586,7 @@ private:
         offerTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
-    // What a research paper tells of this year's expected profit: how much of it has been earned by now, and what the rest of the year has to bring.
+    // What a research paper tells of this year's expected profit: how much has been earned by now, and how much the rest of the year has to bring.
     void compareForecastWithYearSoFar()
     {
         const auto& report = view.latest();
@@ -612,21 +598,16 @@ private:
             return;
 
         constexpr const char* namesOfRest[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
+        const double neededGrowth = 100 * (rest / restYearBefore - 1);
         tell ("earnedPartBefore", shortPercent (100 * report.profitYearToDateBefore / forecast.profitOfYearBefore));
         tell ("rest", namesOfRest[report.quarter - 1]);
         tell ("restProfit", moneyText (rest));
-        tellNeededGrowth (100 * (rest / restYearBefore - 1));
-        offerTopicIf (report.quarter > 1, "about_progress");
-    }
-
-    // What a research paper tells of the rest of the year: by how many percent its profit has to grow, so that the year brings what analysts expect.
-    void tellNeededGrowth (double neededGrowth)
-    {
         tell ("restMove", growthText (neededGrowth));
         tell ("restPercent", shortPercent (neededGrowth));
         facts.mark ("restSteady", std::abs (neededGrowth) < noticeablePercent);
         facts.mark ("restMayFall", neededGrowth <= 0);
         facts.mark ("restMustRise", neededGrowth >= 15);
+        offerTopicIf (report.quarter > 1, "about_progress");
     }
 
     // What a research paper tells of the dividends of a year: how much they are beside the price of the share, and beside the profit.

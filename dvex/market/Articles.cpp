@@ -184,6 +184,25 @@ std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnig
     return plan;
 }
 
+// What was written on a subject on one day after the time `since`, up to the time `until`, in any order.
+std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const
+{
+    std::vector<Entry> entries;
+    for (const auto& planned : planOfDay (subject, midnight))
+    {
+        const bool isNew = planned.time > since && planned.time <= until;
+        if (isNew && exchange.wasListed (planned.about->code, midnight))
+            entries.push_back (makeEntry (planned));
+    }
+    if (alwaysHasHeadline (subject))
+        return entries;
+
+    // Of other planned articles, only those are written for which a headline is found: the rest has nothing to tell.
+    parallelFor (entries.size(), [&] (size_t i) { findHeadline (entries[i]); });
+    std::erase_if (entries, [] (const Entry& entry) { return entry.hasNoHeadline(); });
+    return entries;
+}
+
 // What has been written on a subject on a day, newest first. The list is kept, and each call adds what has come since the call before.
 std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t midnight) const
 {
@@ -192,18 +211,7 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
     if (day.knownUntil >= end)
         return day.entries;
 
-    std::vector<Entry> newEntries;
-    for (const auto& planned : planOfDay (subject, midnight))
-    {
-        const bool isNew = planned.time > day.knownUntil && planned.time <= end;
-        if (isNew && exchange.wasListed (planned.about->code, midnight))
-            newEntries.push_back (makeEntry (planned));
-    }
-    if (! alwaysHasHeadline (subject))                   // then only the search for a headline shows whether there is anything to tell
-    {
-        parallelFor (newEntries.size(), [&] (size_t i) { findHeadline (newEntries[i]); });
-        std::erase_if (newEntries, [] (const Entry& entry) { return entry.hasNoHeadline(); });
-    }
+    auto newEntries = newEntriesOfDay (subject, midnight, day.knownUntil, end);
     std::ranges::sort (newEntries, isNewer, &Entry::article);
     day.entries.insert (day.entries.begin(), std::make_move_iterator (newEntries.begin()), std::make_move_iterator (newEntries.end()));
     day.knownUntil = end;
@@ -266,6 +274,31 @@ std::string Articles::headlineOf (const Article& article) const
     return headline.text;
 }
 
+// Headlines of announcements and research papers begin with the name of the company.
+static std::string startOfHeadline (const Article& article, const v1::ObjInfo& about)
+{
+    if (article.subject == Subject::announcement)
+        return article.name + "：";
+    if (article.subject == Subject::research)
+        return article.name + "（" + about.shortCode + "）：";
+    return {};
+}
+
+// Makes up who has published an article: the stock exchange of the company, an analyst and his house, or one of some newspapers.
+static void findSource (Article& article, const Exchange& exchange)
+{
+    if (article.subject == Subject::announcement)
+        article.source = article.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所";
+    else if (article.subject == Subject::research)
+    {
+        const auto analyst = analystOf (exchange, article.code);
+        article.author = analyst.name;
+        article.source = analyst.house;
+    }
+    else
+        article.source = newspapers[randomBits (hashText (article.id)) % newspapers.size()];
+}
+
 // Finds the headline of an article, its link, and who has published it. The headline stays empty if there is nothing to tell.
 void Articles::findHeadline (Entry& entry) const
 {
@@ -276,22 +309,8 @@ void Articles::findHeadline (Entry& entry) const
     const auto& about = *exchange.find (article.code);
     article.name = nameInText (exchange, about);
     article.link = folders[static_cast<size_t> (article.subject)] + article.id + ".html";
-    article.title = headlineOf (article);
-
-    if (article.subject == Subject::announcement)
-    {
-        article.source = about.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所";
-        article.title = article.name + "：" + article.title;
-    }
-    else if (article.subject == Subject::research)
-    {
-        const auto analyst = analystOf (exchange, about.code);
-        article.author = analyst.name;
-        article.source = analyst.house;
-        article.title = article.name + "（" + about.shortCode + "）：" + article.title;
-    }
-    else
-        article.source = newspapers[randomBits (hashText (article.id)) % newspapers.size()];
+    article.title = startOfHeadline (article, about) + headlineOf (article);
+    findSource (article, exchange);
 }
 
 // Finds the headlines of several articles. Several threads share the work.
@@ -340,6 +359,19 @@ public:
             part.articles.push_back (entry->article);
     }
 
+    // Takes articles from a list until the part is complete. Headlines take long to find, so only as many are taken at once as are missing.
+    void addUntilComplete (std::vector<Entry>& newestFirst)
+    {
+        auto next = newestFirst.begin();
+        while (next != newestFirst.end() && countMissing() > 0)
+        {
+            std::vector<Entry*> piece;
+            for (; next != newestFirst.end() && piece.size() < countMissing(); ++next)
+                piece.push_back (&*next);
+            add (std::move (piece));
+        }
+    }
+
     Part part;
 
 private:
@@ -373,15 +405,7 @@ void Articles::addOfSecurities (PartBuilder& builder, const std::vector<std::str
     std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
     std::ranges::sort (entries, isNewer, &Entry::article);
 
-    // Headlines take long to find, so no more articles are added than are missing. If some have nothing to tell, older ones take their places.
-    auto next = entries.begin();
-    while (next != entries.end() && builder.countMissing() > 0)
-    {
-        std::vector<Entry*> piece;
-        for (; next != entries.end() && piece.size() < builder.countMissing(); ++next)
-            piece.push_back (&*next);
-        builder.add (std::move (piece));
-    }
+    builder.addUntilComplete (entries);
 }
 
 // Adds what was written in the whole market since a time, day by day, until the part is complete. Lists go back a year, but only a month if they have
@@ -497,7 +521,22 @@ std::string Articles::numberOfAnnouncement (const Article& article) const
     return std::to_string (yearOf (day)) + "-" + withZeros (number, 3);
 }
 
-// What an article says. A text that begins with "#" is a heading, and one that begins with "@" names a table or chart.
+// Adds a part of an article: a heading after "#", the table or chart that is named after "@" (if there are figures for it), or a paragraph.
+static void addPassage (std::vector<Passage>& passages, std::string text, std::map<std::string_view, Exhibit>& exhibits)
+{
+    if (text[0] == '#')
+        passages.push_back ({ .heading = text.substr (1) });
+    else if (text[0] == '@')
+    {
+        const auto exhibit = exhibits.find (std::string_view (text).substr (1));
+        if (exhibit != exhibits.end())
+            passages.push_back ({ .exhibit = std::move (exhibit->second) });
+    }
+    else
+        passages.push_back ({ .text = std::move (text) });
+}
+
+// What an article says: its headings, paragraphs, tables and charts.
 std::vector<Passage> Articles::passages (const Article& article) const
 {
     if (exchange.find (article.code) == nullptr)
@@ -510,18 +549,7 @@ std::vector<Passage> Articles::passages (const Article& article) const
 
     std::vector<Passage> passages;
     for (auto& text : texts)
-    {
-        if (text[0] == '#')
-            passages.push_back ({ .heading = text.substr (1) });
-        else if (text[0] == '@')
-        {
-            const auto exhibit = facts.exhibits.find (std::string_view (text).substr (1));
-            if (exhibit != facts.exhibits.end())
-                passages.push_back ({ .exhibit = std::move (exhibit->second) });
-        }
-        else
-            passages.push_back ({ .text = std::move (text) });
-    }
+        addPassage (passages, std::move (text), facts.exhibits);
     return passages;
 }
 } // namespace market

@@ -121,6 +121,7 @@ private:
     bool     areEventsKnown (int64_t day) const;
     const std::vector<PlannedArticle>& eventsOn (int64_t midnight) const;
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
+    std::vector<Entry>  newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const;
     std::vector<Entry>& entriesOfDay (Subject subject, int64_t midnight) const;
 
     const Exchange& exchange;

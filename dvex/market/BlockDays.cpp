@@ -90,11 +90,6 @@ void BlockDays::State::forgetDay()
 // What is kept of a block holds for one day, and as long as nobody makes a manual trade.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
-static BlockMember memberOf (int share, const DayFacts& facts)
-{
-    return { share, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile };
-}
-
 // What the members of an index or a sector were worth together on earlier days, and what they have paid as dividends, as a part of their prices.
 struct FormerValues
 {
@@ -131,7 +126,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
         const auto facts = shareDays.facts (share, day);
         const bool isListed = facts.bar.previousClose != 0;
         if (isListed)
-            state.members.push_back (memberOf (number, facts));
+            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
         former.add (facts, share.usualValue() / usualValue);
     }
     state.pointsPerValue = pointsPerValue (block, former.dividends);
@@ -294,7 +289,20 @@ static int64_t amountOfRunningMinute (const DayPath& path, Progress progress)
     return amount;
 }
 
-// Adds what was traded of one share in each minute of a day, in yuan. The last minute may still run.
+// Adds what was traded of one share in each minute of a day, in yuan. The last minute may still run: then it counts up to now.
+static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress progress)
+{
+    int64_t amountBefore = 0;
+    for (int m = 0; m < std::ssize (minutes); ++m)
+    {
+        const bool isOver = m < progress.minute;
+        const auto amount = isOver ? path[m].amount : amountOfRunningMinute (path, progress);
+        minutes[static_cast<size_t> (m)] += yuanOfMinute (scale, amount, amountBefore);
+        amountBefore += amount;
+    }
+}
+
+// Adds what was traded of one share on a day to the minutes of its index or sector, in yuan.
 void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const
 {
     const auto bars = model.days (share, day, day);
@@ -302,19 +310,9 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
         return;
     const auto& bar = bars[0];
     if (model.isFromFile (share))                        // a file has no minutes: the whole day counts in the first one
-    {
         minutes[0] += bar.scale.wholeYuan (bar.amount);
-        return;
-    }
-    const auto path = shareDays.path (share, bar);
-    int64_t amountBefore = 0;
-    for (int m = 0; m < std::ssize (minutes); ++m)
-    {
-        const bool isOver = m < progress.minute;
-        const auto amount = isOver ? (*path)[m].amount : amountOfRunningMinute (*path, progress);
-        minutes[static_cast<size_t> (m)] += yuanOfMinute (bar.scale, amount, amountBefore);
-        amountBefore += amount;
-    }
+    else
+        addAmountsByMinute (minutes, *shareDays.path (share, bar), bar.scale, progress);
 }
 
 // What was traded of all members of an index or a sector in each minute of a day, in yuan. The last minute may still run.
@@ -358,18 +356,12 @@ void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, i
     const auto& share = shareOf (member.share);
     if (! member.traded || share.isBShare())             // B shares have no figures of money flows
         return;
-    const bool isOneMinute = sums.size() == 1;           // a snapshot is the quicker way to its flows
-    if (isOneMinute || member.isFromFile)                // a file only has the flows of its whole day, which count in all minutes
-        addSameFlows (sums, member, day, firstMinute);
-    else
-        addFlowsByMinute (sums, member, day, firstMinute);
-}
+    const bool areAllMinutesTheSame = sums.size() == 1 || member.isFromFile;     // a file only has the flows of its whole day
+    if (! areAllMinutesTheSame)
+        return addFlowsByMinute (sums, member, day, firstMinute);
 
-// Adds the money flows of one member up to the end of the last minute to the sums of all minutes.
-void BlockDays::addSameFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
-{
     const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
-    const auto atEnd = shareDays.snapshot (shareOf (member.share), day, { .minute = endOfMinutes }, ShareDays::flows);
+    const auto atEnd = shareDays.snapshot (share, day, { .minute = endOfMinutes }, ShareDays::flows);
     const auto flows = flowsInYuan (atEnd.flows, member.scale);
     for (auto& sum : sums)
         sum += flows;
@@ -597,10 +589,8 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
             sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
         const double ratio = static_cast<double> (price) / previousClose;
         if (ratio > highestRatio)
-        {
-            highestRatio = ratio;
-            sum.leader = number;                         // the member that has risen most
-        }
+            sum.leader = number;                         // the member that has risen most since the day before
+        highestRatio = std::max (highestRatio, ratio);
     }
     sum.circulatingValue = static_cast<double> (values.now) / weightSteps;       // in yuan, while values count ten-thousandths of a yuan
     return values;
@@ -673,7 +663,7 @@ std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Pr
         snapshot->lastTime = endOfLatestSlot (day, progress);
     if (! minutesForRange.empty())
         findRange (*snapshot, minutesForRange);
-    if (const auto* file = fixedBarsOf (block))
+    if (const auto* file = fixedBarsOf (block))          // some indices have their points from a file: these replace what was added up
         takeDayFromFile (*snapshot, *file, day);
 
     state.latest = snapshot;

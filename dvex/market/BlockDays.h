@@ -93,7 +93,6 @@ private:
     BlockMinute runningMinute (State& state, int day, Progress progress) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const;
     void   addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
-    void   addSameFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   prepareDay (int block, int day, Progress progress, unsigned parts) const;
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const;
