@@ -82,6 +82,8 @@ private:
     int compileFirstProduct();
     int compileProduct();
     int compilePrimary();
+    int compileConstant (int opcode, int type);
+    int compileText();
     int compileNegativeNumber();
     int compileBrackets();
     int compileName();

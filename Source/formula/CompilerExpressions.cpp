@@ -111,24 +111,11 @@ int FuncParser::compilePrimary()
     if (nesting.isTooDeep())
         fail (syntaxError);
 
-    const Token first = token;
-    switch (first.kind)
+    switch (token.kind)
     {
-        case Token::number:
-            readNextToken();
-            emit (Instruction::withConstant (opPushConstant, first.value));
-            return typeNumber;
-
-        case Token::percent:
-            readNextToken();
-            emit (Instruction::withConstant (opPushPercent, first.value));
-            return typePercent;
-
-        case Token::text:
-            readNextToken();
-            emit ({ opPushText, findOrAddText (first.word) });
-            return typeText;
-
+        case Token::number:          return compileConstant (opPushConstant, typeNumber);
+        case Token::percent:         return compileConstant (opPushPercent, typePercent);
+        case Token::text:            return compileText();
         case Token::subtract:        return compileNegativeNumber();
         case Token::openParenthesis: return compileBrackets();
         case Token::name:            return compileName();
@@ -136,6 +123,24 @@ int FuncParser::compilePrimary()
         case Token::dot:             fail (peekKind() == Token::number ? badNumber : syntaxError);       // .5 has to be written as 0.5
         default:                     fail (syntaxError);
     }
+}
+
+// Compiles a number or percentage, as 5 or 5%, into an instruction with this opcode. Gives the type of the value.
+int FuncParser::compileConstant (int opcode, int type)
+{
+    const float constant = token.value;
+    readNextToken();
+    emit (Instruction::withConstant (opcode, constant));
+    return type;
+}
+
+// Compiles a text in single quotes, as 'ABC'. Gives the type of the value.
+int FuncParser::compileText()
+{
+    const std::string text = token.word;
+    readNextToken();
+    emit ({ opPushText, findOrAddText (text) });
+    return typeText;
 }
 
 // Compiles a number with a minus sign, as -5 in 2 * -5. Other values can't have a sign behind an operator. Gives the type of the value.

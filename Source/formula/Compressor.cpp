@@ -368,6 +368,13 @@ private:
     int left[windowSize + 1] {}, right[firstRoot + 256] {}, parents[windowSize + 1] {};      // of places. Trees hang on the right of their roots
 };
 
+// Repeats bytes that have stood in the text before. If there are more of them than the distance back, the first ones are repeated again.
+void appendMatch (size_t length, size_t distance, std::string& text)
+{
+    for (size_t i = 0; i < length; ++i)
+        text.push_back (text[text.size() - distance]);
+}
+
 }
 
 // Compresses a text: bytes that have stood in it before are replaced by how far back they are, and frequent symbols are written with few bits.
@@ -412,20 +419,14 @@ std::string lzhufExpand (std::string_view source)
     // The first matches may lie before the text. So it's appended to what is thought to stand there: blanks, and some zeros before them.
     std::string text (longestMatch, '\0');
     text.resize (windowSize, ' ');
-    const size_t end = windowSize + std::min<size_t> (textLength, maxStoredBytes);
-    while (text.size() < end)
+    const size_t length = std::min<size_t> (textLength, maxStoredBytes);
+    while (text.size() < windowSize + length)
     {
         const size_t symbol = tree.read (reader);
         if (symbol < firstMatchSymbol)
-        {
             text.push_back (static_cast<char> (symbol));
-            continue;
-        }
-        const size_t matchLength = symbol - firstMatchSymbol + shortestMatch;
-        const size_t distance = readDistance (reader);
-        const size_t endOfMatch = std::min (text.size() + matchLength, end);
-        while (text.size() < endOfMatch)
-            text.push_back (text[text.size() - distance]);
+        else
+            appendMatch (symbol - firstMatchSymbol + shortestMatch, readDistance (reader), text);
     }
-    return text.substr (windowSize);
+    return text.substr (windowSize, length);             // the last match of a damaged source may reach too far
 }

@@ -70,8 +70,20 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
     formula = &formulaToRun;
     context = &contextToUse;
     context->runningFormulas.push_back (formula);
-    resultCode = 0;
     results.clear();
+    resultCode = computeResults (arguments);
+    if (resultCode != 0)
+        results.clear();
+    clearTemporaryValues();
+    context->runningFormulas.pop_back();
+    context = nullptr;
+    formula = nullptr;
+    return resultCode;
+}
+
+// Carries out the formula's instructions, and collects what its outputs hold then. Gives 0 for success, or the code of the error that ended it.
+int Evaluator::computeResults (std::span<const double> arguments)
+{
     try
     {
         if (formula->instructions.empty())
@@ -82,22 +94,16 @@ int Evaluator::runWith (const CFormula& formulaToRun, RunContext& contextToUse, 
         findRepeatedCalls();
         execute();
         collectResults();
+        return 0;
     }
     catch (const Failure& failure)
     {
-        resultCode = failure.code;
+        return failure.code;
     }
     catch (const std::exception&)                     // memory has run out
     {
-        resultCode = runFailed;
+        return runFailed;
     }
-    if (resultCode != 0)
-        results.clear();
-    clearTemporaryValues();
-    context->runningFormulas.pop_back();
-    context = nullptr;
-    formula = nullptr;
-    return resultCode;
 }
 
 // Before a run, a formula's parameters get the arguments of the formula that refers to it, or else what the user has typed. All variables are empty.
@@ -167,11 +173,8 @@ void Evaluator::executeOne (const Instruction& instruction)
             nextPosition = static_cast<size_t> (instruction.operand);
             return;
 
-        case opIncrement:
-        case opDecrement:
-            getVariable (instruction.index()).value.number += instruction.opcode == opIncrement ? 1 : -1;
-            return;
-
+        case opIncrement: ++getVariable (instruction.index()).value.number; return;          // the counter of a FOR loop
+        case opDecrement: --getVariable (instruction.index()).value.number; return;
         default:
             if (! isMark (instruction.opcode))
                 callFunction (instruction.opcode);       // the id of a function is its opcode

@@ -80,6 +80,7 @@ private:
 
     // Running
     int runWith (const CFormula& formula, RunContext& context, std::span<const double> arguments);
+    int computeResults (std::span<const double> arguments);
     void resetVariables (std::span<const double> arguments);
     void clearTemporaryValues();
     void execute();
@@ -206,6 +207,7 @@ private:
     Value getCapital (const std::string& code);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
+    void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
     void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
     Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
     using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run

@@ -61,6 +61,8 @@ struct PendingSeries
         double number = 0;                            // an operand is this number, if it has no source
         Value::Series source {};
         int barsBack = 0;                             // each bar gets the value that the source has so many bars earlier
+
+        size_t countOperands() const { return kind == choice ? 3 : kind == operation ? 2 : 0; }
     };
 
     std::vector<Step> steps;
@@ -95,6 +97,21 @@ struct PendingSeries
         std::copy_n (shifted.source->values.data() + firstBarOfSource, barCount - firstValid, copy.values.data() + firstValid);
     }
 };
+
+// Computes one step of a series, such as + or IF, for some neighbouring bars. The values go to `out`, but those of a series that is only read, such
+// as CLOSE, stay where they are. Gives the place of the values.
+static Operand computeStep (const PendingSeries::Step& step, const Operand* operands, int firstBar, double* out, int count)
+{
+    if (step.kind == PendingSeries::operand)
+        return { step.source != nullptr ? step.source->values.data() + firstBar - step.barsBack : nullptr, step.number };
+
+    const Operand &first = operands[0], &second = operands[1];
+    if (step.kind == PendingSeries::choice)              // IF (condition, yes, no)
+        chooseElements (first.values, second, operands[2], out, count);
+    else
+        applyElements (step.opcode, first.values, first.number, second.values, second.number, out, 0, count);
+    return { out, 0 };
+}
 
 bool Evaluator::isShiftedSeries (const Value& value) { return value.pending != nullptr && value.pending->isOnlyShifted(); }
 
@@ -177,8 +194,8 @@ void Evaluator::computeIfPending (Value& value)
         computeBlock (*pending, firstBar, value.series->values.data() + firstBar);
 }
 
-// Computes the next 512 bars of a series, step by step. An operation such as + takes the last two operands from a list, a choice (IF) the last
-// three. The result becomes an operand of a later step; that of the last step is the series.
+// Computes the next 512 bars of a series, step by step. A step such as + takes its operands from the end of a list, and leaves its result there as an
+// operand for a later step. The result of the last step is the series.
 void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double* values)
 {
     const int count = std::min (blockLength, barCount - firstBar);
@@ -186,24 +203,10 @@ void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double
     size_t operandCount = 0;
     for (const auto& step : pending.steps)
     {
-        if (step.kind == PendingSeries::operand)
-        {
-            const double* source = step.source != nullptr ? step.source->values.data() + firstBar - step.barsBack : nullptr;
-            operands[operandCount] = { source, step.number };
-            ++operandCount;
-            continue;
-        }
-
-        const bool isChoice = step.kind == PendingSeries::choice;
-        operandCount -= isChoice ? 3 : 2;
-        const Operand &first = operands[operandCount], &second = operands[operandCount + 1];
+        operandCount -= step.countOperands();
         const bool isLast = &step == &pending.steps.back();
         double* out = isLast ? values : intermediateResults.data() + operandCount * blockLength;
-        if (isChoice)
-            chooseElements (first.values, second, operands[operandCount + 2], out, count);         // condition, yes, no
-        else
-            applyElements (step.opcode, first.values, first.number, second.values, second.number, out, 0, count);
-        operands[operandCount] = { out, 0 };
+        operands[operandCount] = computeStep (step, &operands[operandCount], firstBar, out, count);
         ++operandCount;
     }
 }

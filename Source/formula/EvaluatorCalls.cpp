@@ -166,12 +166,9 @@ void Evaluator::findRepeatedCalls()
             continue;
         const size_t argumentCount = countArguments (program[position]);
         const std::span argumentsAndCall (&program[position - argumentCount], argumentCount + 1);
-        const auto [entry, isFirst] = firstPositions.try_emplace (getBytes (argumentsAndCall), position);
-        if (! isFirst)
-        {
-            repeatedCalls[entry->second] = true;         // where the call stands for the first time
-            repeatedCalls[position] = true;
-        }
+        const size_t firstPosition = firstPositions.try_emplace (getBytes (argumentsAndCall), position).first->second;
+        if (firstPosition != position)
+            repeatedCalls[firstPosition] = repeatedCalls[position] = true;
     }
 }
 

@@ -25,6 +25,21 @@ double getLatest (const Value& value)
     return value.isValidSeries() ? value.series->getLast() : 0;
 }
 
+// The first bar for which all these arguments have a value. A number is the same for all bars. Gives nothing if a series has no values at all.
+std::optional<int> findFirstCommonBar (std::span<const Value* const> arguments)
+{
+    int firstBar = 0;
+    for (const Value* argument : arguments)
+    {
+        if (argument->isNumber())
+            continue;
+        if (! argument->isValidSeries())
+            return {};
+        firstBar = std::max (firstBar, argument->series->firstValid);
+    }
+    return firstBar;
+}
+
 // The first bar that has a value; -1 if none has.
 int findFirstValue (std::span<const double> valuesOfBars)
 {
@@ -380,19 +395,13 @@ Value Evaluator::callOption (int id, Arguments arguments)
     if (std::ranges::all_of (possibleSeries, &Value::isNumber))
         return calculate (0);                            // one number for all bars
 
-    int firstBar = 0;                                    // at which all series have a value
-    for (const Value* argument : possibleSeries)
-    {
-        if (argument->isNumber())
-            continue;
-        if (! argument->isValidSeries())
-            return {};
-        firstBar = std::max (firstBar, argument->series->firstValid);
-    }
+    const auto firstBar = findFirstCommonBar (possibleSeries);
+    if (! firstBar)
+        return {};
     countTowardsWorkLimit (barCount * workPerSlowValue);
     auto result = makeSeries();
-    for (auto bar = static_cast<size_t> (firstBar); bar < bars->size(); ++bar)
+    for (auto bar = static_cast<size_t> (*firstBar); bar < bars->size(); ++bar)
         result->values[bar] = calculate (bar);
-    setFirstBarWithValue (*result, firstBar);
+    setFirstBarWithValue (*result, *firstBar);
     return result;
 }

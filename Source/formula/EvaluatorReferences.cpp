@@ -204,15 +204,7 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
         return {};
 
     Evaluator nested (listener, store);
-    nested.code = reference.code;
-    nested.period = reference.period;
-    const bool isSameSecurity = reference.code == code;
-    nested.security = isSameSecurity ? security : listener->getSecurityInfo (reference.code);
-    nested.extra = isSameSecurity ? extra : listener->getExtraSeries (reference.code);
-    nested.bars = getBars (reference.code, reference.period);
-    nested.barCount = static_cast<int> (nested.bars->size());
-    if (nested.barCount == 0)
-        throw Failure { dataMissing };
+    provideData (nested, reference.code, reference.period);
     runNested (nested, *referenced, arguments);
 
     const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;       // "MA" means "MA.MA"
@@ -224,6 +216,20 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     if (reference.wantsBarBefore)
         moveToNextBars (*series);
     return nested.bars == bars ? series : placeByTime (*series, *nested.bars, nested.period);
+}
+
+// Gives the run of another formula the bars of a security, and what else formulas may ask about it. The run fails if the security has no bars.
+void Evaluator::provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod)
+{
+    const bool isSameSecurity = otherCode == code;       // then nothing has to be fetched again
+    nested.code = otherCode;
+    nested.period = otherPeriod;
+    nested.security = isSameSecurity ? security : listener->getSecurityInfo (otherCode);
+    nested.extra = isSameSecurity ? extra : listener->getExtraSeries (otherCode);
+    nested.bars = getBars (otherCode, otherPeriod);
+    nested.barCount = static_cast<int> (nested.bars->size());
+    if (nested.barCount == 0)
+        throw Failure { dataMissing };
 }
 
 // The formula that a reference names. The run fails if there is none, or if it is running already: formulas that refer to each other would never end.
