@@ -463,6 +463,7 @@ void Directory::addSector (int number, const char* name, int kind, std::vector<i
     addBlock ({ .id = code, .name = name, .code = code, .kind = kind }, std::move (shares));
 }
 
+// Adds a sector for each industry and each region, with the shares of its companies. B shares belong to none of them.
 void Directory::addIndustriesAndRegions()
 {
     constexpr int firstIndustry = 881101, firstRegion = 882001;          // codes of sectors

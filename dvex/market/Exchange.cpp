@@ -265,8 +265,7 @@ uint64_t Exchange::changeCount (const std::string& code) const
         const auto slotNumber = static_cast<uint64_t> ((present.day * minutesOfDay + minute) * slotsOfMinute + slot);
         return (slotNumber << bitsForTrades) + inside->shares.manualTradeCount();
     };
-    const bool hasTradeBegun = present.progress.minute > 0;
-    if (! hasTradeBegun)                                 // first, the quotes of the day before are cleared (0), then the auction begins (1)
+    if (present.progress.minute == 0)                    // before trade: the old quotes are cleared (0), then the auction begins (1)
         return countAt (0, present.isTimeToClear() ? 0 : 1);
     const auto* share = inside->directory.findShare (info->code);
     if (share != nullptr && inside->shares.isAtRest (*share, present.day))

@@ -119,7 +119,7 @@ void LimitUps::addNewEvents (Share& share, std::vector<LimitEvent>& events) cons
     }
 }
 
-// The shares that have been at their upper price limit today. Those still there come first, then those with the most days in a row, then the earliest.
+// The shares that have been at their upper price limit today: first those still there, then those with the most days in a row, then the earliest.
 std::vector<const LimitUps::Share*> LimitUps::rankLeaders() const
 {
     std::vector<const Share*> leadersFirst;

@@ -347,7 +347,7 @@ static std::array<int, 5> findLevels (int bestPrice, int direction, const DayBar
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const double usualOrders = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);      // lots, or single shares if the day is from a file
+    const double usualOrders = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);      // a quarter of a minute's trade, at least three lots
     // Fills the bids or the asks, and returns how many shares are ordered in all. At one price limit, a long queue waits.
     const auto fillSide = [&] (const std::array<int, 5>& levels, int limitWithQueue, double (&prices)[5], int64_t (&volumes)[5])
     {
@@ -450,8 +450,7 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     fillLongerFlows (today, result.flows);
     if (today.opened)
         fillTradesOfBlock (today, present, quote);
-    const bool hasLeader = today.opened && today.leader >= 0;            // the share that has risen most
-    if (hasLeader)
+    if (today.opened && today.leader >= 0)               // the share that has risen most
         quote.leadingStock = directory.shares()[static_cast<size_t> (today.leader)].info->code;
 }
 
