@@ -418,7 +418,8 @@ void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& rando
     const auto withinLimits = [&] (double price) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); };
     const double change = static_cast<double> (bar.close) / bar.previousClose - 1;
     const double restlessness = share.limitPercent == 5 ? 0.6 : 1;       // a share that may only move by 5 percent is calmer
-    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + 0.005 * restlessness * random.normal()));   // after a third of the day's change
+    const double luckOfOpening = 0.005 * restlessness * random.normal();
+    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + luckOfOpening));    // the day opens after about a third of its change
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const double usualReach = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);     // beyond top and bottom
     bar.high = withinLimits (top * (1 + usualReach * random.fraction() * 1.4));          // at most 1.4 times the usual reach
@@ -543,7 +544,8 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
         {
             bar.traded = true;
             bar.close = closeOf (share, bar, segment.closeWithoutLimitsOn (day));
-            if (day >= firstWanted && content == Content::wholeBars)     // for all other days, the close is enough
+            const bool isCloseEnough = day < firstWanted || content == Content::closesOnly;
+            if (! isCloseEnough)
                 completeDay (share, turnover, segment.touchesLimitOn (day), bar);
         }
         latestClose = bar.lastPrice();

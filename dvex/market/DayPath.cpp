@@ -342,7 +342,6 @@ static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, Minute
     auto prices = sketch.prices;
     for (int m = 1; m < lastMinute; ++m)                 // the average price of each minute, which begins where the one before ended
         prices[at (m)] = 0.5 * (sketch.prices[at (m)] + sketch.prices[at (m - 1)]);
-
     for (int roundsLeft = 24; roundsLeft > 0; --roundsLeft)              // each comes nearer
     {
         double sumOfWeights = 0, sumOfPrices = 0;
@@ -533,19 +532,19 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
     bar.traded = true;
     const auto midnight = midnightOf (bar.day);
     auto row = rows.begin();
-    int last = bar.scale.inSteps (rows.front().close);
+    int latestPrice = bar.scale.inSteps (rows.front().close);            // which a minute without trade keeps
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = path.minutes[at (m)];
         for (; row != rows.end() && row->time <= endOfMinute (midnight, m); ++row)
         {
-            last = bar.scale.inSteps (row->close);
-            minute.lots += static_cast<uint32_t> (std::min (row->volume + 0.5, 4e9));
+            latestPrice = bar.scale.inSteps (row->close);
+            minute.lots += static_cast<uint32_t> (std::min (row->volume + 0.5, 4e9));        // 4e9: as many as the type holds
             minute.amount += static_cast<int64_t> (row->amount * bar.scale.stepsPerYuan + 0.5);
         }
-        minute.last = last;
-        minute.high = std::max (last, path.firstPriceOf (m));
-        minute.low = std::min (last, path.firstPriceOf (m));
+        minute.last = latestPrice;
+        minute.high = std::max (latestPrice, path.firstPriceOf (m));
+        minute.low = std::min (latestPrice, path.firstPriceOf (m));
         if (minute.lots > 0)
             reachAveragePrice (minute);
     }
@@ -649,9 +648,8 @@ void DayPath::moveLots (int64_t missingMoney)
         if (const auto& minute = minutes[at (m)]; minute.lots > 0)
             byPrice.emplace_back (sign * static_cast<double> (minute.amount) / minute.lots, m);
     std::sort (byPrice.begin(), byPrice.end());
-
-    double left = std::abs (static_cast<double> (missingMoney));
-    for (size_t from = 0, to = byPrice.size(); from + 1 < to && left > 0; ++from)        // the first minute gives to the last, and so on
+    double stillMissing = std::abs (static_cast<double> (missingMoney));
+    for (size_t from = 0, to = byPrice.size(); from + 1 < to && stillMissing > 0; ++from)        // the first minute gives to the last, and so on
     {
         --to;
         const auto [priceOfGiver, minuteOfGiver] = byPrice[from];
@@ -659,7 +657,7 @@ void DayPath::moveLots (int64_t missingMoney)
         const double gainPerLot = priceOfTaker - priceOfGiver;
         if (gainPerLot <= 0)
             break;
-        left -= moveLotsBetween (minutes[at (minuteOfGiver)], minutes[at (minuteOfTaker)], gainPerLot, left);
+        stillMissing -= moveLotsBetween (minutes[at (minuteOfGiver)], minutes[at (minuteOfTaker)], gainPerLot, stillMissing);
     }
 }
 

@@ -125,16 +125,15 @@ static void leadPricesTo (int target, const Minute& minute, uint64_t& randomStat
 // Makes up the prices of a simulated minute's trades, at least four: from the first to the last one, with turns at the lowest and the highest.
 static void makePrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
 {
-    auto randomState = random;
     const auto oneOf = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };   // from 0 to count - 1
     const int lastTrade = static_cast<int> (prices.size()) - 1;
     const int firstTurn = 1 + oneOf (lastTrade - 2, random >> 44);       // early enough for a second turn before the last trade
     const int secondTurn = firstTurn + 1 + oneOf (lastTrade - 1 - firstTurn, random >> 52);
     const bool isRising = minute.last >= firstPrice;
     prices[0] = firstPrice;
-    leadPricesTo (isRising ? minute.low : minute.high, minute, randomState, prices.first (at (firstTurn + 1)));
-    leadPricesTo (isRising ? minute.high : minute.low, minute, randomState, prices.subspan (at (firstTurn), at (secondTurn - firstTurn + 1)));
-    leadPricesTo (minute.last, minute, randomState, prices.subspan (at (secondTurn)));
+    leadPricesTo (isRising ? minute.low : minute.high, minute, random, prices.first (at (firstTurn + 1)));
+    leadPricesTo (isRising ? minute.high : minute.low, minute, random, prices.subspan (at (firstTurn), at (secondTurn - firstTurn + 1)));
+    leadPricesTo (minute.last, minute, random, prices.subspan (at (secondTurn)));
 }
 
 // The last price in each of a simulated minute's 20 slots, of three seconds each; 0 for those without trade. Most are made up.
@@ -313,7 +312,7 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
         tradeAtHighestOrLowest (m, out);
 }
 
-// Makes up a simulated minute's purchases and sales. They are taken from those of the day that are still left. If `lean` is above 0, more is bought.
+// Makes up a simulated minute's purchases and sales, from those of the day that no earlier minute had. A lean of 0.25: a quarter more is bought.
 Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
 {
     Flows taken;
@@ -321,22 +320,23 @@ Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
     for (size_t i = 0; i < 8; ++i)
     {
         const bool isPurchase = i % 2 == 0;              // by orders of four sizes, each with its purchases and its sales
-        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);      // the luckiest gets three times as much as the unluckiest
-        weights[i] = static_cast<double> (flowsToCome[i]) * (1 + (isPurchase ? lean : -lean)) * luck;
+        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);      // 128 to 383: one may get three times as much as another
+        const double partForDirection = 1 + (isPurchase ? lean : -lean);
+        weights[i] = static_cast<double> (flowsToCome[i]) * partForDirection * luck;
         sumOfWeights += weights[i];
     }
     const double moneyPerWeight = static_cast<double> (amount) / sumOfWeights;
-    int64_t left = amount;
+    int64_t stillToTake = amount;
     for (size_t i = 0; i < 8; ++i)
     {
-        taken[i] = std::min ({ flowsToCome[i], left, static_cast<int64_t> (weights[i] * moneyPerWeight) });
-        left -= taken[i];
+        taken[i] = std::min ({ flowsToCome[i], stillToTake, static_cast<int64_t> (weights[i] * moneyPerWeight) });
+        stillToTake -= taken[i];
     }
     for (size_t i = 8; i-- > 0;)                         // what rounding left over goes wherever something is still to come
     {
-        const auto added = std::min (left, flowsToCome[i] - taken[i]);
+        const auto added = std::min (stillToTake, flowsToCome[i] - taken[i]);
         taken[i] += added;
-        left -= added;
+        stillToTake -= added;
         flowsToCome[i] -= taken[i];
     }
     return taken;
