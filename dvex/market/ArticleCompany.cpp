@@ -132,20 +132,23 @@ void Reporter::tellAlert()
         tellTrend();
 }
 
-// Finds what an article can say of the trading seats that bought and sold most of a share: branches of brokers, which the exchange publishes.
-// An article is put together from sentences with gaps: `tell` fills a gap, `mark` lets in the sentences on something, and `show` adds a table.
+// Finds what an article can say of a share for which the exchange has published today who bought and sold most of it.
 void Reporter::tellSeats()
 {
     tellTrade();
     tellTrend();
     compareWithMarket();
     const auto daysWithSeats = exchange.buyers().sharesWithSeats (security.code, session.day, session.day);
-    if (daysWithSeats.empty())
-        return;
-    const auto& published = daysWithSeats[0];
-    double netOfInstitutions = 0, netOfAll = 0;
+    if (! daysWithSeats.empty())
+        tellBuyersAndSellers (daysWithSeats[0]);
+}
+
+// Finds what an article can say of the largest buyers and sellers of a share. The exchange publishes them as seats: branches of brokers.
+void Reporter::tellBuyersAndSellers (const ShareWithSeats& published)
+{
+    double netOfInstitutions = 0, netOfAll = 0;          // yuan; below 0: they sold more than they bought
     Exhibit table { .title = "龙虎榜席位 " + dayText (session.day), .columns = { "席位", "净额" } };
-    for (const auto& [seat, money] : published.seats)    // the largest buyers and sellers; sales are below 0
+    for (const auto& [seat, money] : published.seats)
     {
         table.rows.push_back ({ .cells = { { seat }, flowCell (money) } });
         netOfAll += money;
@@ -183,7 +186,6 @@ void Reporter::tellGrowth (const std::string& period, const YearFigures& newest,
     tell ("incomeMove", growthText (incomeGrowth));
     facts.mark ("incomeUp", incomeGrowth >= 2);          // percent
     facts.mark ("incomeDown", incomeGrowth <= -2);
-
     const bool isLoss = newest.profit <= 0, wasLoss = yearBefore.profit <= 0;
     tell ("profit", (isLoss ? "净亏损" : "净利润") + moneyText (newest.profit));
     tell ("profitMove", profitMove (newest.profit, yearBefore.profit));
@@ -245,15 +247,7 @@ void Reporter::tellAffair()
     const auto runningNumber = numberOfStory (security, today, kind);
     const auto& affair = fitting[runningNumber % fitting.size()];
     facts.mark (affair.mark);
-    // Some stories name one of these figures. Each is random within a usual range.
-    const double percentage = 3 + 9 * randomFraction (Choice::percentage);               // by which a price rises, or less is produced
-    const int shopsOpened = 20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops));
-    const double interestRate = 1.9 + 1.4 * randomFraction (Choice::interestRate);       // percent, of a bond
-    tell ("place", exchange.sectorOf (security.code, blockKinds::region)->name);
-    tell ("percentage", fixedText (percentage, 0) + "%");
-    tell ("shops", std::to_string (shopsOpened));
-    tell ("interestRate", fixedText (interestRate, 2) + "%");
-
+    tellFiguresOfAffair();
     const bool namesMoney = affair.most > 0;
     if (! namesMoney || yearlyResults.empty())
         return;
@@ -265,6 +259,18 @@ void Reporter::tellAffair()
     tell ("year", std::to_string (lastReportedYear()));
     tell ("deal", moneyText (money));
     tell ("dealPart", percentText (100 * money / lastYear.income));
+}
+
+// Makes up the figures that news of a company's decisions may name. Each is random within a usual range.
+void Reporter::tellFiguresOfAffair()
+{
+    const double percentage = 3 + 9 * randomFraction (Choice::percentage);               // by which a price rises, or less is produced
+    const int shopsOpened = 20 + 10 * static_cast<int> (13 * randomFraction (Choice::shops));            // 20, 30 and so on up to 140
+    const double interestRate = 1.9 + 1.4 * randomFraction (Choice::interestRate);       // percent, of a bond
+    tell ("place", exchange.sectorOf (security.code, blockKinds::region)->name);
+    tell ("percentage", fixedText (percentage, 0) + "%");
+    tell ("shops", std::to_string (shopsOpened));
+    tell ("interestRate", fixedText (interestRate, 2) + "%");
 }
 
 // How much money new shares of the company can bring in: a made-up part of what the company is worth, between 10% and 25%.
@@ -353,8 +359,7 @@ void Reporter::tellPeers (const v1::stBlock& industry)
         return;
     if (session.isOver())
         tell ("turnover", percentText (own->turnover));  // the part of its shares that changed hands on the day
-    constexpr size_t fewestPeers = 4;
-    if (peers.size() < fewestPeers)                      // too few for a rank
+    if (peers.size() < 4)                                // too few for a rank
         return;
     const auto rising = std::ranges::count_if (peers, [] (const Quote& peer) { return peer.change > 0; });
     const auto stronger = std::ranges::count_if (peers, [&] (const Quote& peer) { return peer.change > own->change; });
@@ -364,13 +369,18 @@ void Reporter::tellPeers (const v1::stBlock& industry)
     compareWithMarket();
     if (session.isOver())
         compareWithIndustry (industry);
+    facts.show ("peers", tableOfPeers (industry, peers));
+}
 
-    std::vector<Quote> shown;                            // the strongest, and the share itself
-    for (const auto& peer : peers)
-        if (shown.size() < longestList || peer.code == security.code)
-            shown.push_back (peer);
+// The table of the five strongest shares of an industry. The share that the article is about follows if it isn't one of them.
+Exhibit Reporter::tableOfPeers (const v1::stBlock& industry, std::span<const Quote> strongestFirst) const
+{
+    std::vector<Quote> shown;
+    for (const auto& share : strongestFirst)
+        if (shown.size() < longestList || share.code == security.code)
+            shown.push_back (share);
     const auto time = dayText (session.day) + (session.isOver() ? "" : " " + clockText (article.time));
-    facts.show ("peers", tableOf (industryText (industry.name) + "涨跌幅 " + time, shown));
+    return tableOf (industryText (industry.name) + "涨跌幅 " + time, shown);
 }
 
 // Finds whether a share did better than its industry on a day that is over.

@@ -244,7 +244,18 @@ static std::string periodText (int year, int quarter)
 
 static const char* lastDayOf (int quarter) { return std::array { "3月31日", "6月30日", "9月30日", "12月31日" }[static_cast<size_t> (quarter - 1)]; }
 
-// Finds what the news can say of the report that a company publishes today, beside the same period a year before.
+// Finds how the news calls the report on a quarter, such as "2025年半年报", and on which day the period ends that it covers.
+void Reporter::tellNameOfReport (int year, int quarter)
+{
+    constexpr const char* fullNames[] { "第一季度报告", "半年度报告摘要", "第三季度报告", "年度报告摘要" };
+    constexpr const char* shortNames[] { "一季报", "半年报", "三季报", "年报" };
+    const auto yearText = std::to_string (year) + "年";
+    tell ("report", yearText + fullNames[quarter - 1]);
+    tell ("shortReport", yearText + shortNames[quarter - 1]);
+    tell ("lastDay", yearText + lastDayOf (quarter));
+}
+
+// Finds what the news can say of the report that a company publishes today, beside the report on the same period a year before.
 void Reporter::tellReport()
 {
     const auto event = findEvent (Event::report, today);
@@ -255,29 +266,25 @@ void Reporter::tellReport()
     const auto reportYearBefore = exchange.figures().ofQuarter (security.code, year - 1, quarter);
     if (report == nullptr || reportYearBefore == nullptr)
         return;
-
-    struct Names { const char *full, *brief; };
-    constexpr Names namesByQuarter[] {
-        { "第一季度报告", "一季报" }, { "半年度报告摘要", "半年报" }, { "第三季度报告", "三季报" }, { "年度报告摘要", "年报" }
-    };
-    const auto& names = namesByQuarter[quarter - 1];
-    const auto yearText = std::to_string (year) + "年";
-    tell ("report", yearText + names.full);
-    tell ("shortReport", yearText + names.brief);
-    tell ("lastDay", yearText + lastDayOf (quarter));
     const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
-    tellGrowth (periodText (year, quarter), results, resultsYearBefore);
-    tell ("assets", moneyText (report->totalAssets));
-    tell ("equity", moneyText (report->equity));
-    tell ("debt", percentText (report->debtRatio));
-    tell ("eps", fixedText (report->basicEps, 2));
-    tell ("roe", fixedText (report->roe, 2) + "%");
-    facts.show ("report", tableOfReport (*report, *reportYearBefore));
-
     facts.mark ("results");
     facts.mark ("audited", quarter == 4);                // accountants only check reports on whole years
-    const bool isLarge = results.profit >= 2e9;          // yuan
-    facts.mark ("companyNews", isLarge || isUnusual (results.profit, resultsYearBefore.profit));     // newspapers don't write about other reports
+    const bool isVeryLarge = results.profit >= 2e9;      // yuan
+    facts.mark ("companyNews", isVeryLarge || isUnusual (results.profit, resultsYearBefore.profit));     // newspapers don't write about others
+    tellNameOfReport (year, quarter);
+    tellGrowth (periodText (year, quarter), results, resultsYearBefore);
+    tellBalance (*report);
+    facts.show ("report", tableOfReport (*report, *reportYearBefore));
+}
+
+// Finds what the news can say of what a company owns and owes by its report, and of what it has earned for each share and on its equity.
+void Reporter::tellBalance (const v1::Financial& report)
+{
+    tell ("assets", moneyText (report.totalAssets));
+    tell ("equity", moneyText (report.equity));
+    tell ("debt", percentText (report.debtRatio));
+    tell ("eps", fixedText (report.basicEps, 2));
+    tell ("roe", fixedText (report.roe, 2) + "%");
 }
 
 // Makes up what a company expects to have earned in a year or half a year, from its later report: the simulated exchange already has that.
@@ -395,11 +402,11 @@ void Reporter::tellSuspension()
     tell ("daysSuspended", std::to_string (days));
     tell ("mostDaysSuspended", std::to_string (reason.mostDays));
     tell ("firstDate", fullDayText (midnightOf (firstDay)));
-    if (const auto lastBar = lastBarBefore (midnightOf (firstDay)))
-    {
-        tell ("lastDate", dayText (lastBar->time));
-        tell ("lastPrice", priceText (lastBar->close, security));
-    }
+    const auto lastDayOfTrade = lastBarBefore (midnightOf (firstDay));
+    if (! lastDayOfTrade)
+        return;
+    tell ("lastDate", dayText (lastDayOfTrade->time));
+    tell ("lastPrice", priceText (lastDayOfTrade->close, security));
 }
 
 // How far a share must move away from the index within some days until its company has to explain that.
@@ -460,32 +467,38 @@ void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
     facts.show ("swing", std::move (table));
 }
 
+// Finds who of a company's executives traded its shares on a day, and how many in all, and adds a table of their trades. All bought, or all sold.
+void Reporter::tellTradesOfExecutives (const std::vector<ExecutiveTrade>& trades)
+{
+    const double allShares = quoteOn (today).totalShares;
+    Exhibit table { .columns = { "姓名", "职务", trades[0].shares > 0 ? "增持" : "减持", "均价", "金额", "占总股本" } };
+    std::string people;
+    double sharesTraded = 0;
+    for (const auto& trade : trades)
+    {
+        const double shares = std::abs (trade.shares);   // below 0 in a sale
+        const auto price = fixedText (trade.price, security.decimals), partOfCompany = smallPartText (100 * shares / allShares);
+        table.rows.push_back (textRow ({ trade.name, trade.post, sharesText (shares), price, moneyText (shares * trade.price), partOfCompany }));
+        addToList (people, trade.post + trade.name);
+        sharesTraded += shares;
+    }
+    tell ("people", people);
+    tell ("shares", sharesText (sharesTraded));
+    facts.show ("executives", std::move (table));
+}
+
 // Announces which executives have bought shares of their own company today, or which one has sold some: the simulation has no two sellers on a day.
 void Reporter::tellExecutives()
 {
     const auto trades = exchange.buyers().executiveTradesOf (security.code, today, endOfDay (today));
     if (trades.empty())
         return;
+    tellTradesOfExecutives (trades);
     const bool isPurchase = trades[0].shares > 0, areSeveral = trades.size() > 1;
-    const double allShares = quoteOn (today).totalShares;
-    Exhibit table { .columns = { "姓名", "职务", isPurchase ? "增持" : "减持", "均价", "金额", "占总股本" } };
-    std::string people;
-    double sharesTraded = 0;
-    for (const auto& trade : trades)
-    {
-        const double shares = std::abs (trade.shares);
-        const auto price = fixedText (trade.price, security.decimals), part = smallPartText (100 * shares / allShares);
-        table.rows.push_back (textRow ({ trade.name, trade.post, sharesText (shares), price, moneyText (shares * trade.price), part }));
-        addToList (people, trade.post + trade.name);
-        sharesTraded += shares;
-    }
-    facts.show ("executives", std::move (table));
     facts.mark ("buys", isPurchase);
     facts.mark ("sells", ! isPurchase);
     facts.mark ("severalExecutives", areSeveral);
-    tell ("people", people);
     tell ("post", areSeveral ? "董监高人员" : trades[0].post);
-    tell ("shares", sharesText (sharesTraded));
     tell ("tradeDate", fullDayText (today));
     if (! isPurchase)
         tell ("planned", sharesText (plannedShares (trades[0])));        // a sale was announced some weeks before

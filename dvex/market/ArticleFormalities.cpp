@@ -211,31 +211,38 @@ void Reporter::tellBuyback (int months)
     facts.mark ("buyback");
     const int presentMonth = monthNumber (today);
     const auto start = firstDayOfMonth (presentMonth - months), end = firstDayOfMonth (presentMonth);            // only whole months are reported
-    const double allShares = allSharesBefore (end), tradableNow = exchange.circulatingSharesOn (security.code, end);
     constexpr size_t mostTradingDays = 23;               // of a month
     auto days = exchange.dayBars (security.code, mostTradingDays * static_cast<size_t> (months), end);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
-    if (days.empty() || allShares <= 0 || tradableNow <= 0)
+    const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
+    if (days.empty() || allShares <= 0 || tradableShares <= 0)
         return;
+    tell ("firstMonth", fullDayText (start));
+    tell ("monthEnd", fullDayText (end - secondsPerDay));
+    tell ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
+    tell ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
+    tellSharesBought (months, days, allShares, tradableShares);
+}
 
-    double shares = 0, money = 0;                        // bought and paid in all these months
+// Makes up how many of its own shares a company bought in each of the last months, and adds up what they cost on these days of trade.
+void Reporter::tellSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares)
+{
+    const int presentMonth = monthNumber (today);
+    double sharesBought = 0, moneyPaid = 0;
     for (int month = presentMonth - months; month < presentMonth; ++month)
     {
         const auto daysOfMonth = std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
         if (daysOfMonth.empty())                         // the share wasn't traded
             continue;
+        // Only the number of tradable shares is known for a former month. The number of all shares is taken to have grown alike.
         const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
-        const double allSharesThen = allShares * tradableThen / tradableNow;     // estimated: as if both numbers had grown alike
-        const double bought = sharesBoughtIn (month, allSharesThen);
-        shares += bought;
-        money += costOf (bought, daysOfMonth);
+        const double allSharesThen = allShares * tradableThen / tradableShares;
+        const double boughtInMonth = sharesBoughtIn (month, allSharesThen);
+        sharesBought += boughtInMonth;
+        moneyPaid += costOf (boughtInMonth, daysOfMonth);
     }
-    tell ("firstMonth", fullDayText (start));
-    tell ("monthEnd", fullDayText (end - secondsPerDay));
-    tell ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
-    tell ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
-    tell ("boughtBack", fixedText (shares / 1e4, 2));    // in ten thousands
-    tell ("boughtPart", percentText (100 * shares / allShares));
-    tell ("boughtMoney", moneyText (money));
+    tell ("boughtBack", fixedText (sharesBought / 1e4, 2));              // in ten thousands
+    tell ("boughtPart", percentText (100 * sharesBought / allShares));
+    tell ("boughtMoney", moneyText (moneyPaid));
 }
 } // namespace market

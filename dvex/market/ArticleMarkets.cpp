@@ -230,7 +230,7 @@ void Reporter::tellMarketInDetail()
         tellIndustries();
 }
 
-// Finds what an article can say of how an index opened or closed, and adds a table of all indices that the news reports on.
+// Finds what an article can say of how an index opened or closed, also beside the other indices.
 void Reporter::tellIndex()
 {
     tellTrade();
@@ -239,8 +239,13 @@ void Reporter::tellIndex()
     tellTrend();
     if (security.code != mainIndex)
         compareWithIndex (mainIndex);
+    tellReportedIndices();
+}
 
-    const bool isOver = session.isOver();
+// Adds a table of the six indices that the news reports on, and finds what an article can say of the three best-known ones.
+void Reporter::tellReportedIndices()
+{
+    const bool isOver = session.isOver();                // else the indices have only opened, and no amounts are shown
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
     if (isOver)
         table.columns = { "名称", "收盘", "涨跌幅", "成交额" };
@@ -364,6 +369,18 @@ void Reporter::tellAmountOfMarket()
         tell ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
 }
 
+// The table of how much money the main force, whose orders are large, put into industries on a day, and how far their prices moved.
+static Exhibit tableOfFlows (const Exchange& exchange, std::span<const SectorFlow> flows, int64_t time)
+{
+    Exhibit table { .title = "行业主力净额 " + dayText (time), .columns = { "行业", "主力净额", "涨跌幅" } };
+    for (const auto& [industry, net] : flows)
+    {
+        const TradeAt industrySession (exchange, *exchange.find (industry->code), time);
+        table.rows.push_back ({ industry->code, { { industry->name }, flowCell (net), changeCell (industrySession.change) } });
+    }
+    return table;
+}
+
 // Finds into which industries the main force, whose orders are large, put its money on this day, and from which industries it took money out.
 void Reporter::tellMainForce()
 {
@@ -380,15 +397,8 @@ void Reporter::tellMainForce()
     tell ("outflows", std::to_string (outflows));
     tell ("bestIndustry", inflows > 0 ? flows.front().sector->name : "");
     tell ("worstIndustry", outflows > 0 ? flows.back().sector->name : "");
-
-    Exhibit table { .title = "行业主力净额 " + dayText (today), .columns = { "行业", "主力净额", "涨跌幅" } };
     keepBothEnds (flows);                                // five industries with the largest sums, and five with the smallest
-    for (const auto& [industry, net] : flows)
-    {
-        const TradeAt industrySession (exchange, *exchange.find (industry->code), article.time);
-        table.rows.push_back ({ industry->code, { { industry->name }, flowCell (net), changeCell (industrySession.change) } });
-    }
-    facts.show ("flows", std::move (table));
+    facts.show ("flows", tableOfFlows (exchange, flows, article.time));
 }
 
 // What institutions bought of a share in all, in yuan; below 0: sold.
@@ -411,6 +421,18 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     return trades;
 }
 
+// The table of how much money institutions put into shares on a day, or took out of them, with the prices of these shares.
+static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const InstitutionTrade> trades, int64_t day)
+{
+    Exhibit table { .title = "机构席位净额 " + dayText (day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
+    for (const auto& [share, net] : trades)
+    {
+        const Exhibit::Cell name { exchange.find (share.code)->name }, price { fixedText (share.price, 2) };
+        table.rows.push_back ({ share.code, { name, price, changeCell (share.change), flowCell (net) } });
+    }
+    return table;
+}
+
 // Finds what institutions bought and sold of the shares whose largest buyers and sellers the exchange published today. Left out are shares
 // whose last days the simulated exchange makes up anew at each start, as an article must always read the same.
 void Reporter::tellInstitutions()
@@ -431,14 +453,7 @@ void Reporter::tellInstitutions()
     tell ("mostBoughtMoney", haveBought ? moneyText (largestPurchase.net) : "");
     tell ("mostSold", haveSold ? nameOf (largestSale) : "");
     tell ("mostSoldMoney", haveSold ? moneyText (largestSale.net) : "");
-
-    Exhibit table { .title = "机构席位净额 " + dayText (today), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
     keepBothEnds (trades);                               // the five largest purchases, and the five largest sales
-    for (const auto& trade : trades)
-    {
-        const Exhibit::Cell name { nameOf (trade) }, price { fixedText (trade.share.price, 2) };
-        table.rows.push_back ({ trade.share.code, { name, price, changeCell (trade.share.change), flowCell (trade.net) } });
-    }
-    facts.show ("seats", std::move (table));
+    facts.show ("seats", tableOfInstitutions (exchange, trades, today));
 }
 } // namespace market

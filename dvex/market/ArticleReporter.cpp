@@ -112,7 +112,6 @@ void Reporter::tellTrade()
     tell ("move", moveOrOpeningText (session.change));
     tell ("shortMove", shortMove (session.change));
     tell ("amount", session.amount > 0 ? moneyText (session.amount) : "");
-
     facts.mark ("up", session.change >= leastVisibleChange);
     facts.mark ("down", session.change <= -leastVisibleChange);
     facts.mark ("movedClearly", std::abs (session.change) >= 2);         // percent
@@ -154,9 +153,7 @@ void Reporter::tellTrend()
     const std::string kindOfPrice = security.isIndex() ? "" : "收盘价（前复权）";          // of a share: closes, with ex-rights days evened out
     facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + kindOfPrice,
                           .lines = { { article.name, closes } },
-                          .from = dateText (trend->firstDay),
-                          .to = dateText (session.day),
-                          .decimals = security.decimals });
+                          .from = dateText (trend->firstDay), .to = dateText (session.day), .decimals = security.decimals });
 }
 
 // Finds for how many days in a row the price has risen or fallen, and for how many it has been at the exchange's price limit.

@@ -86,9 +86,11 @@ private:
     // companies
     void tellAlert();
     void tellSeats();
+    void tellBuyersAndSellers (const ShareWithSeats& published);
     void tellStory();
     void tellAnnouncedAffair();
     void tellAffair();
+    void tellFiguresOfAffair();
     double mostRaisedByNewShares() const;
     void tellInvestors();
     void tellNorthbound (int64_t lastDay);
@@ -99,11 +101,14 @@ private:
     void tellProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore);
     void tellCompany();
     void tellPeers (const v1::stBlock& industry);
+    Exhibit tableOfPeers (const v1::stBlock& industry, std::span<const Quote> strongestFirst) const;
     void compareWithIndustry (const v1::stBlock& industry);
     void tellValuation (const v1::stBlock& industry);
     // announcements of what happens
     std::optional<CompanyEvent> findEvent (CompanyEvent::Kind wanted, int64_t day) const;
     void tellReport();
+    void tellNameOfReport (int year, int quarter);
+    void tellBalance (const v1::Financial& report);
     void tellPreview();
     void tellRangeOfProfit (double profit, double profitYearBefore);
     void tellDividend();
@@ -112,6 +117,7 @@ private:
     void tellSwing();
     void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
     void tellExecutives();
+    void tellTradesOfExecutives (const std::vector<ExecutiveTrade>& trades);
     void tellPlannedSale();
     void tellListing();
     v1::Dyna quoteOn (int64_t day) const;                // of the share, at the end of that day
@@ -129,6 +135,7 @@ private:
     void tellRegistration();
     double allSharesBefore (int64_t day) const;
     void tellBuyback (int months);
+    void tellSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares);
     double sharesBoughtIn (int month, double allShares) const;
     // sectors and indices
     void tellClosedSector();
@@ -142,6 +149,7 @@ private:
     void tellMarket();
     void tellMarketInDetail();
     void tellIndex();
+    void tellReportedIndices();
     void tellMainIndices (std::span<const Quote> indices);
     void tellIndustries();
     void tellMainForce();
