@@ -228,7 +228,7 @@ static int firstMinuteAtLimit (int limit, const MinuteValues& prices)
 // Lets a simulated share that closes at its price limit stand there most of the day, as real ones do. It is away for 8 minutes or more.
 static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
 {
-    constexpr uint64_t timesAtLimit = 0x11d;
+    constexpr uint64_t timesAtLimit = 0x11d;             // for what random bits are drawn
     const auto bits = randomBits (key, timesAtLimit);
     const double luck = randomFraction (randomBits (bits));
     const int limit = bar.close;
@@ -237,7 +237,7 @@ static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
     const int minutesOfWay = staysOnceThere ? firstMinuteAtLimit (limit, sketch.prices) : lastMinute;
     const auto way = std::span<const double> (sketch.prices).first (at (minutesOfWay));
     constexpr int fewestMinutes = 8;
-    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, minutesOfWay);
+    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, minutesOfWay);        // 48: if it opened at the limit
     const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);      // mostly few
     sketch.prices = pricesAroundLimit (limit, sketch.leavesLimit, minutesAway, way);
     sketch.returnsToLimit = sketch.leavesLimit + minutesAway;
@@ -629,7 +629,7 @@ static uint32_t movableLots (const Minute& giver, const Minute& taker)
     return std::min (canGive, canTake);
 }
 
-// Moves made-up lots to a minute in which each brings `gainPerLot` more money, until they bring `missingMoney`. Returns how much they bring.
+// Moves made-up lots to another minute. Each brings a day's turnover nearer to what it must be, by `gainPerLot`. Returns what all of them bring.
 static double moveLotsBetween (Minute& giver, Minute& taker, double gainPerLot, double missingMoney)
 {
     const auto neededLots = static_cast<uint32_t> (std::min (missingMoney / gainPerLot + 1, 4e9));       // 4e9: as many as the type holds

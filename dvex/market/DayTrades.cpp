@@ -175,7 +175,7 @@ static void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int
         {
             weights[i] = weightOfTrade (key, minute, i);
             sumOfWeights += weights[i];
-            --rest;
+            --rest;                                      // the one lot that each slot with a price gets
         }
     int64_t weightSoFar = 0, sharedBefore = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
