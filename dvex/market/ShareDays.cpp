@@ -103,6 +103,18 @@ struct ShareDays::State
         return snapshot;
     }
 
+    // Adds the next trade of the day to a share's last price, its highest and lowest price, and the sums of its trade.
+    static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
+    {
+        snapshot.last = trade.price;
+        snapshot.lastLots = trade.lots;
+        snapshot.high = std::max (snapshot.high, trade.highest());
+        snapshot.low = snapshot.low == 0 ? trade.lowest() : std::min (snapshot.low, trade.lowest());
+        snapshot.lots += trade.lots;
+        snapshot.amount += trade.amount();
+        ++snapshot.slotsWithTrade;
+    }
+
     // Adds to a snapshot what was traded in the running minute so far. A minute has slots of three seconds, each with one trade at most.
     void addRunningMinute (const PathView& path, Progress now, ShareSnapshot& snapshot)
     {
@@ -116,13 +128,7 @@ struct ShareDays::State
             if (! trade.hasTrade())
                 continue;
             latestSlotWithTrade = slot;
-            snapshot.last = trade.price;
-            snapshot.lastLots = trade.lots;
-            snapshot.high = std::max (snapshot.high, trade.highest());
-            snapshot.low = snapshot.low == 0 ? trade.lowest() : std::min (snapshot.low, trade.lowest());
-            snapshot.lots += trade.lots;
-            snapshot.amount += trade.amount();
-            ++snapshot.slotsWithTrade;
+            addTrade (trade, snapshot);
         }
         if (latestSlotWithTrade > 0)
             snapshot.lastTime = slotTime (midnightOf (facts.bar.day), now.minute, latestSlotWithTrade);
@@ -371,6 +377,13 @@ static void addPastValues (DayFacts& facts, const DailyModel& model, const Share
     }
 }
 
+// Notes the profit and the equity that a company has reported last.
+static void addLatestReport (DayFacts& facts, const auto& report)
+{
+    facts.profit = report.profitOfFourQuarters;
+    facts.equity = report.equity;
+}
+
 // Finds out what stays the same all day: the day's bar, the size and results of the company, and its value and trade on the days before.
 DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
@@ -381,11 +394,7 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
     facts.totalShares = std::floor (share.totalShares * capital.shareFactor);
     facts.dividends = capital.dividends;
     if (! share.isBShare())                              // B shares have no figures of the company
-    {
-        const auto report = company.latestReport (share, midnightOf (day));
-        facts.profit = report.profitOfFourQuarters;
-        facts.equity = report.equity;
-    }
+        addLatestReport (facts, company.latestReport (share, midnightOf (day)));
     const auto days = latestDays (model, share, day);
     if (days.empty())
         return facts;

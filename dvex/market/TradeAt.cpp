@@ -45,16 +45,20 @@ static TradeAt::State stateAt (int64_t time, int64_t latestDay, const v1::ObjInf
     return about.type == securityTypes::share ? TradeAt::State::duringTrade : TradeAt::State::atOpening;
 }
 
+// The prices and the trade of a security on a day, or on the latest day before on which it was traded. An empty record if there is none.
+static v1::HisQuote latestDayBar (const Exchange& exchange, const std::string& code, int64_t day)
+{
+    const auto bars = exchange.dayBars (code, 1, day + secondsPerDay);
+    return bars.empty() ? v1::HisQuote() : bars[0];
+}
+
 // Finds how a security or a sector had been traded when an article about it was written.
 TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time)
 {
     day = midnightOf (tradingDayNumber (time - clock_times::open));      // the latest day that had opened
     state = stateAt (time, day, about);
-    v1::HisQuote bar;
-    if (state == State::duringTrade)
-        bar = barUntil (time, exchange.minutes (about.code, day).minutes);
-    else if (const auto bars = exchange.dayBars (about.code, 1, day + secondsPerDay); ! bars.empty())
-        bar = bars[0];
+    const auto bar = state == State::duringTrade ? barUntil (time, exchange.minutes (about.code, day).minutes)
+                                                 : latestDayBar (exchange, about.code, day);
     hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;       // after a suspension began, the latest bar is older
     if (! hasTrade)
         return;
@@ -104,6 +108,15 @@ void Trend::findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInf
     daysAtLimit = trade.limit * (static_cast<int> (barsAtLimit) + daysWithoutBar);
 }
 
+// How many yuan were traded per day, on average over some days.
+static double averageAmount (std::span<const v1::HisQuote> days)
+{
+    double average = 0;
+    for (const auto& bar : days)
+        average += bar.amount / static_cast<double> (days.size());
+    return average;
+}
+
 // Compares the close and the trade of a day that is over, the last of `bars`, with the days before.
 void Trend::compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const TradeAt& trade)
 {
@@ -115,10 +128,7 @@ void Trend::compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const 
     if (bars.size() <= daysCompared)
         return;
     const auto daysBefore = std::span (bars).last (daysCompared + 1).first (daysCompared);       // without the last bar, the day itself
-    double averageAmount = 0;
-    for (const auto& bar : daysBefore)
-        averageAmount += bar.amount / daysCompared;
-    amountRatio = trade.amount / averageAmount;
+    amountRatio = trade.amount / averageAmount (daysBefore);
     amountBefore = daysBefore.back().amount;
     for (const auto& bar : std::span (bars).last (daysCompared))
         mainForceNet5Days += mainForceNetOf (bar);
