@@ -368,6 +368,21 @@ private:
     int left[windowSize + 1] {}, right[firstRoot + 256] {}, parents[windowSize + 1] {};      // of places. Trees hang on the right of their roots
 };
 
+// Writes a match: a symbol for its length, and behind it how far back the same bytes stand.
+void writeMatch (size_t length, size_t distance, SymbolTree& tree, BitWriter& writer)
+{
+    tree.write (firstMatchSymbol + length - shortestMatch, writer);
+    writeDistance (distance, writer);
+}
+
+// What is thought to stand before each text, so that its first bytes can be matches, too: blanks, and some zeros before them.
+std::string makeTextBeforeBeginning()
+{
+    std::string textBefore (longestMatch, '\0');
+    textBefore.resize (windowSize, ' ');
+    return textBefore;
+}
+
 // Repeats bytes that have stood in the text before. If there are more of them than the distance back, the first ones are repeated again.
 void appendMatch (size_t length, size_t distance, std::string& text)
 {
@@ -392,10 +407,7 @@ std::string lzhufCompress (std::string_view text)
         const size_t matchLength = std::min (static_cast<size_t> (match.length), text.size() - position);        // it may reach behind the text
         const bool isMatchUsed = matchLength >= shortestMatch;
         if (isMatchUsed)
-        {
-            tree.write (firstMatchSymbol + matchLength - shortestMatch, writer);
-            writeDistance (static_cast<size_t> (match.distance), writer);
-        }
+            writeMatch (matchLength, static_cast<size_t> (match.distance), tree, writer);
         else
             tree.write (static_cast<uint8_t> (text[position]), writer);
 
@@ -416,9 +428,7 @@ std::string lzhufExpand (std::string_view source)
     BitReader reader { source.substr (sizeof (textLength)) };
     SymbolTree tree;
 
-    // The first matches may lie before the text. So it's appended to what is thought to stand there: blanks, and some zeros before them.
-    std::string text (longestMatch, '\0');
-    text.resize (windowSize, ' ');
+    std::string text = makeTextBeforeBeginning();        // cut off at the end
     const size_t length = std::min<size_t> (textLength, maxStoredBytes);
     while (text.size() < windowSize + length)
     {

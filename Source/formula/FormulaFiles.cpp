@@ -17,6 +17,15 @@ constexpr int32_t endMark = -1;
 constexpr size_t leastBytesOfText = sizeof (int32_t), leastBytesOfGroup = sizeof (int32_t) + leastBytesOfText + sizeof (int32_t);
 constexpr size_t leastBytesOfParam = leastBytesOfText + sizeof (float), leastBytesOfParamList = leastBytesOfText + sizeof (int32_t);
 
+// Gives a parameter of a formula the value that the user has chosen.
+void setUserValue (CFormula& formula, const std::string& paramName, float value)
+{
+    formula.changed = true;                           // so its parameters are also written the next time
+    for (auto& param : formula.params)
+        if (param.name == paramName)
+            param.userValue = value;
+}
+
 // Writes the groups of the formula manager, each with the names of its items.
 void writeGroups (const auto& groups, ArchiveWriter& archive)
 {
@@ -173,17 +182,13 @@ void CFormulaMgr::readCustomParams (ArchiveReader& archive)
         {
             const auto name = archive.readText();
             const auto value = archive.read<float>();
-            if (! std::isfinite (value))              // the file is damaged
+            const bool isDamaged = ! std::isfinite (value);
+            if (isDamaged)
                 continue;
-            if (formula == nullptr)
-            {
+            if (formula != nullptr)
+                setUserValue (*formula, name, value);
+            else
                 missingParams[formulaName].emplace_back (name, value);
-                continue;
-            }
-            formula->changed = true;                  // so its parameters are also written the next time
-            for (auto& param : formula->params)
-                if (param.name == name)
-                    param.userValue = value;
         }
     }
 }
