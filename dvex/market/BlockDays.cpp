@@ -108,8 +108,35 @@ struct FormerValues
     }
 };
 
-// Begins a day of an index or a sector, unless it has begun: finds its members with their weights, and how many points it had on earlier days.
-// The price of a share falls when it pays a dividend, but the points of an index don't: dividendFactor() makes up for all that its members have paid.
+// Finds the members of an index or a sector on the day that begins, each with its weight. Returns what they were worth together on earlier days.
+// `usualValue` is what all members are usually worth together.
+FormerValues BlockDays::findMembers (State& state, int block, double usualValue) const
+{
+    FormerValues former;
+    for (const int number : directory.memberShares (block))
+    {
+        const auto& share = shareOf (number);
+        const auto facts = shareDays.facts (share, state.day);
+        const bool isListed = facts.bar.previousClose != 0;
+        if (isListed)
+            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
+        const double usualPartOfBlock = share.usualValue() / usualValue;
+        former.add (facts, usualPartOfBlock);
+    }
+    return former;
+}
+
+// Sets the points with which an index or a sector closed one, three and five days ago. The price of a share falls when it pays a dividend,
+// but the points of an index don't: dividendFactor() makes up for all that its members had paid by then.
+void BlockDays::State::setFormerPoints (const FormerValues& former, double pointsPerYuan)
+{
+    const auto pointsAt = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
+    previousClose = std::max (1, pointsAt (former.closes[0]));
+    close3Days = pointsAt (former.closes[1]);
+    close5Days = pointsAt (former.closes[2]);
+}
+
+// Begins a day of an index or a sector, unless it has begun: finds its members, and how many points it had on earlier days.
 void BlockDays::beginDay (State& state, int block, int day) const
 {
     if (isUpToDate (state, day))
@@ -118,24 +145,10 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.day = day;
     state.manualTrades = shareDays.manualTradeCount();
 
-    FormerValues former;
     const double usualValue = usualValueOf (block);
-    for (const int number : directory.memberShares (block))
-    {
-        const auto& share = shareOf (number);
-        const auto facts = shareDays.facts (share, day);
-        const bool isListed = facts.bar.previousClose != 0;
-        if (isListed)
-            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
-        former.add (facts, share.usualValue() / usualValue);
-    }
+    const auto former = findMembers (state, block, usualValue);
     state.pointsPerValue = pointsPerValue (block, former.dividends);
-
-    const double pointsPerYuan = startingPoints (block) / usualValue;
-    const auto pointsAt = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
-    state.previousClose = std::max (1, pointsAt (former.closes[0]));
-    state.close3Days = pointsAt (former.closes[1]);
-    state.close5Days = pointsAt (former.closes[2]);
+    state.setFormerPoints (former, startingPoints (block) / usualValue);
 }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
@@ -564,34 +577,49 @@ static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<FixedBar
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
+// Finds the member of an index or a sector whose price has risen most since the close of the day before.
+struct LeaderSearch
+{
+    int leader = -1;                                     // number of the share; -1: no member has been traded yet
+    double highestRatio = 0;                             // of its price to the close of the day before
+
+    void compare (int number, int price, int previousClose)
+    {
+        const double ratio = static_cast<double> (price) / previousClose;
+        if (ratio <= highestRatio)
+            return;
+        leader = number;
+        highestRatio = ratio;
+    }
+};
+
 // Adds up what all members of an index or a sector have done by one moment of a day. Returns what they are worth together: the points follow from it.
+// `parts` are flags of ShareDays::Parts, for figures that are only found if they are wanted.
 BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const
 {
-    const bool withFlows = (parts & ShareDays::flows) != 0;
+    const bool areFlowsWanted = (parts & ShareDays::flows) != 0;
     BlockValues values;
+    LeaderSearch search;
     DayFacts facts;                                      // of one member after the other
-    double highestRatio = 0;                             // of a price to the close of the day before
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
         const auto member = shareDays.snapshot (share, day, progress, parts, &facts); // finds `facts`, too
         const int previousClose = facts.bar.previousClose;
-        if (previousClose == 0)                          // the share isn't listed yet
+        const bool isListed = previousClose != 0;
+        if (! isListed)
             continue;
-        const int price = member.opened ? member.last : previousClose;
-        addValues (values, facts, member, price);
-        addCompany (sum, facts, price);
+        const int latestPrice = member.opened ? member.last : previousClose;
+        addValues (values, facts, member, latestPrice);
+        addCompany (sum, facts, latestPrice);
         if (! member.opened)
             continue;
-
         addTrades (sum, member, facts.bar);
-        if (withFlows && ! share.isBShare())             // B shares have no figures of money flows
+        search.compare (number, latestPrice, previousClose);
+        if (areFlowsWanted && ! share.isBShare())        // B shares have no figures of money flows
             sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
-        const double ratio = static_cast<double> (price) / previousClose;
-        if (ratio > highestRatio)
-            sum.leader = number;                         // the member that has risen most since the day before
-        highestRatio = std::max (highestRatio, ratio);
     }
+    sum.leader = search.leader;
     sum.circulatingValue = static_cast<double> (values.now) / weightSteps;       // in yuan, while values count ten-thousandths of a yuan
     return values;
 }
@@ -644,6 +672,15 @@ static int64_t endOfLatestSlot (int day, Progress progress)
     return slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
 }
 
+// Keeps the latest snapshot of an index or a sector, with the moment it shows and the figures it has, for whoever asks for the same again.
+void BlockDays::State::keepLatest (std::shared_ptr<const BlockSnapshot> snapshot, Progress progress, unsigned parts, bool hasRange)
+{
+    latest = std::move (snapshot);
+    latestAt = progress;
+    latestParts = parts;
+    latestHasRange = hasRange;
+}
+
 // What an index or a sector does at one moment of a day: its points, its trade and its money flows, as its members add up to them.
 // `parts` are flags of ShareDays::Parts, for figures that are only found if they are wanted; so are the day's highest and lowest points.
 std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const
@@ -666,10 +703,7 @@ std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Pr
     if (const auto* file = fixedBarsOf (block))          // some indices have their points from a file: these replace what was added up
         takeDayFromFile (*snapshot, *file, day);
 
-    state.latest = snapshot;
-    state.latestAt = progress;
-    state.latestParts = parts;
-    state.latestHasRange = withRange;
+    state.keepLatest (snapshot, progress, parts, withRange);
     return snapshot;
 }
 } // namespace market

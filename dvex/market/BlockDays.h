@@ -46,6 +46,7 @@ struct FullDay
 struct BlockMember;
 struct MinuteSums;
 struct BlockValues;
+struct FormerValues;
 struct MemberDay;
 
 struct BlockDay
@@ -86,6 +87,7 @@ private:
     std::shared_ptr<const FormerDay> formerDay (int day) const;
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
+    FormerValues findMembers (State& state, int block, double usualValue) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
     MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const;

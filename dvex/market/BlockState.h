@@ -82,6 +82,8 @@ struct BlockDays::State
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
     void forgetDay();
+    void setFormerPoints (const FormerValues& former, double pointsPerYuan);
+    void keepLatest (std::shared_ptr<const BlockSnapshot> snapshot, Progress progress, unsigned parts, bool hasRange);
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
     BlockMinute makeMinute (std::span<const int64_t> values, int64_t priceRatios) const;
 
