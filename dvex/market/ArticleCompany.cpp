@@ -220,7 +220,6 @@ void Reporter::tellStory()
     const bool isAboutInvestors = isStoryAboutInvestors (numberOfStory (security, today, kind));
     if (! hasFixedNewsDays (security.code))
         return isAboutInvestors ? tellInvestors() : tellAffair();        // where investors do nothing special, no article appears
-
     // One company has news on fixed days, so something must be told on each: a new report, or who buys the share, or else a decision.
     const bool isReportNew = yearlyResults.size() >= 2 && yearlyResults.back().published > today - 7 * secondsPerDay;
     if (isReportNew)

@@ -438,9 +438,13 @@ void Reporter::tellSwing()
     tell ("pe", fixedText (priceToEarnings, 2));
     const auto bars = exchange.dayBars (security.code, static_cast<size_t> (swing.days), endOfDay (today));
     tellDaysOfSwing (bars);
+    tellExecutivesDuringSwing (bars[0].time);
+}
 
-    // The company has to ask its executives whether they traded on these days.
-    const auto trades = exchange.buyers().executiveTradesOf (security.code, bars[0].time, endOfDay (today));
+// After its share has moved far away from the index, a company must say whether its executives traded the share on these days. Tells the newest one.
+void Reporter::tellExecutivesDuringSwing (int64_t firstDay)
+{
+    const auto trades = exchange.buyers().executiveTradesOf (security.code, firstDay, endOfDay (today));
     if (trades.empty())
         return;
     const auto& newest = trades[0];

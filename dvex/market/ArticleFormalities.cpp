@@ -39,7 +39,6 @@ void Reporter::tellFormalities()
     const int monthsOfBuyback = buybackMonthsToldOn (security, PlannedDay (today));
     if (monthsOfBuyback > 0)
         return tellBuyback (monthsOfBuyback);
-
     const Mark formality = nextFormality();
     facts.mark (formality);
     struct Figures { Mark formality; void (Reporter::*tellThem)(); };
@@ -110,10 +109,8 @@ void Reporter::tellRegistration()
         return;
     constexpr double capitalPerShare = 1;                // yuan, whatever the share costs
     facts.show ("registration", { .columns = { "项目", "登记内容" },
-                                  .rows = { textRow ({ "证券简称", article.name }),
-                                            textRow ({ "注册资本", moneyText (capitalPerShare * allShares) }),
-                                            textRow ({ "注册地", place }),
-                                            textRow ({ "所属行业", industry }) } });
+                                  .rows = { textRow ({ "证券简称", article.name }), textRow ({ "注册资本", moneyText (capitalPerShare * allShares) }),
+                                            textRow ({ "注册地", place }), textRow ({ "所属行业", industry }) } });
 }
 
 // How many shares a company has in all, as of the last day with trade before `day`. 0: it had none yet.
@@ -126,8 +123,7 @@ double Reporter::allSharesBefore (int64_t day) const
 // Makes up that a company guarantees a loan of its subsidiary. The sum is a part of the company's equity at the end of the last reported year.
 void Reporter::tellGuarantee()
 {
-    constexpr int yearsLookedAt = 5;
-    const auto reports = exchange.annualReports (security.code, yearsLookedAt);
+    const auto reports = exchange.annualReports (security.code, 5);      // of the last five years
     const auto reportedYear = facts.textOf ("year");     // the last one whose results are published
     const auto report = std::ranges::find (reports, reportedYear, [] (const AnnualReport& each) { return std::to_string (each.year); });
     if (report == reports.end() || report->equity <= 0)

@@ -116,6 +116,7 @@ private:
     void tellSuspension();
     void tellSwing();
     void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
+    void tellExecutivesDuringSwing (int64_t firstDay);
     void tellExecutives();
     void tellTradesOfExecutives (const std::vector<ExecutiveTrade>& trades);
     void tellPlannedSale();
