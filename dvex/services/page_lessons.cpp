@@ -25,44 +25,54 @@ static void addFigureOfDay (json::Object& record, const char* name, const std::v
         record.add (name, (*found).*figure);
 }
 
-// The day bars of a share up to `day` and on the days after it. Each has the figures that indicators show below the chart.
+// Adds how much money orders of each size brought into a share on a day, less what they took out. Some bars don't have these sums.
+static void addMoneyFlows (json::Object& record, const v1::HisQuote& bar)
+{
+    if (! market::hasFlows (bar))
+        return;
+    record.add ("superLarge", bar.superLargeIn - bar.superLargeOut);
+    record.add ("large", bar.largeIn - bar.largeOut);
+    record.add ("medium", bar.mediumIn - bar.mediumOut);
+    record.add ("small", bar.smallIn - bar.smallOut);
+}
+
+// Writes a share's day bars with the figures that indicators show below the chart. `newestDays` is how many days back from now these figures go.
+static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars, int newestDays)
+{
+    const auto& figures = exchange.figures();
+    const auto* industry = exchange.industryOf (info.code);
+    const auto ratios = figures.priceEarnings (info.code, newestDays);
+    const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, newestDays) : std::vector<market::DayFigure>();
+    const auto northboundHoldings = figures.northbound (info.code);
+    const auto marginTrading = figures.marginTrading (info.code, newestDays);
+    json::Array records;
+    for (const auto& bar : bars)
+    {
+        auto record = dayRecord (bar, info);
+        addMoneyFlows (record, bar);
+        addFigureOfDay (record, "pe", ratios, bar.time, &market::DayFigure::value);
+        addFigureOfDay (record, "industryPe", industryRatios, bar.time, &market::DayFigure::value);
+        addFigureOfDay (record, "held", northboundHoldings, bar.time, &market::DayHolding::shares);
+        addFigureOfDay (record, "margin", marginTrading, bar.time, &market::DayMargin::netBuying);
+        addFigureOfDay (record, "balance", marginTrading, bar.time, &market::DayMargin::balance);
+        records.add (record);
+    }
+    return records;
+}
+
+// A share's code, name and day bars: `barsUntilDay` bars up to `day`, and those of the `daysAfter` trading days after it.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const int dayNumber = market::tradingDayNumber (day);
-    const int daysUntilNow = market::tradingDayNumber (exchange.now()) - dayNumber;
-    const int count = barsUntilDay + daysUntilNow;
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (count), exchange.now(), market::Adjustment::forward);
-    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > dayNumber + daysAfter; });
-
-    const auto& figures = exchange.figures();
-    const auto* industry = exchange.industryOf (info->code);
-    const auto ratios = figures.priceEarnings (info->code, count);
-    const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, count) : std::vector<market::DayFigure>();
-    const auto northboundHoldings = figures.northbound (info->code);
-    const auto marginTrading = figures.marginTrading (info->code, count);
-    json::Array rows;
-    for (const auto& bar : bars)
-    {
-        auto row = dayRecord (bar, *info);
-        if (market::hasFlows (bar))
-        {
-            row.add ("superLarge", bar.superLargeIn - bar.superLargeOut);
-            row.add ("large", bar.largeIn - bar.largeOut);
-            row.add ("medium", bar.mediumIn - bar.mediumOut);
-            row.add ("small", bar.smallIn - bar.smallOut);
-        }
-        addFigureOfDay (row, "pe", ratios, bar.time, &market::DayFigure::value);
-        addFigureOfDay (row, "industryPe", industryRatios, bar.time, &market::DayFigure::value);
-        addFigureOfDay (row, "held", northboundHoldings, bar.time, &market::DayHolding::shares);
-        addFigureOfDay (row, "margin", marginTrading, bar.time, &market::DayMargin::netBuying);
-        addFigureOfDay (row, "balance", marginTrading, bar.time, &market::DayMargin::balance);
-        rows.add (row);
-    }
-    return codeAndName (*info).add ("bars", rows);
+    const int dayNumber = market::tradingDayNumber (day), lastShownDayNumber = dayNumber + daysAfter;
+    const int daysSince = market::tradingDayNumber (exchange.now()) - dayNumber;
+    const int newestDays = barsUntilDay + daysSince;
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (newestDays), exchange.now(), market::Adjustment::forward);
+    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastShownDayNumber; });
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, newestDays));
 }
 
 // What a company earned in each year, and at the end what research houses expect for the year after them.
@@ -90,11 +100,24 @@ static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& 
         && ! figures.forecasts (quote.code).empty() && isProfitable;
 }
 
+// The newest hour bars of a share before `end`, as the charts of lessons take them.
+static json::Array hourRecords (const Exchange& exchange, const std::string& code, int64_t end)
+{
+    constexpr int hourPeriod = 4, shownHours = 80;
+    json::Array hours;
+    for (const auto& bar : exchange.bars (code, hourPeriod, shownHours, end, market::Adjustment::forward))
+    {
+        const auto time = market::timeText (bar.time).substr (5, 11);    // "05-10 10:30"
+        hours.add (json::Object { { "time", time }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close } });
+    }
+    return hours;
+}
+
 // Chooses the share that lessons on indicators take as their example: the most traded one of those that have all figures for them. The answer has its
 // bars by day and by hour, the days on which executives, trading seats or the main force bought it, and what the company earned in each year.
 json::Value makeExampleShare (Library& library)
 {
-    constexpr int hourPeriod = 4, shownHours = 80, shownDaysOfBuyers = 60;
+    constexpr int shownDaysOfBuyers = 60;
     const auto& exchange = library.exchange;
     const auto& figures = exchange.figures();
     const auto day = lastClosedDay (exchange), endOfDay = day + market::secondsPerDay;
@@ -104,16 +127,13 @@ json::Value makeExampleShare (Library& library)
     if (example == quotes.end())
         return json::Object();
 
-    json::Array hours, buyers;
-    for (const auto& bar : exchange.bars (example->code, hourPeriod, shownHours, endOfDay, market::Adjustment::forward))
-    {
-        const auto time = market::timeText (bar.time).substr (5, 11);    // "05-10 10:30"
-        hours.add (json::Object { { "time", time }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close } });
-    }
+    const auto hours = hourRecords (exchange, example->code, endOfDay);
+    json::Array buyers;
     for (const auto& [buyingDay, bitsOfBuyers] : figures.buyersByDay (example->code, shownDaysOfBuyers))
         buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", bitsOfBuyers } });
     constexpr int daysAfter = 0, shownDays = 180;
-    return json::Object { { "share", makeBars (library, example->code, day, daysAfter, shownDays) }, { "hours", hours }, { "buyers", buyers },
+    const auto shareWithDayBars = makeBars (library, example->code, day, daysAfter, shownDays);
+    return json::Object { { "share", shareWithDayBars }, { "hours", hours }, { "buyers", buyers },
                           { "years", yearsOf (figures, example->code) } };
 }
 

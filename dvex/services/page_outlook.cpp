@@ -106,6 +106,18 @@ json::Array nearestLevels (Bars bars, int decimals)
                                      levelRecord ("支撑", below, "创60日新低", price, decimals) });
 }
 
+// For how many trading days in a row, up to the newest bar, large orders have brought money into a security, or have taken it out, as on the newest.
+std::ptrdiff_t daysOfSameFlow (Bars bars)
+{
+    const bool flowsIn = market::mainForceNetOf (bars.back()) > 0;
+    const auto hasSameDirection = [&] (const v1::HisQuote& bar)
+    {
+        const double netOfDay = market::mainForceNetOf (bar);
+        return flowsIn ? netOfDay > 0 : netOfDay < 0;
+    };
+    return std::ranges::find_if_not (bars.rbegin(), bars.rend(), hasSameDirection) - bars.rbegin();
+}
+
 // How much money large orders brought or took away today and in five days, and for how many days in a row, if these are at least three.
 std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
 {
@@ -115,12 +127,7 @@ std::string moneyFlowText (Bars bars, bool isTraded, const std::string& today)
     double net5Days = 0;
     for (const auto& bar : bars.last (std::min (daysPerWeek, bars.size())))
         net5Days += market::mainForceNetOf (bar);
-    const auto hasSameDirection = [&] (const v1::HisQuote& bar)
-    {
-        const double netOfDay = market::mainForceNetOf (bar);
-        return net > 0 ? netOfDay > 0 : netOfDay < 0;
-    };
-    const auto daysInRow = std::ranges::find_if_not (bars.rbegin(), bars.rend(), hasSameDirection) - bars.rbegin();
+    const auto daysInRow = daysOfSameFlow (bars);
 
     std::string text;
     if (isTraded)

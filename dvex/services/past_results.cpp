@@ -383,6 +383,27 @@ double indexChangeAfter (int64_t day, const std::vector<v1::HisQuote>& bars)
 }
 }
 
+struct IndexComparison { double averageIndexChange, picksAheadOfIndex; };        // both in percent
+
+// How the index did on average in the 20 trading days after each pick, and how many of the picks did better.
+// Without picks, both are NaN, which answers leave out.
+IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPicks& picks, int64_t lastClosed)
+{
+    constexpr size_t indexDays = 70;                     // enough for a month of picks and the 20 trading days after it
+    const auto indexBars = exchange.dayBars ("SH000001", indexDays, lastClosed + market::secondsPerDay);
+    double sumOfIndexChanges = 0;
+    int picksAheadOfIndex = 0;
+    for (const auto& pick : picks)
+    {
+        const double indexChange = indexChangeAfter (pick.day, indexBars);
+        sumOfIndexChanges += indexChange;
+        if (pick.outcome.change[in20Days] > indexChange)
+            ++picksAheadOfIndex;
+    }
+    const auto count = static_cast<double> (picks.size());
+    return { sumOfIndexChanges / count, 100 * picksAheadOfIndex / count };
+}
+
 // How a month's picks of a strategy or of signals did within 20 trading days, compared with the index. The month ended 20 trading days ago.
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
@@ -390,26 +411,15 @@ json::Value makeTrackRecord (Library& library, const std::string& strategyOrSign
     const Days days { .first = market::monthsBefore (lastPickDay, 1), .last = lastPickDay, .lastClosed = lastClosed };
     const auto picks = pastPicksOf (library, "record " + strategyOrSignals, days, finderOf (strategyOrSignals));
 
-    constexpr size_t indexDays = 70;                     // enough for a month and the 20 trading days after it
-    const auto indexBars = library.exchange.dayBars ("SH000001", indexDays, lastClosed + market::secondsPerDay);
-    double sumOfIndexChanges = 0;
-    int picksAheadOfIndex = 0;
-    for (const auto& pick : *picks)
-    {
-        const double indexChange = indexChangeAfter (pick.day, indexBars);
-        sumOfIndexChanges += indexChange;
-        if (pick.outcome.change[in20Days] > indexChange)
-            ++picksAheadOfIndex;
-    }
+    const auto comparison = compareWithIndex (library.exchange, *picks, lastClosed);
 
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, [] (const PastPick& pick) { return pick.outcome.change[in20Days]; });
     json::Array changes;
     for (const auto& pick : worstFirst)
         changes.add (std::round (100 * pick.outcome.change[in20Days]) / 100);
-    const auto count = static_cast<double> (picks->size());              // of 0 picks, the averages are NaN: the answer leaves them out
     return json::Object { { "first", market::dateText (days.first) }, { "last", market::dateText (days.last) }, { "changes", changes },
-                          { "index", sumOfIndexChanges / count }, { "better", 100 * picksAheadOfIndex / count },
+                          { "index", comparison.averageIndexChange }, { "better", comparison.picksAheadOfIndex },
                           { "examples", exampleRecords (library, worstFirst) } };
 }
 }

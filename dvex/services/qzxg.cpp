@@ -223,6 +223,22 @@ std::string answerPurchases (Library& library, const KindOfBuyer& kind, const qz
     }
     return listAnswer (list);
 }
+
+struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
+
+// The shares that executives, trading seats or the main force bought, by code: who bought each of them, and for how much money together.
+std::map<std::string, BoughtShare> sharesOfAllBuyers (Library& library, const qzxg::StrategyPoolRequest& request)
+{
+    std::map<std::string, BoughtShare> sharesByCode;
+    for (const auto& kind : kindsOfBuyers)
+        for (const auto& purchase : requestedPurchases (library, kind.buyer, request))
+        {
+            auto& share = sharesByCode[purchase.code];
+            share.buyers.insert (kind.buyer);
+            share.money += purchase.money;
+        }
+    return sharesByCode;
+}
 }
 }
 
@@ -272,15 +288,7 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
     const Arguments argumentsForLog { runtime::decoded (request.signal), writeConditions (request), byFunds ? "byFunds" : "" };
     answer ("qzxg::QZdata_getIntersection", argumentsForLog, std::move (callback), [=] (Library& library)
     {
-        struct BoughtShare { std::set<Buyer> buyers; double money = 0; };
-        std::map<std::string, BoughtShare> sharesByCode;
-        for (const auto& kind : kindsOfBuyers)
-            for (const auto& purchase : requestedPurchases (library, kind.buyer, request))
-            {
-                auto& share = sharesByCode[purchase.code];
-                share.buyers.insert (kind.buyer);
-                share.money += purchase.money;
-            }
+        const auto sharesByCode = sharesOfAllBuyers (library, request);
         std::vector<std::pair<std::string, BoughtShare>> shares (sharesByCode.begin(), sharesByCode.end());
         if (byFunds)
             std::ranges::stable_sort (shares, std::greater(), [] (const auto& codeAndShare) { return codeAndShare.second.money; });
