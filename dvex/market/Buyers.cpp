@@ -332,14 +332,18 @@ static std::optional<Swing> findLatestSwing (const std::vector<double>& deviatio
     return {};
 }
 
+// How far a share must move away from its index within two or three days so that the company has to explain it: in percent, all days added up.
+static double unusualPercentOf (const Share& share)
+{
+    if (share.limitPercent == 5)                         // it may move by so much in a day
+        return 12;
+    return share.limitPercent == 20 ? 30 : 20;
+}
+
 // Adds a share's swings from `first` to `last`: two or three days on which it moved so far away from its index that the company has to explain this.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
-    double unusualPercent = 20;                          // for most shares, which may move by 10% in a day
-    if (share.limitPercent == 5)
-        unusualPercent = 12;
-    if (share.limitPercent == 20)
-        unusualPercent = 30;
+    const double unusualPercent = unusualPercentOf (share);
     std::vector<double> deviations;                      // from the index, in percent, on each day since the last swing
     for (const auto& bar : model.days (share, std::max (0, first - daysBeforeSwings), last, DailyModel::Content::closesOnly))
     {
@@ -548,6 +552,16 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t l
     return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
 }
 
+// Adds a purchase to a list that has one entry for each share, with the sum of its purchases. Those of the same share must follow each other.
+static void addUpByShare (Purchase purchase, std::vector<Purchase>& sums)
+{
+    const bool isSameShareAsBefore = ! sums.empty() && sums.back().code == purchase.code;
+    if (isSameShareAsBefore)
+        sums.back() += purchase;
+    else
+        sums.push_back (std::move (purchase));
+}
+
 // The shares that one kind of buyer bought lately, each with the sum of its purchases: those of 20 days, but of the main force only the newest day's.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
@@ -565,12 +579,7 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
             continue;
         if (isOlderPurchaseBySeats)
             purchase.meetsFirstCondition = false;        // success in the short term only counts on the newest day
-
-        const bool isSameShareAsBefore = ! pool.empty() && pool.back().code == purchase.code;    // purchases of one share follow each other
-        if (isSameShareAsBefore)
-            pool.back() += purchase;
-        else
-            pool.push_back (std::move (purchase));
+        addUpByShare (std::move (purchase), pool);
     }
     return pool;
 }

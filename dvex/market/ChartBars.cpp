@@ -121,6 +121,19 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
     return list;
 }
 
+// The present day of an index or a sector as it is now. To find its true highest and lowest points takes long: without them, it has open and close.
+BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withTrueRange) const
+{
+    const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withTrueRange);
+    auto today = dayOf (*now, present.day);
+    if (! withTrueRange)
+    {
+        today.bar.high = std::max (today.bar.open, today.bar.close);
+        today.bar.low = std::min (today.bar.open, today.bar.close);
+    }
+    return today;
+}
+
 // The days of an index or a sector from `first` on, also the present one if `last` reaches it. Those in `shown` have true highest and lowest points.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
 {
@@ -130,13 +143,7 @@ std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present,
     if (! hasPresentDay && hasTradeBegun && last >= present.day)
     {
         const bool isPresentDayShown = shown.first <= present.day && shown.last >= present.day;
-        const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, isPresentDayShown);
-        auto today = dayOf (*now, present.day);
-        if (! isPresentDayShown)                         // then its true highest and lowest points weren't looked for
-        {
-            today.bar.high = std::max (today.bar.open, today.bar.close);
-            today.bar.low = std::min (today.bar.open, today.bar.close);
-        }
+        const auto today = blockDayUntilNow (block, present, isPresentDayShown);
         if (today.bar.traded)
             blockDays.push_back (today);
     }
@@ -157,7 +164,19 @@ struct Charts::Question
     std::vector<std::pair<int, double>> exRightsFactors; // by day: the reference price as a part of the close before
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
     double priceFactorOn (int day) const;
+    DaySpan daysWithTrueRange() const;
 };
+
+// The newest days of a chart of days: of an index or a sector, only these get true highest and lowest points, which take long to find.
+DaySpan Charts::Question::daysWithTrueRange() const
+{
+    const int last = lastDay();
+    const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+    const int first = last - dayCount + 1;
+    const bool mayLastBarBeMissing = last == present.day;                // the present day has none before its trade begins
+    const bool isOneMoreNeeded = dayCount > 0 && mayLastBarBeMissing;    // so that there are enough bars without it
+    return { isOneMoreNeeded ? first - 1 : first, last };
+}
 
 // What the prices of a day are multiplied by, so that dividends and new shares make no jump in a chart.
 double Charts::Question::priceFactorOn (int day) const
@@ -285,26 +304,19 @@ std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
     return list;
 }
 
-// Bars of days, weeks, months or quarters from `first` on. Of an index or a sector, only the newest days get true highest and lowest points.
+// Bars of days, weeks, months or quarters from `first` on, that end before the time that is asked for.
 std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& question) const
 {
     const auto& request = question.request;
-    const int last = question.lastDay();
     std::vector<v1::HisQuote> bars;
     if (request.period == dayPeriod)
-    {
-        const auto daysWithTrueRange = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
-        int firstWithTrueRange = last - daysWithTrueRange + 1;
-        const bool mayLastBarBeMissing = last == question.present.day;   // the present day has none before its trade begins
-        if (daysWithTrueRange > 0 && mayLastBarBeMissing)
-            --firstWithTrueRange;                        // so that there are enough bars without it
-        bars = dayBars (question, first, { firstWithTrueRange, last });
-    }
+        bars = dayBars (question, first, question.daysWithTrueRange());
     else
     {
         const bool arePricesAdjusted = request.adjustment != Adjustment::none;   // but not the money paid: divided by volume, it gives another price
         const auto average = arePricesAdjusted || question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades;
-        bars = joinDays (dayBars (question, first, { first, last }), request.period, average);
+        const DaySpan allDays { first, question.lastDay() };
+        bars = joinDays (dayBars (question, first, allDays), request.period, average);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
     return bars;

@@ -153,6 +153,19 @@ void Charts::addMinutesAfterHours (const Share& share, const DayBar& bar, int co
     }
 }
 
+// Sets what was traded of an index or a sector in the minute that still runs: the trade of the day without that of all earlier minutes.
+static void setTradeOfRunningMinute (FullDay& day)
+{
+    auto& running = day.minutes.back();
+    running.volume = day.end->volume;
+    running.amount = day.end->amount;
+    for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
+    {
+        running.volume -= earlier.volume;
+        running.amount -= earlier.amount;
+    }
+}
+
 // The present day of an index or a sector up to now. Each minute has its own volume and amount, but the money flows of the day up to its end.
 FullDay Charts::presentMinutes (int block, const Present& present) const
 {
@@ -162,19 +175,11 @@ FullDay Charts::presentMinutes (int block, const Present& present) const
     day.minutes = blocks.minutes (block, present.day, present.progress);
     day.flows = blocks.flowsByMinute (block, present.day, present.progress.minute);
     const bool isMinuteRunning = std::ssize (day.minutes) > present.progress.minute;
-    if (! isMinuteRunning)
-        return day;
-
-    // What was traded in the running minute is the day's trade without that of all earlier minutes.
-    auto& running = day.minutes.back();
-    running.volume = day.end->volume;
-    running.amount = day.end->amount;
-    for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
+    if (isMinuteRunning)
     {
-        running.volume -= earlier.volume;
-        running.amount -= earlier.amount;
+        setTradeOfRunningMinute (day);
+        day.flows.push_back (day.end->flows);
     }
-    day.flows.push_back (day.end->flows);
     return day;
 }
 
@@ -212,29 +217,42 @@ static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& sha
     return DayPath (bar, key, shape, DayPath::Kind::index);
 }
 
-// Makes up how far an index's leading line, in which all shares weigh the same, moves away from it in a minute: a part of the previous close.
-static double makeUpStepOfLeadingLine (uint64_t keyOfDay, uint64_t minute)
+// Makes up an index's leading line, in which all shares weigh the same, for the minutes of a day long ago: it wanders a little away from the index.
+static void makeUpLeadingLine (std::vector<v1::HisQuote>& minutes, uint64_t keyOfDay, double previousClose)
 {
-    constexpr uint64_t stepsOfLeadingLine = 0x11;        // what the random number is for
-    constexpr double usualStep = 0.00012;
-    return usualStep * randomNormal (keyOfDay, stepsOfLeadingLine, minute);
+    constexpr uint64_t stepsOfLeadingLine = 0x11;        // what the random numbers are for
+    constexpr double usualStep = 0.00012;                // away from the index in a minute, as a part of the previous close
+    double distance = 0;
+    for (size_t m = 0; m < minutes.size(); ++m)
+    {
+        distance += usualStep * randomNormal (keyOfDay, stepsOfLeadingLine, static_cast<uint64_t> (m));
+        minutes[m].leadingLine = roundToHundredths (minutes[m].price + previousClose * distance);
+    }
 }
 
-// Makes up the minutes of a day long ago, of which an index or a sector only has a bar, and adds them as records for the chart.
-void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& list) const
+// Makes up how the money flows of a day long ago came together minute by minute. Each minute gets those of the day up to its end.
+static void makeUpFlows (std::vector<v1::HisQuote>& minutes, uint64_t keyOfDay, const DayPath& path, const Flows& flowsOfDay)
+{
+    FlowsByMinute flows (flowsOfDay);
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    {
+        flows.addMinute (path[m], path.firstPriceOf (m), randomBits (keyOfDay, static_cast<uint64_t> (m)));
+        setFlows (minutes[static_cast<size_t> (m)], flows.soFar());
+    }
+}
+
+// Makes up the minutes of a day long ago, of which an index or a sector only has a bar, as records for the chart.
+std::vector<v1::HisQuote> Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
 {
     constexpr uint64_t minutesOfDay = 0x72;              // what the random numbers are for
     const auto& bar = day.bar;
     const auto key = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
     const auto path = makeUpMinutes (bar, key, shares.marketWalk (bar.day));
-    const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
-    FlowsByMinute flows (day.flows);                     // spreads the money flows of the day over its minutes
+    std::vector<v1::HisQuote> minutes;
     AverageSoFar average;
-    double distanceOfLeadingLine = 0;                    // from the index, as a part of the previous close
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = path[m];
-        const auto numberOfMinute = static_cast<uint64_t> (m);
         auto quote = quoteOf (minute, path.firstPriceOf (m), bar.scale, endOfMinute (midnightOf (bar.day), m));
         quote.averagePrice = average.afterNextMinute (minute, minute.lots) / bar.scale.stepsPerYuan;
         if (bar.lots > 0)                                // some indices have no volume
@@ -242,14 +260,14 @@ void Charts::addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, 
             quote.volume = bar.scale.shares (minute.lots);
             quote.amount = bar.scale.yuan (minute.amount);
         }
-        distanceOfLeadingLine += makeUpStepOfLeadingLine (key, numberOfMinute);
-        if (isMainIndex (info.code))                     // only these have a leading line, in which all shares weigh the same
-            quote.leadingLine = roundToHundredths (quote.price + bar.scale.price (bar.previousClose) * distanceOfLeadingLine);
-        flows.addMinute (minute, path.firstPriceOf (m), randomBits (key, numberOfMinute));
-        if (areFlowsKnown)
-            setFlows (quote, flows.soFar());
-        list.push_back (quote);
+        minutes.push_back (quote);
     }
+    if (isMainIndex (info.code))                         // only these have a leading line
+        makeUpLeadingLine (minutes, key, bar.scale.price (bar.previousClose));
+    const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
+    if (areFlowsKnown)
+        makeUpFlows (minutes, key, path, day.flows);
+    return minutes;
 }
 
 // The minutes of a share on a day that is over, or up to now on the present day.
@@ -287,31 +305,36 @@ static std::optional<BlockDay> findDay (int day, const BlockDays& blocks, int bl
     return hasDay ? std::optional (days.front()) : std::nullopt;
 }
 
+// The minutes of an index or a sector on the present day, up to now. Its members add up to them.
+MinuteDay Charts::blockMinutesUntilNow (const v1::ObjInfo& info, const Present& present) const
+{
+    const auto today = presentMinutes (directory.findBlock (info.code), present);
+    MinuteDay result;
+    result.head = { info.code, present.midnight, today.end->previousClose / 100.0 };     // in hundredths of points until here
+    addBlockMinutes (info, today, present.midnight, result.minutes);
+    return result;
+}
+
 // The minutes of an index or a sector on a day. On the latest two days, its members add up to them; those of older days are made up.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
-    MinuteDay result;
     const int block = directory.findBlock (info.code);
-    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;
+    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;       // a file only has bars of whole days: their minutes are made up
     if (day == present.day && ! isFromFile)
-    {
-        const auto today = presentMinutes (block, present);
-        result.head = { info.code, present.midnight, today.end->previousClose / 100.0 };
-        addBlockMinutes (info, today, present.midnight, result.minutes);
-        return result;
-    }
+        return blockMinutesUntilNow (info, present);
 
+    MinuteDay result;
     const auto shownDay = findDay (day, blocks, block, present.day);
     if (! shownDay || ! shownDay->bar.traded)
         return result;
     const auto& bar = shownDay->bar;
     const auto midnight = midnightOf (bar.day);
     result.head = { info.code, midnight, bar.scale.price (bar.previousClose) };
-    const auto sumOfMembers = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day);
+    const auto sumOfMembers = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day);       // null: the day is too old
     if (sumOfMembers != nullptr)
         addBlockMinutes (info, *sumOfMembers, midnight, result.minutes);
     else
-        addPastBlockMinutes (info, *shownDay, result.minutes);
+        result.minutes = makeUpBlockMinutes (info, *shownDay);
     return result;
 }
 

@@ -30,6 +30,7 @@ private:
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
     void addDayOfShare (const Share& share, const DayBar& bar, const Present& present, std::vector<Day>& list) const;
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
+    BlockDay blockDayUntilNow (int block, const Present& present, bool withTrueRange) const;
     std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
     std::vector<v1::HisQuote> dayBars (const Question& question, int first, DaySpan shown) const;
     std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day, int minutesEach) const;
@@ -39,10 +40,11 @@ private:
     void addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress progress, std::vector<v1::HisQuote>& list) const;
     void addMinutesAfterHours (const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list) const;
     MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
+    MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const Present& present) const;
     MinuteDay blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const;
     FullDay presentMinutes (int block, const Present& present) const;
     void addBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& list) const;
-    void addPastBlockMinutes (const v1::ObjInfo& info, const BlockDay& day, std::vector<v1::HisQuote>& list) const;
+    std::vector<v1::HisQuote> makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const;
 
     const Directory& directory;
     const DailyModel& model;
