@@ -67,6 +67,13 @@ static std::vector<std::string> takeTextsOfPlace (std::span<const Sentence>& sen
     return texts;
 }
 
+// Chooses one of several texts that say the same in an article. The first version of the article takes any of them, and each later one the next.
+static const std::string& chooseText (const std::vector<std::string>& texts, uint64_t random, unsigned version)
+{
+    const auto choiceOfFirstVersion = random % texts.size();
+    return texts[(choiceOfFirstVersion + version) % texts.size()];
+}
+
 // Composes an article, as paragraphs. For each place in it, there are several sentences, and one that fits the facts is chosen at random. Each
 // `version` of the article chooses another one. Headings ("#") and names of tables or charts ("@") are paragraphs of their own.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
@@ -79,8 +86,7 @@ std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& 
         const auto texts = takeTextsOfPlace (sentences, facts);
         if (texts.empty())
             continue;
-        const auto choiceOfFirstVersion = randomBits (random, static_cast<uint64_t> (place)) % texts.size();
-        const auto& chosen = texts[(choiceOfFirstVersion + version) % texts.size()];
+        const auto& chosen = chooseText (texts, randomBits (random, static_cast<uint64_t> (place)), version);
         const bool standsAlone = chosen[0] == '#' || chosen[0] == '@';
         const int paragraph = place / 10;                // places 10 to 19 are one paragraph, 20 to 29 the next
         if (standsAlone || paragraph != openParagraph)

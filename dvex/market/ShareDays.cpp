@@ -454,7 +454,12 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
         return {};
     if (state.finishedMinutes.count > now.minute)        // the sums go further, as somebody has asked for a later moment before
         state.forgetSums();
+    return tradedSoFar (state, share, now, parts);
+}
 
+// Sums up the simulated trade of a share from the opening to a moment of the present day, with the `parts` that a snapshot is to have.
+ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned parts) const
+{
     const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
     const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
     std::optional<DayPath> newPath;                      // holds the minutes while they are read, if the day must be made up anew
@@ -519,30 +524,36 @@ static Flows flowsWithTrade (const Flows& flowsBefore, int64_t amountBefore, con
     return newFlows;
 }
 
+// Makes up a share's day anew after somebody has traded by hand: the simulated prices go on from the price of this trade.
+static GivenDay dayWithTrade (const GivenDay& dayWithoutTrade, Progress now, int newPrice, int64_t volume)
+{
+    const auto& [barBefore, flowsBefore, pathBefore] = dayWithoutTrade;
+    const auto lots = std::max<int64_t> (1, volume / barBefore.scale.sharesPerLot);
+    auto newBar = barBefore;                             // `withTrade` changes it to what the new day adds up to
+    const auto newPath = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, newBar));
+    const bool isPurchase = newPrice >= (*pathBefore)[now.minute].last;
+    const auto newFlows = flowsWithTrade (flowsBefore, barBefore.amount, newBar, newPrice * lots, isPurchase);
+    return { .bar = newBar, .flows = newFlows, .path = newPath };
+}
+
 // Makes a trade that somebody enters by hand. The simulated trade goes on from its price. Returns false if the share can't be traded at this price.
 bool ShareDays::trade (const Share& share, int day, Progress now, double price, int64_t volume)
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     beginDay (state, share, day);
-    const auto barBefore = state.facts.bar;
-    const double priceInSteps = std::floor (price * barBefore.scale.stepsPerYuan + 0.5);
+    const auto& bar = state.facts.bar;
+    const double priceInSteps = std::floor (price * bar.scale.stepsPerYuan + 0.5);
     if (! canTrade (state.facts, priceInSteps, volume))
         return false;
 
-    const auto pathBefore = path (share, barBefore);
-    const int newPrice = static_cast<int> (priceInSteps), priceBefore = (*pathBefore)[now.minute].last;
-    const auto lots = std::max<int64_t> (1, volume / barBefore.scale.sharesPerLot);
-    auto newBar = barBefore;                             // `withTrade` changes it to what the new day adds up to
-    const auto newPath = std::make_shared<const DayPath> (pathBefore->withTrade (now, newPrice, lots, newBar));
-    const bool isPurchase = newPrice >= priceBefore;
-    const auto newFlows = flowsWithTrade (model.flowsOf (share, barBefore), barBefore.amount, newBar, newPrice * lots, isPurchase);
-
-    state.facts.bar = newBar;
-    state.wholePath = newPath;
-    state.flowsAtOpening = FlowsByMinute (newFlows, newBar.upperLimit, newBar.lowerLimit);
+    const GivenDay dayWithoutTrade { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
+    const auto newDay = dayWithTrade (dayWithoutTrade, now, static_cast<int> (priceInSteps), volume);
+    state.facts.bar = newDay.bar;
+    state.wholePath = newDay.path;
+    state.flowsAtOpening = FlowsByMinute (newDay.flows, newDay.bar.upperLimit, newDay.bar.lowerLimit);
     state.forgetSums();
-    model.setGivenDay (share, { .bar = newBar, .flows = newFlows, .path = newPath });
+    model.setGivenDay (share, newDay);
     ++manualTrades;
     return true;
 }

@@ -84,6 +84,7 @@ private:
     DayFacts findFacts (const Share& share, int day) const;
     void   addDaysBefore (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;
     void   findLatestTrade (State& state, const Share& share) const;
+    ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned parts) const;
 
     const Directory& directory;
     DailyModel& model;

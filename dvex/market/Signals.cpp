@@ -316,6 +316,14 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
     return days;
 }
 
+static std::vector<Signals::Pick> inOneList (std::vector<std::vector<Signals::Pick>> picksByShare)
+{
+    std::vector<Signals::Pick> picks;
+    for (auto& picksOfShare : picksByShare)
+        std::ranges::move (picksOfShare, std::back_inserter (picks));
+    return picks;
+}
+
 // Finds the days from `firstDay` up to a time on which a share had given all wanted signals within `withinDays` days, after `quietDays` without that.
 std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> codes, SignalSet wanted, int firstDay, int64_t time,
     int quietDays, int withinDays) const
@@ -333,10 +341,7 @@ std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> code
         for (const int daysLater : daysWithAllSignals (signalsByDay, wanted, quietDays, withinDays))
             picksByShare[i].push_back ({ codes[i], midnightOf (firstDayNeeded + daysLater) });
     });
-    std::vector<Pick> picks;
-    for (auto& picksOfShare : picksByShare)
-        std::ranges::move (picksOfShare, std::back_inserter (picks));
-    return picks;
+    return inOneList (std::move (picksByShare));
 }
 
 // The shares that gave a signal on the latest trading day, but not on the `quietDays` before.
