@@ -523,6 +523,15 @@ static void reachAveragePrice (Minute& minute)
     minute.low = std::min (minute.low, average);
 }
 
+// Adds a row of a file, which tells what was traded at a time and what it cost, to the minute of the day in which this was.
+static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
+{
+    constexpr double mostLots = 4e9;                     // as many as the type holds
+    minute.last = scale.inSteps (row.close);
+    minute.lots += static_cast<uint32_t> (std::min (row.volume + 0.5, mostLots));
+    minute.amount += static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
+}
+
 // A day whose minutes aren't made up, but come from a file. It gives one price for each minute. `bar` becomes what they add up to.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key)
 {
@@ -536,13 +545,10 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = path.minutes[at (m)];
-        for (; row != rows.end() && row->time <= endOfMinute (midnight, m); ++row)
-        {
-            latestPrice = bar.scale.inSteps (row->close);
-            minute.lots += static_cast<uint32_t> (std::min (row->volume + 0.5, 4e9));        // 4e9: as many as the type holds
-            minute.amount += static_cast<int64_t> (row->amount * bar.scale.stepsPerYuan + 0.5);
-        }
         minute.last = latestPrice;
+        for (; row != rows.end() && row->time <= endOfMinute (midnight, m); ++row)
+            addRow (*row, bar.scale, minute);
+        latestPrice = minute.last;
         minute.high = std::max (latestPrice, path.firstPriceOf (m));
         minute.low = std::min (latestPrice, path.firstPriceOf (m));
         if (minute.lots > 0)

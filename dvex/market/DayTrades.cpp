@@ -312,34 +312,59 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
         tradeAtHighestOrLowest (m, out);
 }
 
+// Makes up how much of a simulated minute's money falls on purchases and on sales by orders of four sizes, compared with each other.
+static std::array<double, 8> weightsOfFlows (const Flows& flowsToCome, double lean, uint64_t random)
+{
+    std::array<double, 8> weights;
+    for (size_t i = 0; i < 8; ++i)
+    {
+        const bool isPurchase = i % 2 == 0;              // each size has its purchases, then its sales
+        const double partForDirection = 1 + (isPurchase ? lean : -lean);
+        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);      // 128 to 383: one may get three times as much as another
+        weights[i] = static_cast<double> (flowsToCome[i]) * partForDirection * luck;
+    }
+    return weights;
+}
+
+// Adds the money that rounding left over to a simulated minute's purchases and sales, wherever the day still has some to come.
+static void addRest (int64_t rest, const Flows& flowsToCome, Flows& flowsOfMinute)
+{
+    for (size_t i = 8; i-- > 0;)
+    {
+        const auto added = std::min (rest, flowsToCome[i] - flowsOfMinute[i]);
+        flowsOfMinute[i] += added;
+        rest -= added;
+    }
+}
+
 // Makes up a simulated minute's purchases and sales, from those of the day that no earlier minute had. A lean of 0.25: a quarter more is bought.
 Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
 {
+    const auto weights = weightsOfFlows (flowsToCome, lean, random);
+    const double moneyPerWeight = static_cast<double> (amount) / std::accumulate (weights.begin(), weights.end(), 0.0);
     Flows taken;
-    double weights[8], sumOfWeights = 0;
+    int64_t rest = amount;
     for (size_t i = 0; i < 8; ++i)
     {
-        const bool isPurchase = i % 2 == 0;              // by orders of four sizes, each with its purchases and its sales
-        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);      // 128 to 383: one may get three times as much as another
-        const double partForDirection = 1 + (isPurchase ? lean : -lean);
-        weights[i] = static_cast<double> (flowsToCome[i]) * partForDirection * luck;
-        sumOfWeights += weights[i];
+        taken[i] = std::min ({ flowsToCome[i], rest, static_cast<int64_t> (weights[i] * moneyPerWeight) });
+        rest -= taken[i];
     }
-    const double moneyPerWeight = static_cast<double> (amount) / sumOfWeights;
-    int64_t stillToTake = amount;
-    for (size_t i = 0; i < 8; ++i)
-    {
-        taken[i] = std::min ({ flowsToCome[i], stillToTake, static_cast<int64_t> (weights[i] * moneyPerWeight) });
-        stillToTake -= taken[i];
-    }
-    for (size_t i = 8; i-- > 0;)                         // what rounding left over goes wherever something is still to come
-    {
-        const auto added = std::min (stillToTake, flowsToCome[i] - taken[i]);
-        taken[i] += added;
-        stillToTake -= added;
-        flowsToCome[i] -= taken[i];
-    }
+    addRest (rest, flowsToCome, taken);
+    std::ranges::transform (flowsToCome, taken, flowsToCome.begin(), std::minus());
     return taken;
+}
+
+// How many of a simulated minute's lots were bought by somebody who took what was offered. The others were sold to somebody who had waited.
+static int64_t countBoughtLots (const Minute& minute, int64_t purchases, int64_t amount, int upperLimit, int lowerLimit)
+{
+    if (minute.low == upperLimit)                        // at the upper price limit only buyers wait
+        return 0;
+    if (minute.high == lowerLimit)                       // at the lower one only sellers wait
+        return minute.lots;
+    if (amount <= 0)
+        return 0;
+    const auto partBought = static_cast<double> (purchases) / static_cast<double> (amount);
+    return std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
 }
 
 // Makes up how a simulated day's next minute divides into purchases, in which a buyer took what was offered, and sales, in which a seller did.
@@ -347,7 +372,6 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
 {
     ++minutes;
     latestFlows.fill (0);
-    latestBoughtLots = 0;
     const auto restOfDay = std::accumulate (flowsToCome.begin(), flowsToCome.end(), int64_t { 0 });      // money that earlier minutes left
     const auto amount = std::min (minute.amount, restOfDay);
     if (amount > 0)
@@ -356,14 +380,8 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
         const double lean = rise > 0 ? 0.25 : rise < 0 ? -0.25 : 0;      // more is bought while the price rises
         latestFlows = takeFlows (amount, lean, random);
         flowsSoFar += latestFlows;
-        const auto partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
-        latestBoughtLots = std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
     }
-    // At the upper limit buyers wait in a queue: each trade is a sale to one of them. At the lower limit, sellers wait.
-    if (minute.low == upperLimit)
-        latestBoughtLots = 0;
-    else if (minute.high == lowerLimit)
-        latestBoughtLots = minute.lots;
+    latestBoughtLots = countBoughtLots (minute, purchasesIn (latestFlows), amount, upperLimit, lowerLimit);
     boughtLots += latestBoughtLots;
 }
 
