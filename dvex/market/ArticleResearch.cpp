@@ -459,10 +459,16 @@ private:
             tell ("medianPe", fixedText (view.medianPe(), 2));
         if (background.formerPaperDay != 0)
             tellMoveSinceLastPaper();
+        comparePriceWithEarnings();
+    }
 
-        if (view.mixesProfitAndLoss())                   // then the price says little beside what the company earns
-            offerTopicIf (possibleTopics.empty(), "about_bookValue");
-        else if (valuation.pe <= 0)
+    // Compares the price of the share with what the company earns. If that says little, a research paper can be about what the company owns.
+    void comparePriceWithEarnings()
+    {
+        const bool hasOtherTopics = ! possibleTopics.empty();
+        if (view.mixesProfitAndLoss())                   // some of the latest quarters brought a profit, others a loss
+            offerTopicIf (! hasOtherTopics, "about_bookValue");
+        else if (view.valuation().pe <= 0)               // the company makes a loss
             offerTopic ("about_bookValue");
         else
             tellPriceToEarnings();
@@ -533,8 +539,23 @@ private:
     {
         if (! view.expected)
             return;
+        tellExpectedProfit();
+        tellExpectedMove();
+        comparePriceWithForecast();
+        offerTopic ("about_forecast");
+        const bool hasFormerForecast = view.expected->formerForecast > 0;
+        if (hasFormerForecast)
+            tellRevision();
+        const bool isForecastYearReportedInPart = ! view.isYear();       // the latest report is that of a quarter of the same year
+        if (isForecastYearReportedInPart)
+            compareForecastWithYearSoFar();
+    }
+
+    // What a research paper tells of the expected profit itself, and whether it is more or less than in the year before.
+    void tellExpectedProfit()
+    {
         const auto& forecast = *view.expected;
-        const double growth = forecast.growth();
+        const double growth = forecast.growth();         // percent
         facts.mark ("hasForecast");
         facts.mark ("forecastUp", growth >= noticeablePercent);
         facts.mark ("forecastDown", growth <= -noticeablePercent);
@@ -542,13 +563,6 @@ private:
         tell ("expectedYear", std::to_string (forecast.year) + "年");
         tell ("expectedProfit", moneyText (forecast.profit));
         tell ("expectedResult", resultText (forecast.profit));
-        tellExpectedMove();
-        comparePriceWithForecast();
-        offerTopic ("about_forecast");
-        if (forecast.formerForecast > 0)
-            tellRevision();
-        if (! view.isYear())                             // the latest report already belongs to the year that is forecast
-            compareForecastWithYearSoFar();
     }
 
     // What a research paper tells of how the expected profit compares with the year before. There is no percentage between a profit and a loss.
@@ -594,20 +608,27 @@ private:
         tell ("earnedPart", shortPercent (100 * report.profitYearToDate / forecast.profit));
         const double rest = forecast.profit - report.profitYearToDate;
         const double restYearBefore = forecast.profitOfYearBefore - report.profitYearToDateBefore;
-        if (rest <= 0 || restYearBefore <= 0)
+        if (rest <= 0 || restYearBefore <= 0)            // there is no growth between a profit and a loss
             return;
 
-        constexpr const char* namesOfRest[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
-        const double neededGrowth = 100 * (rest / restYearBefore - 1);
         tell ("earnedPartBefore", shortPercent (100 * report.profitYearToDateBefore / forecast.profitOfYearBefore));
-        tell ("rest", namesOfRest[report.quarter - 1]);
-        tell ("restProfit", moneyText (rest));
+        tellRestOfYear (rest, 100 * (rest / restYearBefore - 1));
+    }
+
+    // What a research paper tells of the quarters of this year that have no report yet: the profit that they have to bring, if the year is to end as
+    // analysts expect, and by how many percent that is more than in the same quarters of the year before.
+    void tellRestOfYear (double neededProfit, double neededGrowth)
+    {
+        constexpr const char* namesOfRest[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
+        const int quarter = view.latest().quarter;
+        tell ("rest", namesOfRest[quarter - 1]);
+        tell ("restProfit", moneyText (neededProfit));
         tell ("restMove", growthText (neededGrowth));
         tell ("restPercent", shortPercent (neededGrowth));
         facts.mark ("restSteady", std::abs (neededGrowth) < noticeablePercent);
         facts.mark ("restMayFall", neededGrowth <= 0);
         facts.mark ("restMustRise", neededGrowth >= 15);
-        offerTopicIf (report.quarter > 1, "about_progress");
+        offerTopicIf (quarter > 1, "about_progress");    // one quarter would say little about the year
     }
 
     // What a research paper tells of the dividends of a year: how much they are beside the price of the share, and beside the profit.

@@ -593,6 +593,16 @@ struct LeaderSearch
     }
 };
 
+// Adds a listed member: its company, what it is worth and, if it has been traded today, its trade.
+static void addListedMember (BlockSnapshot& sum, BlockValues& values, const DayFacts& facts, const ShareSnapshot& member)
+{
+    const int latestPrice = member.opened ? member.last : facts.bar.previousClose;
+    addValues (values, facts, member, latestPrice);
+    addCompany (sum, facts, latestPrice);
+    if (member.opened)
+        addTrades (sum, member, facts.bar);
+}
+
 // Adds up what all members of an index or a sector have done by one moment of a day. Returns what they are worth together: the points follow from it.
 // `parts` are flags of ShareDays::Parts, for figures that are only found if they are wanted.
 BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const
@@ -605,18 +615,13 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
     {
         const auto& share = shareOf (number);
         const auto member = shareDays.snapshot (share, day, progress, parts, &facts); // finds `facts`, too
-        const int previousClose = facts.bar.previousClose;
-        const bool isListed = previousClose != 0;
+        const bool isListed = facts.bar.previousClose != 0;
         if (! isListed)
             continue;
-        const int latestPrice = member.opened ? member.last : previousClose;
-        addValues (values, facts, member, latestPrice);
-        addCompany (sum, facts, latestPrice);
-        if (! member.opened)
-            continue;
-        addTrades (sum, member, facts.bar);
-        search.compare (number, latestPrice, previousClose);
-        if (areFlowsWanted && ! share.isBShare())        // B shares have no figures of money flows
+        addListedMember (sum, values, facts, member);
+        if (member.opened)
+            search.compare (number, member.last, facts.bar.previousClose);
+        if (member.opened && areFlowsWanted && ! share.isBShare())               // B shares have no figures of money flows
             sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
     }
     sum.leader = search.leader;
