@@ -165,6 +165,7 @@ struct Charts::Question
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
     double priceFactorOn (int day) const;
     DaySpan daysWithTrueRange() const;
+    v1::HisQuote barOf (const Day& day) const;
 };
 
 // The newest days of a chart of days: of an index or a sector, only these get true highest and lowest points, which take long to find.
@@ -204,30 +205,33 @@ static void setAdjustedPrices (v1::HisQuote& quote, const DayBar& bar, double fa
     quote.price = quote.close = adjusted (bar.close);
 }
 
+// The bar that a chart shows for a day on which a security was traded, in adjusted prices.
+v1::HisQuote Charts::Question::barOf (const Day& day) const
+{
+    const auto& bar = day.bar;
+    const double factor = priceFactorOn (bar.day);
+    v1::HisQuote quote;
+    quote.code = info.code;
+    quote.name = info.name;
+    quote.time = midnightOf (bar.day);
+    setAdjustedPrices (quote, bar, factor);
+    quote.volume = bar.scale.shares (bar.lots);
+    quote.amount = bar.scale.yuan (bar.amount);
+    quote.afterHoursVolume = day.after.volume;
+    quote.afterHoursAmount = day.after.amount;
+    setAverage (quote, info.isIndex() ? Average::ofFourPrices : Average::ofTrades, factor);
+    if (day.hasFlows)
+        setFlows (quote, day.flows);
+    return quote;
+}
+
 // The bars of days, in adjusted prices, from `first` on. An index or a sector only has true highest and lowest points on days in `shown`.
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, DaySpan shown) const
 {
-    const auto& info = question.info;
     std::vector<v1::HisQuote> bars;
-    for (const auto& day : days (info, question.present, first, question.lastDay(), shown))
-    {
-        const auto& bar = day.bar;
-        if (! bar.traded)
-            continue;
-        const double factor = question.priceFactorOn (bar.day);
-        auto& quote = bars.emplace_back();
-        quote.code = info.code;
-        quote.name = info.name;
-        quote.time = midnightOf (bar.day);
-        setAdjustedPrices (quote, bar, factor);
-        quote.volume = bar.scale.shares (bar.lots);
-        quote.amount = bar.scale.yuan (bar.amount);
-        quote.afterHoursVolume = day.after.volume;
-        quote.afterHoursAmount = day.after.amount;
-        setAverage (quote, info.isIndex() ? Average::ofFourPrices : Average::ofTrades, factor);
-        if (day.hasFlows)
-            setFlows (quote, day.flows);
-    }
+    for (const auto& day : days (question.info, question.present, first, question.lastDay(), shown))
+        if (day.bar.traded)
+            bars.push_back (question.barOf (day));
     return bars;
 }
 
