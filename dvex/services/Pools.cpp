@@ -221,6 +221,12 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
     return items;
 }
 
+// By which part a forecast profit exceeds the last yearly one (0.1: by 10%). From a loss, or to one, no growth can be told.
+static double profitGrowth (double lastProfit, double forecastProfit)
+{
+    return lastProfit > 0 && forecastProfit > 0 ? forecastProfit / lastProfit - 1 : dvex::unknown;
+}
+
 // What research houses expect a company to earn in the year after its last annual report, and by how much that exceeds the last yearly profit.
 // The answer is empty if no forecast was made since that report, or if a loss is to follow a loss.
 Expected newestForecastOf (const market::Exchange& exchange, const std::string& code)
@@ -230,7 +236,7 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     if (results.empty() || figures == nullptr || ! (figures->totalShares > 0))
         return {};
     const auto& lastResults = results.back();
-    const auto endOfLastYear = lastResults.year;         // forecasts for the next year have the same date
+    const auto endOfLastYear = lastResults.year;         // forecasts bear the year of the results they build on
     auto forecasts = exchange.figures().forecasts (code);
     std::erase_if (forecasts, [&] (const market::YearFigures& forecast) { return forecast.year != endOfLastYear; });
     if (forecasts.empty())
@@ -240,13 +246,10 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     if (isLossAfterLoss)
         return {};
 
-    const auto growthOf = [&] (const market::YearFigures& forecast)
-    {
-        const bool areProfits = forecast.profit > 0 && lastResults.profit > 0;
-        return areProfits ? forecast.profit / lastResults.profit - 1 : dvex::unknown;
-    };
-    const double formerGrowth = forecasts.size() > 1 ? growthOf (forecasts[forecasts.size() - 2]) : dvex::unknown;
-    return { .income = newest.income, .profit = newest.profit, .growth = growthOf (newest), .eps = newest.profit / figures->totalShares,
+    const bool hasFormerForecast = forecasts.size() > 1;
+    const double growth = profitGrowth (lastResults.profit, newest.profit);
+    const double formerGrowth = hasFormerForecast ? profitGrowth (lastResults.profit, forecasts[forecasts.size() - 2].profit) : dvex::unknown;
+    return { .income = newest.income, .profit = newest.profit, .growth = growth, .eps = newest.profit / figures->totalShares,
              .year = market::yearOf (endOfLastYear) + 1, .formerGrowth = formerGrowth };
 }
 

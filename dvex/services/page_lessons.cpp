@@ -30,10 +30,8 @@ static void addMoneyFlows (json::Object& record, const v1::HisQuote& bar)
 {
     if (! market::hasFlows (bar))
         return;
-    record.add ("superLarge", bar.superLargeIn - bar.superLargeOut);
-    record.add ("large", bar.largeIn - bar.largeOut);
-    record.add ("medium", bar.mediumIn - bar.mediumOut);
-    record.add ("small", bar.smallIn - bar.smallOut);
+    record.add ("superLarge", bar.superLargeIn - bar.superLargeOut).add ("large", bar.largeIn - bar.largeOut);
+    record.add ("medium", bar.mediumIn - bar.mediumOut).add ("small", bar.smallIn - bar.smallOut);
 }
 
 // Writes a share's day bars with the figures that indicators show below the chart. `newestDays` is how many days back from now these figures go.

@@ -196,6 +196,17 @@ json::Value makeRotation (const Exchange& exchange, const std::string& kind)
     return json::Object { { "days", days } };
 }
 
+// The row of an industry or a concept in the table of what is hot now: for how long it has risen, who leads it, and why it is there.
+FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& sectorsByDay, const char* typeOfSector)
+{
+    const auto heat = heatOf (sector, sectorsByDay);
+    const auto gainSinceRising = valueIf (heat.daysRising > 0, heat.gain), mainForceNet = valueIf (sector.isTraded(), sector.mainForceNet());
+    return { sector.block->code, sector.block->name, {},
+             { typeOfSector, sector.change(), heat.daysRising, gainSinceRising, heat.daysInFront, breadthOf (sector), mainForceNet,
+               leaderCards (sector) },
+             reasonOf (sector, heat, typeOfSector) };
+}
+
 // Fills the table of what is hot now, and why: the ten strongest industries and the twenty strongest concepts.
 void rankHotspots (Library& library, const std::string&, FigureTable& table)
 {
@@ -212,14 +223,7 @@ void rankHotspots (Library& library, const std::string&, FigureTable& table)
         const auto sectorsByDay = rankByDay (sectors);
         std::ranges::stable_sort (sectors, std::greater(), &Sector::change);
         for (const auto& sector : sectors | std::views::take (group.shownSectors))
-        {
-            const auto heat = heatOf (sector, sectorsByDay);
-            const auto gain = valueIf (heat.daysRising > 0, heat.gain), mainForceNet = valueIf (sector.isTraded(), sector.mainForceNet());
-            table.rows.push_back ({ sector.block->code, sector.block->name, {},
-                                    { group.name, sector.change(), heat.daysRising, gain, heat.daysInFront, breadthOf (sector), mainForceNet,
-                                      leaderCards (sector) },
-                                    reasonOf (sector, heat, group.name) });
-        }
+            table.rows.push_back (hotspotRow (sector, sectorsByDay, group.name));
     }
 }
 
