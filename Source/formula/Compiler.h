@@ -105,15 +105,18 @@ private:
 
     // Statements
     void compileStatement();
+    void compileKeywordStatement (Keyword keyword);
     template <typename CompileItem> void compileList (CompileItem compileItem);
     void compileInput();
     void compileParameter();
+    void readLimits (FormulaParam& parameter);
     FormulaParam& findOrAddParameter();
     void compileRefLines();
     void setHorizontalLines (const std::vector<float>& values);
     void compileDeclarations();
     void compileDeclaration();
     void compileArray (size_t index);
+    void compileArrayLength();
     void compileBlock();
     void compileFor();
     size_t compileFirstCount();

@@ -31,14 +31,19 @@ void FuncParser::compileStatement()
     const bool isValue = firstWord.kind != Meaning::keyword || firstWord.is (Keyword::otherSecurity);            // such as DATA2.CLOSE
     if (isValue)
         return compileAnonymousOutput();
+    compileKeywordStatement (firstWord.keywordId);
+}
 
+// Compiles a statement that begins with a keyword, such as a loop or a declaration. Some keywords, such as TO, can't begin one.
+void FuncParser::compileKeywordStatement (Keyword keyword)
+{
     struct Statement { Keyword firstWord; void (FuncParser::*compile)(); };
     static constexpr Statement statements[] {
         { Keyword::input, &FuncParser::compileInput }, { Keyword::refLine, &FuncParser::compileRefLines },
         { Keyword::variable, &FuncParser::compileDeclarations }, { Keyword::begin, &FuncParser::compileBlock },
         { Keyword::loopFor, &FuncParser::compileFor }, { Keyword::loopWhile, &FuncParser::compileWhile },
         { Keyword::breakLoop, &FuncParser::compileBreak }, { Keyword::exit, &FuncParser::compileExit } };
-    const auto* statement = findRow (statements, &Statement::firstWord, firstWord.keywordId);
+    const auto* statement = findRow (statements, &Statement::firstWord, keyword);
     if (statement == nullptr)
         fail (syntaxError);
     (this->*statement->compile)();
@@ -188,18 +193,28 @@ void FuncParser::compileInput() { compileList ([this] { compileParameter(); }); 
 // Compiles one parameter of a formula, which the user can change: NAME (default, minimum, maximum, step). The last three numbers may be left out.
 void FuncParser::compileParameter()
 {
-    constexpr float usualMinimum = 0, usualMaximum = 100, usualStep = 1, smallestStep = 0.0001f;
     auto& parameter = findOrAddParameter();
     readNextToken();
     expect (Token::openParenthesis, syntaxError);
     parameter.defaultValue = readSignedNumber();
+    readLimits (parameter);
+    if (token.kind == Token::comma)
+        fail (tooManyLimits);
+    expect (Token::closeParenthesis, syntaxError);
+}
+
+// Reads what the user may choose for a parameter: the minimum, the maximum, and the step from one value to the next. What the formula's text leaves
+// out gets a usual value.
+void FuncParser::readLimits (FormulaParam& parameter)
+{
+    constexpr float usualMinimum = 0, usualMaximum = 100, usualStep = 1, smallestStep = 0.0001f;
     parameter.minimum = std::min (parameter.defaultValue, usualMinimum);
     parameter.maximum = std::max (parameter.defaultValue, usualMaximum);
     parameter.stepValue = usualStep;
     for (float* givenNumber : { &parameter.minimum, &parameter.maximum, &parameter.stepValue })
     {
         if (token.kind != Token::comma)
-            break;
+            return;
         readNextToken();
         *givenNumber = readSignedNumber();
         if (parameter.defaultValue < parameter.minimum || parameter.defaultValue > parameter.maximum)
@@ -207,9 +222,6 @@ void FuncParser::compileParameter()
         if (parameter.stepValue < smallestStep)
             fail (stepTooSmall);
     }
-    if (token.kind == Token::comma)
-        fail (tooManyLimits);
-    expect (Token::closeParenthesis, syntaxError);
 }
 
 // Gives the parameter that the text declares here. If the formula had it before the text was changed, it keeps the value that the user has chosen.
@@ -269,8 +281,8 @@ void FuncParser::compileDeclaration()
     emitVariable (opStoreVariable, index, { .isIntermediate = true });
 }
 
-// Compiles [length] = value behind the name of a new array: all elements get the value. Only a length written as a number can be checked here.
-void FuncParser::compileArray (size_t index)
+// Compiles [length] behind the name of a new array. Only a length written as a number can be checked here.
+void FuncParser::compileArrayLength()
 {
     readNextToken();
     if (token.kind == Token::number && (token.value < 1 || token.value > maxArrayLength))
@@ -278,6 +290,12 @@ void FuncParser::compileArray (size_t index)
     if (compileExpression() != typeNumber)
         fail (syntaxError);
     expect (Token::closeSquareBracket, syntaxError);
+}
+
+// Compiles [length] = value behind the name of a new array: all elements get the value.
+void FuncParser::compileArray (size_t index)
+{
+    compileArrayLength();
     emitVariable (opDeclareArray, index);
     const size_t arrayInstruction = formula.instructions.size() - 1;
     expectEqualSign();

@@ -375,14 +375,6 @@ void writeMatch (size_t length, size_t distance, SymbolTree& tree, BitWriter& wr
     writeDistance (distance, writer);
 }
 
-// What is thought to stand before each text, so that its first bytes can be matches, too: blanks, and some zeros before them.
-std::string makeTextBeforeBeginning()
-{
-    std::string textBefore (longestMatch, '\0');
-    textBefore.resize (windowSize, ' ');
-    return textBefore;
-}
-
 // Repeats bytes that have stood in the text before. If there are more of them than the distance back, the first ones are repeated again.
 void appendMatch (size_t length, size_t distance, std::string& text)
 {
@@ -428,7 +420,8 @@ std::string lzhufExpand (std::string_view source)
     BitReader reader { source.substr (sizeof (textLength)) };
     SymbolTree tree;
 
-    std::string text = makeTextBeforeBeginning();        // cut off at the end
+    // The first matches may lie before the text, where blanks are thought to stand, and some zeros before them. They are cut off at the end.
+    std::string text = std::string (longestMatch, '\0') + std::string (windowSize - longestMatch, ' ');
     const size_t length = std::min<size_t> (textLength, maxStoredBytes);
     while (text.size() < windowSize + length)
     {

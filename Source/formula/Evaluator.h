@@ -141,6 +141,7 @@ private:
     static Function findImplementation (int id);
     void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
+    std::optional<Value> postponeCall (const FormulaFunction& function, Arguments arguments);
     Value callKernel (int id, Arguments arguments);
     static const KernelRow* findKernelFor (int id, Arguments arguments);
     Value runKernel (const KernelRow& kernel, KernelCall call);

@@ -123,16 +123,21 @@ void Evaluator::callFunction (int id)
     push (std::move (result));
 }
 
+// The long series that REF or IF gives, left to be computed when its values are needed. Gives nothing if the call has to be computed now.
+std::optional<Value> Evaluator::postponeCall (const FormulaFunction& function, Arguments arguments)
+{
+    if (function.name == "REF")
+        return postponeShift (arguments);
+    if (function.name == "IF")
+        return postponeIf (arguments);
+    return {};
+}
+
 // Computes a function of the formula language. Most functions have a kernel, a loop over all bars. As this takes long, calls that the formula repeats
-// are computed only once, and a long series that REF or IF gives may stay pending until its values are needed.
+// are computed only once, and some series are left for later.
 Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
 {
-    std::optional<Value> pendingResult;
-    if (function.name == "REF")
-        pendingResult = postponeShift (arguments);
-    else if (function.name == "IF")
-        pendingResult = postponeIf (arguments);
-    if (pendingResult)
+    if (auto pendingResult = postponeCall (function, arguments))
         return std::move (*pendingResult);
 
     for (auto& argument : arguments)

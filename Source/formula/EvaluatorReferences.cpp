@@ -100,6 +100,35 @@ std::vector<double> readNumbers (std::string_view text)
     return numbers;
 }
 
+// Finds for each bar the bar of another security from the same minute, day, ... If there is none, the next later bar is taken, and at the end the
+// last one. The other security must have bars.
+std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
+{
+    std::vector<const v1::HisQuote*> found;
+    size_t next = 0;                                     // the first of the other bars that may still match
+    const auto getNumberOfNext = [&] { return getPeriodNumber (otherBars[next].time, period); };
+    for (const auto& bar : bars)
+    {
+        const int64_t periodNumber = getPeriodNumber (bar.time, period);
+        while (next < otherBars.size() && getNumberOfNext() < periodNumber)
+            ++next;
+        found.push_back (next < otherBars.size() ? &otherBars[next] : &otherBars.back());
+        if (next < otherBars.size() && getNumberOfNext() == periodNumber)
+            ++next;                                      // each bar is matched only once
+    }
+    return found;
+}
+
+// Takes the parameters of a formula from the end of the stack, where the instructions before have put them.
+std::vector<double> takeParameters (std::vector<Value>& stack, size_t count)
+{
+    std::vector<double> parameters;
+    for (const auto& parameter : std::span (stack).last (count))
+        parameters.push_back (parameter.number);
+    stack.resize (stack.size() - count);
+    return parameters;
+}
+
 // Gives each bar of a series the value of the bar before it.
 void moveToNextBars (CDataArray& series)
 {
@@ -123,11 +152,7 @@ void Evaluator::loadReference (const Instruction& instruction)
     if (stack.size() < argumentCount || recordIndex >= formula->references.size())   // the formula is damaged
         throw Failure { runFailed };
 
-    std::vector<double> arguments;
-    for (const auto& argument : std::span (stack).last (argumentCount))
-        arguments.push_back (argument.number);
-    stack.resize (stack.size() - argumentCount);
-
+    const auto arguments = takeParameters (stack, argumentCount);
     const auto& record = formula->references[recordIndex];
     if (isSecurity)
         push (fieldOrPeriod == capitalField ? getCapital (record.name) : getQuote (record.name, fieldOrPeriod));
@@ -156,8 +181,8 @@ std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& ot
     return fetchedBars;
 }
 
-// Finds for each bar of this run the bar of another security from the same minute, day, ... If there is none, the next later bar is taken, and at the
-// end the last one. Empty: the other security has no bars.
+// Gives for each bar of this run the bar of another security from the same time. They are looked for only once in a run. Empty: the other security
+// has no bars.
 const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode)
 {
     const auto [entry, isNew] = aligned.try_emplace (otherCode);
@@ -166,19 +191,8 @@ const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode
         return alignedBars;
 
     const Bars& otherBars = *getBars (otherCode, period);                // the run keeps them to its end
-    if (otherBars.empty())
-        return alignedBars;
-    size_t next = 0;                                     // the first of the other bars that may still match
-    const auto getNumberOfNext = [&] { return getPeriodNumber (otherBars[next].time, period); };
-    for (const auto& bar : *bars)
-    {
-        const int64_t periodNumber = getPeriodNumber (bar.time, period);
-        while (next < otherBars.size() && getNumberOfNext() < periodNumber)
-            ++next;
-        alignedBars.push_back (next < otherBars.size() ? &otherBars[next] : &otherBars.back());
-        if (next < otherBars.size() && getNumberOfNext() == periodNumber)
-            ++next;                                      // each bar is matched only once
-    }
+    if (! otherBars.empty())
+        alignedBars = findBarsOfSameTime (*bars, otherBars, period);
     return alignedBars;
 }
 
