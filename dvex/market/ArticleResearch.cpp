@@ -539,21 +539,6 @@ private:
     {
         if (! view.expected)
             return;
-        tellExpectedProfit();
-        tellExpectedMove();
-        comparePriceWithForecast();
-        offerTopic ("about_forecast");
-        const bool hasFormerForecast = view.expected->formerForecast > 0;
-        if (hasFormerForecast)
-            tellRevision();
-        const bool isForecastYearReportedInPart = ! view.isYear();       // the latest report is that of a quarter of the same year
-        if (isForecastYearReportedInPart)
-            compareForecastWithYearSoFar();
-    }
-
-    // What a research paper tells of the expected profit itself, and whether it is more or less than in the year before.
-    void tellExpectedProfit()
-    {
         const auto& forecast = *view.expected;
         const double growth = forecast.growth();         // percent
         facts.mark ("hasForecast");
@@ -563,6 +548,13 @@ private:
         tell ("expectedYear", std::to_string (forecast.year) + "年");
         tell ("expectedProfit", moneyText (forecast.profit));
         tell ("expectedResult", resultText (forecast.profit));
+        tellExpectedMove();
+        comparePriceWithForecast();
+        offerTopic ("about_forecast");
+        if (forecast.formerForecast > 0)
+            tellRevision();
+        if (! view.isYear())                             // the latest report is that of a quarter of the year that is forecast
+            compareForecastWithYearSoFar();
     }
 
     // What a research paper tells of how the expected profit compares with the year before. There is no percentage between a profit and a loss.

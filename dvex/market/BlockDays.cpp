@@ -109,8 +109,7 @@ struct FormerValues
 };
 
 // Finds the members of an index or a sector on the day that begins, each with its weight. Returns what they were worth together on earlier days.
-// `usualValue` is what all members are usually worth together.
-FormerValues BlockDays::findMembers (State& state, int block, double usualValue) const
+FormerValues BlockDays::findMembers (State& state, int block, double usualValueOfBlock) const
 {
     FormerValues former;
     for (const int number : directory.memberShares (block))
@@ -120,8 +119,7 @@ FormerValues BlockDays::findMembers (State& state, int block, double usualValue)
         const bool isListed = facts.bar.previousClose != 0;
         if (isListed)
             state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
-        const double usualPartOfBlock = share.usualValue() / usualValue;
-        former.add (facts, usualPartOfBlock);
+        former.add (facts, share.usualValue() / usualValueOfBlock);
     }
     return former;
 }
@@ -586,10 +584,9 @@ struct LeaderSearch
     void compare (int number, int price, int previousClose)
     {
         const double ratio = static_cast<double> (price) / previousClose;
-        if (ratio <= highestRatio)
-            return;
-        leader = number;
-        highestRatio = ratio;
+        if (ratio > highestRatio)
+            leader = number;
+        highestRatio = std::max (highestRatio, ratio);
     }
 };
 
@@ -615,8 +612,7 @@ BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progr
     {
         const auto& share = shareOf (number);
         const auto member = shareDays.snapshot (share, day, progress, parts, &facts); // finds `facts`, too
-        const bool isListed = facts.bar.previousClose != 0;
-        if (! isListed)
+        if (facts.bar.previousClose == 0)                // the share isn't listed yet
             continue;
         addListedMember (sum, values, facts, member);
         if (member.opened)

@@ -87,7 +87,7 @@ private:
     std::shared_ptr<const FormerDay> formerDay (int day) const;
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
-    FormerValues findMembers (State& state, int block, double usualValue) const;
+    FormerValues findMembers (State& state, int block, double usualValueOfBlock) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
     MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const;
