@@ -245,6 +245,15 @@ bool chooseRiskWarning (const CodeRange& range, const Industry& industry, const 
     return range.board == Board::main && random.below (100) < 4 && industry.business != finance;
 }
 
+// Makes up whether investors from Hong Kong may trade a share (Stock Connect), and whether it can be bought on credit (margin list).
+void chooseWaysToTrade (Share& share, Random& random)
+{
+    const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
+    const bool isLarge = share.usualValue() > 4e9;       // yuan
+    share.isInStockConnect = isSound && isLarge && random.below (100) < 88;              // 88% of them
+    share.isOnMarginList = isSound && random.below (100) < 72;
+}
+
 // Makes up everything about a company but its name. `preset` has the figures that are set for a well-known company or an example; null: none are.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
@@ -257,15 +266,11 @@ Share makeShare (const std::string& code, const CodeRange& range, const PresetSh
     share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : chooseIndustry (range.board, random);
     const auto& industry = industries[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
-    if (share.hasRiskWarning)
-        share.limitPercent = 5;                          // how far its price may move on a day
-    if (share.isOnYoungBoard())
-        share.limitPercent = 20;
+    const int limitOnMainBoard = share.hasRiskWarning ? 5 : 10;                          // how many percent its price may move on a day
+    share.limitPercent = share.isOnYoungBoard() ? 20 : limitOnMainBoard;
     setSize (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
-    const bool isSound = ! share.isBShare() && ! share.hasRiskWarning;
-    share.isInStockConnect = isSound && share.usualValue() > 4e9 && random.below (100) < 88;     // most of the large ones
-    share.isOnMarginList = isSound && random.below (100) < 72;
+    chooseWaysToTrade (share, random);
     if (preset != nullptr)
         applyPreset (share, *preset);                    // given figures replace those that were made up
     setProspects (share, industry, code);
@@ -340,7 +345,8 @@ Directory::Directory()
     addIndustriesAndRegions();
     addThemes();
     addIndices();
-    addLists();
+    addListsOfShares();
+    addListsOfSectorsAndIndices();
 }
 
 // Makes up the name that lists show for a new share. Marks leave room for two characters: "B股", "ST" for a risk warning, "*ST" if it may be delisted.
@@ -545,8 +551,8 @@ void Directory::addIndices()
     }
 }
 
-// Adds the lists of shares, sectors and indices that the terminal asks for by their ids, such as all shares of the STAR board.
-void Directory::addLists()
+// Adds the lists of shares that the terminal asks for by their ids, such as all shares of the STAR board.
+void Directory::addListsOfShares()
 {
     const auto addShares = [&] (const char* id, const char* name, auto isIn) { addBlock ({ .id = id, .name = name }, numbersOf (shareList, isIn)); };
     addShares ("qz_1_sec_8", "沪深A股", isAShare);
@@ -558,6 +564,11 @@ void Directory::addLists()
     addShares ("SHind366", "上证B股", isShanghaiB);
     addShares ("SZI00132", "深证B股", isShenzhenB);
     addShares ("qz_1_sec_10", "沪深股通", [] (const Share& share) { return share.isInStockConnect; });
+}
+
+// Adds the lists of sectors and indices that the terminal asks for by their ids, such as all indices of Shanghai.
+void Directory::addListsOfSectorsAndIndices()
+{
     std::vector<std::string> allSectors, shanghaiIndices, shenzhenIndices;
     for (const auto& [kind, codes] : sectorCodes)
         allSectors.insert (allSectors.end(), codes.begin(), codes.end());

@@ -100,7 +100,8 @@ private:
     void addIndustriesAndRegions();
     void addThemes();
     void addIndices();
-    void addLists();
+    void addListsOfShares();
+    void addListsOfSectorsAndIndices();
     void addSector (int number, const char* name, int kind, std::vector<int> shares);
     void addBlock (v1::stBlock record, std::vector<int> shares);
     void addShare (Share share, const v1::ObjInfo& info);

@@ -9,6 +9,25 @@
 
 namespace market
 {
+namespace
+{
+// Makes up how much more foreign investors buy than they sell in a minute: 1 if they only buy, -1 if they only sell. They buy more while prices rise.
+double nextSurplus (double surplusBefore, double moodOfDay, double priceChange, uint64_t random)
+{
+    const double expectedSurplus = moodOfDay + 6 * priceChange;
+    return 0.95 * surplusBefore + 0.05 * expectedSurplus + 0.012 * randomNormal (random);        // it follows slowly, and not quite steadily
+}
+
+// Adds the money that foreign investors traded in a minute to their purchases and sales of the day. The larger their `surplus`, the more they bought.
+void addTrade (double traded, double surplus, NorthboundMinute& daySoFar)
+{
+    const double partBought = 0.5 + std::clamp (surplus, -0.6, 0.6) / 2;         // 20% to 80%
+    const double bought = std::floor (traded * partBought);
+    daySoFar.bought += bought;
+    daySoFar.sold += traded - bought;
+}
+} // namespace
+
 // Makes up what foreign investors have bought and sold through one channel of Stock Connect today, up to the end of each minute. While prices rise,
 // they buy more than they sell.
 std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, Channel channel)
@@ -23,22 +42,18 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     const double partWaiting = 0.03 + 0.02 * randomFraction (key, 1);            // orders to buy that still wait, compared with purchases: 3% to 5%
     std::vector<NorthboundMinute> list;
     NorthboundMinute daySoFar;
-    double surplus = moodOfDay;                          // of purchases: 1 if foreigners only buy, -1 if they only sell
+    double surplus = moodOfDay;                          // of purchases over sales
     for (const auto& minute : exchange.minutes (sharesOfChannel, today).minutes)
     {
         if (minute.time > now)                           // still running
             break;
         const auto random = randomBits (key, static_cast<uint64_t> (minute.time));
         const double priceChange = minute.price / minute.previousClose - 1;
-        const double expectedSurplus = moodOfDay + 6 * priceChange;
-        surplus = 0.95 * surplus + 0.05 * expectedSurplus + 0.012 * randomNormal (random);       // it follows slowly, and not quite steadily
-        const double luck = 0.8 + 0.4 * randomFraction (randomBits (random));
+        surplus = nextSurplus (surplus, moodOfDay, priceChange, random);
+        const double luck = 0.8 + 0.4 * randomFraction (randomBits (random));    // some minutes are busier than others
         const double traded = std::floor (foreignPart * minute.amount * luck);
-        const double partBought = 0.5 + std::clamp (surplus, -0.6, 0.6) / 2;
-        const double bought = std::floor (traded * partBought);
         daySoFar.time = minute.time;
-        daySoFar.bought += bought;
-        daySoFar.sold += traded - bought;
+        addTrade (traded, surplus, daySoFar);
         const double ordersWaiting = std::floor (daySoFar.bought * partWaiting);
         daySoFar.quotaUsed = daySoFar.bought - daySoFar.sold + ordersWaiting;
         list.push_back (daySoFar);

@@ -152,20 +152,41 @@ int64_t countTradesSoFar (const DayBar& bar, int64_t lotsSoFar, int64_t slotsWit
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
 
+// What was traded of a share since the opening. The number of its trades is made up from it.
+struct TradeSoFar { int64_t lots = 0, slotsWithTrade = 0; };                         // a slot is three seconds
+
+// Adds up what was traded in the first minutes of a day.
+TradeSoFar tradeOfFirstMinutes (const DayPath& day, int numberOfMinutes)
+{
+    TradeSoFar sum;
+    for (int minute = 0; minute < numberOfMinutes; ++minute)
+    {
+        sum.lots += day[minute].lots;
+        sum.slotsWithTrade += day.view().countSlotsWithTrade (minute);
+    }
+    return sum;
+}
+
+// Adds the trade of three seconds to that of the day so far. Returns how many trades these three seconds had.
+auto addSlot (const SlotTrade& trade, const DayBar& bar, TradeSoFar& sum)
+{
+    const auto tradesBefore = countTradesSoFar (bar, sum.lots, sum.slotsWithTrade);
+    sum.lots += trade.lots;
+    ++sum.slotsWithTrade;
+    return countTradesSoFar (bar, sum.lots, sum.slotsWithTrade) - tradesBefore;
+}
+
 // Lists a share's trades of a day after a time, up to the exchange's present `progress`: one entry for each slot of three seconds with trade.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t after)
 {
     const auto midnight = midnightOf (bar.day);
+    int firstMinute = 0;                                 // the first that ends after the given time
+    while (firstMinute < countMinutesBegun (progress) && endOfMinute (midnight, firstMinute) <= after)
+        ++firstMinute;
+    auto tradeSoFar = tradeOfFirstMinutes (day, firstMinute);
     std::vector<v1::Tick> list;
     SlotTrades slots;
-    int64_t lotsSoFar = 0, slotsWithTrade = 0;           // since the opening: the number of trades follows from them
-    int minute = 0;
-    for (; minute < countMinutesBegun (progress) && endOfMinute (midnight, minute) <= after; ++minute)       // too early to be listed
-    {
-        lotsSoFar += day[minute].lots;
-        slotsWithTrade += day.view().countSlotsWithTrade (minute);
-    }
-    for (; minute < countMinutesBegun (progress); ++minute)
+    for (int minute = firstMinute; minute < countMinutesBegun (progress); ++minute)
     {
         day.fillTrades (minute, slots);
         for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
@@ -173,13 +194,10 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
             const auto& trade = slots[at (slot - 1)];
             if (! trade.hasTrade())
                 continue;
-            const auto tradesBefore = countTradesSoFar (bar, lotsSoFar, slotsWithTrade);
-            lotsSoFar += trade.lots;
-            ++slotsWithTrade;
-            const auto tradesOfSlot = countTradesSoFar (bar, lotsSoFar, slotsWithTrade) - tradesBefore;
+            const auto numberOfTrades = addSlot (trade, bar, tradeSoFar);
             const auto time = slotTime (midnight, minute, slot);
             if (time > after)
-                list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), tradesOfSlot, isAuction (minute) });
+                list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), numberOfTrades, isAuction (minute) });
         }
     }
     return list;
@@ -280,6 +298,16 @@ BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, bool h
     const int bid = isAtUpperLimit || ! hasBuyerPaid ? today.last : nextLevel (today.last, down, bar, today.nextPrice);
     const int ask = isAtLowerLimit || hasBuyerPaid ? today.last : nextLevel (today.last, up, bar, today.nextPrice);
     return { .bid = isAtLowerLimit ? 0 : bid, .ask = isAtUpperLimit ? 0 : ask };
+}
+
+// Fills in how many shares changed hands today because a buyer took what was offered (`outer`) or a seller did (`inner`), and the money flows.
+void fillFlowsOfShare (const Share& share, const DayBar& bar, const ShareSnapshot& today, Snapshot& result)
+{
+    auto& quote = result.quote;
+    quote.outer = static_cast<double> (bar.scale.shares (today.bought));
+    quote.inner = static_cast<double> (quote.volume) - quote.outer;
+    if (! share.isBShare())                              // B shares have no figures of money flows
+        fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result);
 }
 } // namespace
 
@@ -410,12 +438,7 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
         fillTrades (share, facts, today, present, quote);
     const bool withFlows = (parts & ShareDays::flows) != 0;
     if (today.opened && withFlows)
-    {
-        quote.outer = static_cast<double> (bar.scale.shares (today.bought));             // a buyer took what was offered
-        quote.inner = static_cast<double> (quote.volume) - quote.outer;                  // a seller did
-        if (! share.isBShare())                          // B shares have no figures of money flows
-            fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result);
-    }
+        fillFlowsOfShare (share, bar, today, result);
     fillLongerFlows (facts, result.flows);
     if (today.opened && withOrders)
     {
