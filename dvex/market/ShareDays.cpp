@@ -377,13 +377,6 @@ static void addPastValues (DayFacts& facts, const DailyModel& model, const Share
     }
 }
 
-// Notes the profit and the equity that a company has reported last.
-static void addLatestReport (DayFacts& facts, const auto& report)
-{
-    facts.profit = report.profitOfFourQuarters;
-    facts.equity = report.equity;
-}
-
 // Finds out what stays the same all day: the day's bar, the size and results of the company, and its value and trade on the days before.
 DayFacts ShareDays::findFacts (const Share& share, int day) const
 {
@@ -394,11 +387,14 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
     facts.totalShares = std::floor (share.totalShares * capital.shareFactor);
     facts.dividends = capital.dividends;
     if (! share.isBShare())                              // B shares have no figures of the company
-        addLatestReport (facts, company.latestReport (share, midnightOf (day)));
+    {
+        const auto report = company.latestReport (share, midnightOf (day));
+        facts.profit = report.profitOfFourQuarters;
+        facts.equity = report.equity;
+    }
     const auto days = latestDays (model, share, day);
     if (days.empty())
         return facts;
-
     facts.bar = days.back();
     addPastValues (facts, model, share, day, capital, days);
     facts.close3Days = closeBefore (days, 3);
@@ -546,7 +542,6 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
     const double priceInSteps = std::floor (price * bar.scale.stepsPerYuan + 0.5);
     if (! canTrade (state.facts, priceInSteps, volume))
         return false;
-
     const GivenDay dayWithoutTrade { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
     const auto newDay = dayWithTrade (dayWithoutTrade, now, static_cast<int> (priceInSteps), volume);
     state.facts.bar = newDay.bar;

@@ -149,6 +149,12 @@ static double profitOfQuarters (const Company& company, const Share& share, int 
     return profit;
 }
 
+// Whether a company had published its report on a quarter by a time. Newcomers were listed only lately, and have published nothing yet.
+static bool wasPublished (const Company& company, const Share& share, int year, int quarter, int64_t time)
+{
+    return share.scenario != Scenario::newcomer && company.publishedOn (share, year, quarter) <= time;
+}
+
 // What each company of an industry earned in a quarter, and a year earlier, if this was published by `time`. `quarter` 0 is the whole year.
 std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int year, int quarter, int64_t time) const
 {
@@ -161,11 +167,9 @@ std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int 
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
-        const bool isNewcomer = share.scenario == Scenario::newcomer;    // it was listed only lately, and has published nothing yet
-        if (isNewcomer || company.publishedOn (share, year, lastQuarter) > time)
-            continue;
-        list.push_back ({ .profit = profitOfQuarters (company, share, year, firstQuarter, lastQuarter),
-                          .before = profitOfQuarters (company, share, year - 1, firstQuarter, lastQuarter) });
+        if (wasPublished (company, share, year, lastQuarter, time))
+            list.push_back ({ .profit = profitOfQuarters (company, share, year, firstQuarter, lastQuarter),
+                              .before = profitOfQuarters (company, share, year - 1, firstQuarter, lastQuarter) });
     }
     return list;
 }
@@ -354,19 +358,26 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     if (bars.size() < 2)
         return std::nullopt;
     const auto &lastDay = bars.back(), &dayBefore = bars[bars.size() - 2];
-    const double balance = marginBalance (*share, lastDay);
+    auto figures = borrowedMoney (*share, bars);
+    figures.amount = lastDay.scale.yuan (lastDay.amount);
+    figures.volume = static_cast<double> (lastDay.scale.shares (lastDay.lots));
+    const double growthOfDebt = figures.balance - marginBalance (*share, dayBefore);
+    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (lastDay.day));
+    addBorrowedMoney (growthOfDebt, random, figures);
+    addBorrowedShares (*share, dayBefore.day, lastDay, randomBits (random), figures);
+    return figures;
+}
+
+// How many yuan investors owe that they borrowed to buy a share, and by how much this has grown in the latest 5, 10, 20 and 30 of these days.
+MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& bars) const
+{
+    const double balance = marginBalance (share, bars.back());
     const auto increaseIn = [&] (size_t days)
     {
         const size_t daysKnown = std::min (days, bars.size() - 1);       // fewer for a new share
-        return balance - marginBalance (*share, bars[bars.size() - 1 - daysKnown]);
+        return balance - marginBalance (share, bars[bars.size() - 1 - daysKnown]);
     };
-    MarginFigures figures { .balance = balance, .net5Days = increaseIn (5), .net10Days = increaseIn (10), .net20Days = increaseIn (20),
-                            .net30Days = increaseIn (30), .amount = lastDay.scale.yuan (lastDay.amount),
-                            .volume = static_cast<double> (lastDay.scale.shares (lastDay.lots)) };
-    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (lastDay.day));
-    addBorrowedMoney (increaseIn (1), random, figures);
-    addBorrowedShares (*share, dayBefore.day, lastDay, randomBits (random), figures);
-    return figures;
+    return { .balance = balance, .net5Days = increaseIn (5), .net10Days = increaseIn (10), .net20Days = increaseIn (20), .net30Days = increaseIn (30) };
 }
 
 // Makes up how many borrowed shares investors sold on the last day, and how many they bought back ("covered") and returned. The difference is what

@@ -80,6 +80,7 @@ private:
     void addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const;
     DayHolding holdingOn (const Share& share, int day, double circulatingToday) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
+    MarginFigures borrowedMoney (const Share& share, const std::vector<DayBar>& bars) const;
     void addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
 

@@ -316,14 +316,6 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
     return days;
 }
 
-static std::vector<Signals::Pick> inOneList (std::vector<std::vector<Signals::Pick>> picksByShare)
-{
-    std::vector<Signals::Pick> picks;
-    for (auto& picksOfShare : picksByShare)
-        std::ranges::move (picksOfShare, std::back_inserter (picks));
-    return picks;
-}
-
 // Finds the days from `firstDay` up to a time on which a share had given all wanted signals within `withinDays` days, after `quietDays` without that.
 std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> codes, SignalSet wanted, int firstDay, int64_t time,
     int quietDays, int withinDays) const
@@ -341,7 +333,10 @@ std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> code
         for (const int daysLater : daysWithAllSignals (signalsByDay, wanted, quietDays, withinDays))
             picksByShare[i].push_back ({ codes[i], midnightOf (firstDayNeeded + daysLater) });
     });
-    return inOneList (std::move (picksByShare));
+    std::vector<Pick> picks;
+    for (auto& picksOfShare : picksByShare)
+        std::ranges::move (picksOfShare, std::back_inserter (picks));
+    return picks;
 }
 
 // The shares that gave a signal on the latest trading day, but not on the `quietDays` before.
@@ -394,6 +389,14 @@ struct PricesSincePick
     }
 };
 
+// Notes how far the price has moved since a pick, in percent: up to its highest point, between its lowest and highest points, and until now.
+static void setOutcome (Signals::Outcome& outcome, size_t period, const PricesSincePick& prices)
+{
+    outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
+    outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
+    outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);
+}
+
 // How the price of a share moved within 3, 10 and 20 trading days after a pick, in percent of the close at which it was picked, that of `bars[0]`.
 static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bars)
 {
@@ -405,11 +408,8 @@ static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bar
         for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
         {
             const bool isPeriodOver = bar.day - dayOfPick > periodsOfOutcomes[period];
-            if (isPeriodOver)
-                continue;
-            outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
-            outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
-            outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);
+            if (! isPeriodOver)
+                setOutcome (outcome, period, prices);
         }
     }
     return outcome;

@@ -71,14 +71,23 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
     limit = limitReached (bar, about);
 }
 
-// Collects the closes of up to 60 days before an article was written, and the price that it speaks of. Each close is found from the one after it and
-// the change between them, so that there is no gap where a dividend was paid.
+// Finds how the price of a security had moved on the days before an article about it was written.
 Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade)
 {
     if (! trade.hasTrade)
         return;
     const auto endOfBars = trade.isOver() ? trade.day + secondsPerDay : trade.day;
     const auto bars = exchange.dayBars (about.code, days, endOfBars);
+    findCloses (bars, trade);
+    findStreaks (bars, about, trade);
+    if (trade.isOver())
+        compareWithDaysBefore (bars, trade);
+}
+
+// Collects the closes of up to 60 days before an article was written, and the price that it speaks of. Each close is found from the one after it and
+// the change between them, so that there is no gap where a dividend was paid.
+void Trend::findCloses (const std::vector<v1::HisQuote>& bars, const TradeAt& trade)
+{
     closes = { trade.price };                            // newest first, until all are there
     if (! trade.isOver())                                // the running day has no bar yet: the close before follows from its change
         closes.push_back (trade.price / (1 + trade.change / 100));
@@ -89,9 +98,6 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     firstDay = trade.day;
     if (! bars.empty())                                  // the first close of a young share is from before its first bar: then, this bar counts
         firstDay = bar != bars.rend() ? bar->time : bars.front().time;
-    findStreaks (bars, about, trade);
-    if (trade.isOver())
-        compareWithDaysBefore (bars, trade);
 }
 
 // Counts for how many days in a row the price has risen, and has been at its upper limit. Days of falls, and at the lower limit, are counted below 0.
@@ -108,15 +114,6 @@ void Trend::findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInf
     daysAtLimit = trade.limit * (static_cast<int> (barsAtLimit) + daysWithoutBar);
 }
 
-// How many yuan were traded per day, on average over some days.
-static double averageAmount (std::span<const v1::HisQuote> days)
-{
-    double average = 0;
-    for (const auto& bar : days)
-        average += bar.amount / static_cast<double> (days.size());
-    return average;
-}
-
 // Compares the close and the trade of a day that is over, the last of `bars`, with the days before.
 void Trend::compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const TradeAt& trade)
 {
@@ -128,7 +125,10 @@ void Trend::compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const 
     if (bars.size() <= daysCompared)
         return;
     const auto daysBefore = std::span (bars).last (daysCompared + 1).first (daysCompared);       // without the last bar, the day itself
-    amountRatio = trade.amount / averageAmount (daysBefore);
+    double averageAmount = 0;
+    for (const auto& bar : daysBefore)
+        averageAmount += bar.amount / daysCompared;
+    amountRatio = trade.amount / averageAmount;
     amountBefore = daysBefore.back().amount;
     for (const auto& bar : std::span (bars).last (daysCompared))
         mainForceNet5Days += mainForceNetOf (bar);

@@ -41,6 +41,7 @@ struct Trend
     double amountRatio = 0, amountBefore = 0, mainForceNet5Days = 0;
 
 private:
+    void findCloses (const std::vector<v1::HisQuote>& bars, const TradeAt& trade);
     void findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade);
     void compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const TradeAt& trade);
 };
