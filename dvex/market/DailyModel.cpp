@@ -159,6 +159,17 @@ bool DailyModel::losesMoneyIn (const Share& share, int year) const
     return share.losesEveryYear || (share.mayLoseSomeYears && randomFraction (seedOf (share), losses, static_cast<uint64_t> (year)) < 0.05);
 }
 
+// Makes up which part of its price a simulated share pays as a dividend. Banks pay more, but nobody more than half of last year's profit.
+static double dividendYield (const Share& share, int year, Random& random)
+{
+    double yield = 0.004 + 0.03 * random.fraction() * random.fraction();
+    constexpr int banks = 0;                             // their row in industryTable()
+    if (share.industry == banks)
+        yield = 0.035 + 0.01 * random.fraction();
+    const double halfOfProfit = 0.5 * Company::earningsYield (share, year - 1);          // as part of the price, like the yield
+    return std::min (yield, halfOfProfit);
+}
+
 // Makes up the dividend of a simulated company in a year: a part of its profit, and sometimes new shares. Its day is -1 if the company pays none.
 ExRights DailyModel::dividendIn (const Share& share, int year) const
 {
@@ -171,12 +182,7 @@ ExRights DailyModel::dividendIn (const Share& share, int year) const
     ExRights dividend { .day = firstPaymentDays[at (year - firstYear)] + random.below (paymentSeason) };
     if (dividend.day % segmentDays == 0)                 // prices are made up for 64 days at a time, and the first of these has no dividend
         ++dividend.day;
-    double yield = 0.004 + 0.03 * random.fraction() * random.fraction();
-    constexpr int banks = 0;                             // their row in industryTable()
-    if (share.industry == banks)
-        yield = 0.035 + 0.01 * random.fraction();
-    const double halfOfProfit = 0.5 * Company::earningsYield (share, year - 1);          // as part of the price, like the yield
-    dividend.yield = std::min (yield, halfOfProfit);
+    dividend.yield = dividendYield (share, year, random);
     if (givesNewShares)
         dividend.newSharesPerTen = 2 + random.below (4);
     return dividend;
@@ -518,6 +524,15 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
 // What a simulated share costs before its first made-up day. A new share is issued for less than it is worth.
 static int firstPrice (double worth, bool isNew) { return std::max (1, roundHalfUp (worth * (isNew ? 0.9 : 1))); }
 
+// Makes up how a simulated share is traded on a day, whose price limits `bar` already has. If the close is enough, the rest of the day is left out.
+void DailyModel::tradeOn (const Share& share, const Segment& segment, double usualTurnover, bool isCloseEnough, DayBar& bar) const
+{
+    bar.traded = true;
+    bar.close = closeOf (share, bar, segment.closeWithoutLimitsOn (bar.day));
+    if (! isCloseEnough)
+        completeDay (share, usualTurnover, segment.touchesLimitOn (bar.day), bar);
+}
+
 // Makes up the days of a simulated share. Each close sets the price limits of the next day, so it begins some days before the first wanted one.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
@@ -541,13 +556,7 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
         if (knownDay != knownDays.end())
             bar = knownDay->second->bar;
         else if (! segment.isSuspendedOn (day))
-        {
-            bar.traded = true;
-            bar.close = closeOf (share, bar, segment.closeWithoutLimitsOn (day));
-            const bool isCloseEnough = day < firstWanted || content == Content::closesOnly;
-            if (! isCloseEnough)
-                completeDay (share, turnover, segment.touchesLimitOn (day), bar);
-        }
+            tradeOn (share, segment, turnover, day < firstWanted || content == Content::closesOnly, bar);
         latestClose = bar.lastPrice();
         if (day >= firstWanted)
             bars.push_back (bar);

@@ -126,6 +126,7 @@ private:
     bool   fallsBackFromLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     int    closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const;
     std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
+    void   tradeOn (const Share& share, const Segment& segment, double usualTurnover, bool isCloseEnough, DayBar& bar) const;
     void   completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
     void   addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
     double interestIn (const Share& share, const DayBar& bar, Random& random) const;

@@ -472,19 +472,26 @@ static int64_t roomOf (const Minute& minute, int64_t missingMoney)
     return missingMoney > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute);
 }
 
+// Lets all lots of a share's simulated day cost the average price of their minute, as a first guess. Returns what they cost together.
+int64_t DayPath::payAveragePrices()
+{
+    int64_t amountOfDay = 0;
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    {
+        auto& minute = minutes[at (m)];
+        const auto costAtAveragePrice = (int64_t { firstPriceOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4;
+        minute.amount = std::clamp (costAtAveragePrice, leastAmount (minute), mostAmount (minute));
+        amountOfDay += minute.amount;
+    }
+    return amountOfDay;
+}
+
 // Makes up how much money was paid in each minute of a share's simulated day. If it can't add up to the day's turnover, lots move to other minutes.
 void DayPath::placeAmounts (const DayBar& bar)
 {
     for (int attemptsLeft = 20;; --attemptsLeft)
     {
-        int64_t missingMoney = bar.amount;               // below 0: the minutes have too much
-        for (int m = 0; m < tradingMinutesPerDay; ++m)
-        {
-            auto& minute = minutes[at (m)];
-            const auto costAtAveragePrice = (int64_t { firstPriceOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4;
-            minute.amount = std::clamp (costAtAveragePrice, leastAmount (minute), mostAmount (minute));
-            missingMoney -= minute.amount;
-        }
+        const auto missingMoney = bar.amount - payAveragePrices();       // below 0: the minutes have too much
         int64_t room = 0;                                // how much more (or less, if there is too much money) the same lots can cost
         for (const auto& minute : minutes)
             room += roomOf (minute, missingMoney);
@@ -526,9 +533,8 @@ static void reachAveragePrice (Minute& minute)
 // Adds a row of a file, which tells what was traded at a time and what it cost, to the minute of the day in which this was.
 static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
 {
-    constexpr double mostLots = 4e9;                     // as many as the type holds
     minute.last = scale.inSteps (row.close);
-    minute.lots += static_cast<uint32_t> (std::min (row.volume + 0.5, mostLots));
+    minute.lots += static_cast<uint32_t> (std::min (row.volume + 0.5, 4e9));           // 4e9: as many as the type holds
     minute.amount += static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
 }
 

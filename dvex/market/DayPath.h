@@ -101,6 +101,7 @@ private:
     void placePrices (const DayBar& bar, const DaySketch& sketch);
     void reachExtremes (const DayBar& bar);
     void placeAmounts (const DayBar& bar);
+    int64_t payAveragePrices();
     void placeAmountsByVolume (const DayBar& bar);
     void addAmounts (int64_t missingMoney, int64_t roomOfDay);
     void moveLots (int64_t missingMoney);

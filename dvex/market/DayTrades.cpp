@@ -136,6 +136,18 @@ static void makePrices (const Minute& minute, int firstPrice, uint64_t random, s
     leadPricesTo (minute.last, minute, random, prices.subspan (at (secondTurn)));
 }
 
+// Makes up the last price in each of a simulated minute's 20 slots, of three seconds each. Those without trade keep the 0 that they have.
+static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t random, SlotPrices& out)
+{
+    const auto slotsWithTrade = chooseSlotsWithTrade (minute.lots, random);
+    SlotPrices tradePrices;                              // one after the other, without gaps
+    makePrices (minute, firstPrice, random, std::span (tradePrices).first (slotsWithTrade.count()));
+    auto nextTradePrice = tradePrices.begin();
+    for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+        if (slotsWithTrade[slot])
+            out[slot] = *nextTradePrice++;
+}
+
 // The last price in each of a simulated minute's 20 slots, of three seconds each; 0 for those without trade. Most are made up.
 void PathView::fillPrices (int minute, SlotPrices& out) const
 {
@@ -146,16 +158,7 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     else if (hasOnePrice (minute, m))
         out.back() = m.lots > 0 ? m.last : 0;
     else
-    {
-        const auto random = randomBitsOf (key, minute);
-        const auto slotsWithTrade = chooseSlotsWithTrade (m.lots, random);
-        SlotPrices tradePrices;                          // one after the other, without gaps
-        makePrices (m, firstPriceOf (minute), random, std::span (tradePrices).first (slotsWithTrade.count()));
-        auto nextTradePrice = tradePrices.begin();
-        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-            if (slotsWithTrade[slot])
-                out[slot] = *nextTradePrice++;
-    }
+        makeSlotPrices (m, firstPriceOf (minute), randomBitsOf (key, minute), out);
 }
 
 // Makes up how large a simulated trade is, compared with others of its minute: from 32 to 63, doubled up to 7 times, so that some are very large.
@@ -288,7 +291,17 @@ static void tradeAtHighestOrLowest (const Minute& minute, SlotTrades& trades)
         missingMoney = tradeAtOtherPrice (trades[i], missingMoney > 0 ? minute.high : minute.low, trades[i].lots, missingMoney);
 }
 
-// Makes up the trades of a simulated minute. At the last price of each slot, they cost more or less than its turnover, so some lots get other prices.
+// Gives some lots of a simulated minute other prices, so that its made-up trades cost `missingMoney` more (below 0: less), as its turnover says.
+static void meetTurnover (const Minute& minute, int firstPrice, int64_t missingMoney, SlotTrades& trades)
+{
+    missingMoney = tradeAtEarlierPrices (firstPrice, trades, missingMoney);
+    if (missingMoney != 0)
+        missingMoney = postponeUntil (missingMoney > 0 ? minute.high : minute.low, trades, missingMoney);
+    if (missingMoney != 0)
+        tradeAtHighestOrLowest (minute, trades);
+}
+
+// Makes up the trades of a simulated minute: the last price of each slot of three seconds, then its lots, then other prices for some of them.
 void PathView::fillTrades (int minute, SlotTrades& out) const
 {
     if (const auto* slots = slotsIfTradedManually (minute))
@@ -303,13 +316,9 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
     SlotPrices lastPrices;
     fillPrices (minute, lastPrices);
     shareOut (m.lots, lastPrices, key, minute, out);
-    auto missingMoney = missingAtLastPrices (m, out);
+    const auto missingMoney = missingAtLastPrices (m, out);
     if (missingMoney != 0)
-        missingMoney = tradeAtEarlierPrices (firstPriceOf (minute), out, missingMoney);
-    if (missingMoney != 0)
-        missingMoney = postponeUntil (missingMoney > 0 ? m.high : m.low, out, missingMoney);
-    if (missingMoney != 0)
-        tradeAtHighestOrLowest (m, out);
+        meetTurnover (m, firstPriceOf (minute), missingMoney, out);
 }
 
 // Makes up how much of a simulated minute's money falls on purchases and on sales by orders of four sizes, compared with each other.
