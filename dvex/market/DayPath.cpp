@@ -661,11 +661,11 @@ void DayPath::moveLots (int64_t missingMoney)
             byPrice.emplace_back (sign * static_cast<double> (minute.amount) / minute.lots, m);
     std::sort (byPrice.begin(), byPrice.end());
     double stillMissing = std::abs (static_cast<double> (missingMoney));
-    for (size_t from = 0, to = byPrice.size(); from + 1 < to && stillMissing > 0; ++from)        // the first minute gives to the last, and so on
+    const int last = static_cast<int> (byPrice.size()) - 1;
+    for (int i = 0; i < last - i && stillMissing > 0; ++i)               // the first gives to the last, the second to the last but one, and so on
     {
-        --to;
-        const auto [priceOfGiver, minuteOfGiver] = byPrice[from];
-        const auto [priceOfTaker, minuteOfTaker] = byPrice[to];
+        const auto [priceOfGiver, minuteOfGiver] = byPrice[at (i)];
+        const auto [priceOfTaker, minuteOfTaker] = byPrice[at (last - i)];
         const double gainPerLot = priceOfTaker - priceOfGiver;
         if (gainPerLot <= 0)
             break;
