@@ -9,7 +9,7 @@ public:
     CustomMgr() = default;
     ~CustomMgr() { clearSingletonInstance(); }
 
-    void load();                                          // for the current user; at each change of user
+    void load();                                         // for the current user; at each change of user
     bool save();                                         // to the user it was loaded for
     juce::var getValue (const juce::String& key);        // a copy; void when absent
     void setValue (const juce::String& key, const juce::var& value);             // stored at once

@@ -304,7 +304,7 @@ void CNavigationData::addGrowthPage()
     const bool isThere = findByFunction (current, growthFunction) != current.end();
     const auto page = findByFunction (defaults, growthFunction);
     const auto place = page - defaults.begin();
-    const bool isPlaceThere = place <= std::ssize (current);                     // false: the user's file is damaged, and names hardly any groups
+    const bool isPlaceThere = page != defaults.end() && place <= std::ssize (current);    // a damaged file may have hardly any
     if (! isThere && isPlaceThere)
         current.insert (current.begin() + place, *page);
 }
