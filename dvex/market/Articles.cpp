@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <set>
+#include <span>
 
 #include "ArticleFacts.h"
 #include "ArticleResearch.h"
@@ -21,7 +22,7 @@ constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" 
 // These always have a headline, so it can wait until somebody reads it. Others only appear if their facts turn out to be worth a headline.
 bool alwaysHasHeadline (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
 
-constexpr int64_t month = 31 * secondsPerDay, year = 365 * secondsPerDay;
+constexpr int64_t lengthOfMonth = 31 * secondsPerDay, lengthOfYear = 365 * secondsPerDay;
 constexpr size_t everything = ~size_t { 0 };
 constexpr const char* allCompanies = "";                 // in place of a code
 constexpr std::array newspapers { "塔恩财经", "市场早报", "证券观察", "资本日刊" };
@@ -43,6 +44,9 @@ std::string idOf (int64_t day, const std::string& code, ArticleKind kind)
     const auto market = std::ranges::find (markets, code.substr (0, 2)) - markets.begin();
     return date.substr (2) + std::to_string (market) + code.substr (2) + withZeros (static_cast<int> (kind), 2);
 }
+
+// The day in the id of an article, such as "240510"; 0: there is no such day.
+int64_t dayOf (const std::string& id) { return parseTime ("20" + id.substr (0, 6)); }
 
 // The id in a link or another text: its last digits, whatever stands before and after them. Empty if there are too few.
 std::string idIn (const std::string& text)
@@ -105,22 +109,25 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
     return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
 
-// All articles that there may be about a security from the day `first` to the day `last`. Some will turn out to have nothing to tell.
+// Adds news for each day on which the exchange named the largest buyers and sellers of a share.
+static void planNewsOfBuyers (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
+{
+    const auto& buyers = exchange.buyers();
+    const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
+    for (const auto& published : buyers.sharesWithSeats (share.code, first, lastPublishedDay))
+        if (published.day >= first)
+            planNewsOfSeats (share, published.day, plan);
+}
+
+// Plans what is written about a security from one day to another.
 std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const
 {
     std::vector<PlannedArticle> plan;
     planEvents (exchange, about.code, first, last, subject, plan);
     for (auto day = first; day <= last; day += secondsPerDay)
         planArticles (about, PlannedDay (day), subject, seed, plan);
-    if (subject != Subject::news)
-        return plan;
-
-    // In the evening, the exchange names the largest buyers and sellers of some shares. There is news on these shares.
-    const auto& buyers = exchange.buyers();
-    const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
-    for (const auto& share : buyers.sharesWithSeats (about.code, first, lastPublishedDay))
-        if (share.day >= first)                          // the list may begin with the trading day before
-            planNewsOfSeats (about, share.day, plan);
+    if (subject == Subject::news)
+        planNewsOfBuyers (exchange, about, first, last, plan);
     return plan;
 }
 
@@ -146,41 +153,49 @@ bool Articles::areEventsKnown (int64_t day) const
     return known != events.end() && (known->second.timeOfLookUp >= close || exchange.now() < close);
 }
 
-// The announcements on what has happened to companies on a day, such as a dividend. To look up two months takes hardly longer than a single day: so
-// the days around it are kept for later questions.
-const std::vector<PlannedArticle>& Articles::eventsOn (int64_t midnight) const
+// Finds what all companies announced in the month before and the month after a day.
+void Articles::findAnnouncementsAround (int64_t midnight) const
 {
-    if (areEventsKnown (midnight))
-        return events[midnight].announcements;
     const auto now = exchange.now();
-    const auto firstDay = midnight - month, lastDay = std::min (midnight + month, beijingMidnight (now));
+    const auto firstDay = midnight - lengthOfMonth, lastDay = std::min (midnight + lengthOfMonth, beijingMidnight (now));
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
         events[day] = { .timeOfLookUp = now, .announcements = {} };
     std::vector<PlannedArticle> found;
     planEvents (exchange, allCompanies, firstDay, lastDay, Subject::announcement, found);
     for (const auto& announcement : found)
         events[beijingMidnight (announcement.time)].announcements.push_back (announcement);
+}
+
+// What companies announced on a day, such as a dividend.
+const std::vector<PlannedArticle>& Articles::announcementsOn (int64_t midnight) const
+{
+    if (! areEventsKnown (midnight))
+        findAnnouncementsAround (midnight);
     return events[midnight].announcements;
 }
 
-// All articles on a subject that there may be on a day, in the whole market. Some are still to come, and some will turn out to have nothing to tell.
+// Adds the news of a day on what has happened to companies, and on who bought and sold their shares.
+static void planNewsOfCompanies (const Exchange& exchange, const PlannedDay& day, std::vector<PlannedArticle>& plan)
+{
+    planEvents (exchange, allCompanies, day.midnight, day.midnight, Subject::news, plan);
+    const auto& buyers = exchange.buyers();
+    const bool areBuyersPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= day.midnight;
+    if (areBuyersPublished)
+        for (const auto& share : buyers.sharesWithSeats (day.midnight))
+            planNewsOfSeats (*exchange.find (share.code), day.midnight, plan);
+}
+
+// Plans what is written on a subject on a day.
 std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
     std::vector<PlannedArticle> plan;
     const PlannedDay day (midnight);
-    for (const auto* about : securitiesWith (subject))
-        planArticles (*about, day, subject, seed, plan);
-    if (subject == Subject::announcement)                // companies announce what has happened to them
-        std::ranges::copy (eventsOn (midnight), std::back_inserter (plan));
-    if (subject != Subject::news)
-        return plan;
-
-    planEvents (exchange, allCompanies, midnight, midnight, subject, plan);      // some of that is news, too
-    const auto& buyers = exchange.buyers();
-    const bool areBuyersPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= midnight;
-    if (areBuyersPublished)                              // the exchange names the largest buyers and sellers of some shares, in the evening
-        for (const auto& share : buyers.sharesWithSeats (midnight))
-            planNewsOfSeats (*exchange.find (share.code), midnight, plan);
+    for (const auto* security : securitiesWith (subject))
+        planArticles (*security, day, subject, seed, plan);
+    if (subject == Subject::announcement)
+        std::ranges::copy (announcementsOn (midnight), std::back_inserter (plan));
+    if (subject == Subject::news)
+        planNewsOfCompanies (exchange, day, plan);
     return plan;
 }
 
@@ -197,7 +212,6 @@ std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t
     if (alwaysHasHeadline (subject))
         return entries;
 
-    // Of other planned articles, only those are written for which a headline is found: the rest has nothing to tell.
     parallelFor (entries.size(), [&] (size_t i) { findHeadline (entries[i]); });
     std::erase_if (entries, [] (const Entry& entry) { return entry.hasNoHeadline(); });
     return entries;
@@ -231,46 +245,50 @@ int64_t Articles::dayOfFormerPaper (const std::string& code, int64_t time) const
     return exchange.wasListed (code, day) ? day : 0;
 }
 
-// What the news of a day told about a company. There must have been such news.
-ArticleFacts Articles::factsOfNews (const v1::ObjInfo& about, int64_t day) const
+// What the news of a day told about a company.
+ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) const
 {
-    std::vector<PlannedArticle> plan;
-    planArticles (about, PlannedDay (day), Subject::news, seed, plan);
-    const auto companyNews = std::ranges::find (plan, ArticleKind::company, &PlannedArticle::kind);
+    std::vector<PlannedArticle> newsOfDay;
+    planArticles (company, PlannedDay (day), Subject::news, seed, newsOfDay);
+    const auto companyNews = std::ranges::find (newsOfDay, ArticleKind::company, &PlannedArticle::kind);
+    if (companyNews == newsOfDay.end())
+        return {};
     const auto article = makeEntry (*companyNews).article;
     return findFacts (exchange, article, seedOf (article), Extent::headline);
 }
 
-// Finds what an article can tell. A research paper also looks back at the latest paper and the latest news on its company.
-ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
+// Finds what a research paper can tell, also of earlier papers and news on the company.
+ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
-    if (article.subject != Subject::research)
-        return findFacts (exchange, article, seedOf (article), extent);
-
-    const auto& about = *exchange.find (article.code);
-    const auto day = beijingMidnight (article.time);
-    Background background;
-    background.formerPaperDay = dayOfFormerPaper (about.code, day);
-    const auto newsDay = dayOfStoryBefore (about, day, seed);
-    if (exchange.wasListed (about.code, newsDay))
-    {
-        background.newsDay = newsDay;
-        background.findNews = [&, newsDay] { return factsOfNews (about, newsDay); };
-    }
-    return findPaperFacts (exchange, article, background, seedOf (article), extent);
+    const auto& company = *exchange.find (paper.code);
+    const auto day = beijingMidnight (paper.time);
+    const auto newsDay = dayOfStoryBefore (company, day, seed);
+    const bool hasNews = exchange.wasListed (company.code, newsDay);
+    const Background background { .formerPaperDay = dayOfFormerPaper (company.code, day),
+                                  .newsDay = hasNews ? newsDay : 0,
+                                  .findNews = [&] { return factsOfNews (company, newsDay); } };
+    return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
-// What an article says first. It takes long to find: if several threads ask for the same article, one of them finds it, and the others wait.
+// Finds what an article can tell.
+ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
+{
+    const bool isPaper = article.subject == Subject::research;
+    return isPaper ? factsOfPaper (article, extent) : findFacts (exchange, article, seedOf (article), extent);
+}
+
+Articles::Headline& Articles::keptHeadline (const std::string& id) const
+{
+    const std::lock_guard lock (headlinesMutex);
+    return headlines[id];
+}
+
+// What an article says first. It is found only once, even if several threads ask for it.
 std::string Articles::headlineOf (const Article& article) const
 {
-    std::unique_lock lock (headlinesMutex);
-    auto& headline = headlines[article.id];
-    lock.unlock();
-    std::call_once (headline.once, [&]
-    {
-        const auto facts = factsOf (article, Extent::headline);
-        headline.text = sayFirst (textsOf (article.subject).headlines, facts);
-    });
+    auto& headline = keptHeadline (article.id);
+    const auto sentences = textsOf (article.subject).headlines;
+    std::call_once (headline.once, [&] { headline.text = sayFirst (sentences, factsOf (article, Extent::headline)); });
     return headline.text;
 }
 
@@ -313,7 +331,6 @@ void Articles::findHeadline (Entry& entry) const
     findSource (article, exchange);
 }
 
-// Finds the headlines of several articles. Several threads share the work.
 void Articles::findHeadlines (std::vector<Entry*> entries) const
 {
     std::erase_if (entries, [] (const Entry* entry) { return entry->isHeadlineKnown; });
@@ -325,99 +342,102 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
     return latest (wanted, 0, everything, { code }).articles;
 }
 
-// Takes a part out of a long list of articles: `count` articles from the place `firstPlace` on. The list comes in pieces, newest first.
-class Articles::PartBuilder
+// Collects one page of a long list of articles: `count` of them from the place `firstPlace` on.
+class Articles::PageBuilder
 {
 public:
-    PartBuilder (const Articles& itsArticles, const std::vector<Subject>& wanted, size_t firstPlace, size_t count)
+    PageBuilder (const Articles& itsArticles, const std::vector<Subject>& subjects, size_t firstPlace, size_t count)
         : articles (itsArticles), first (firstPlace), end (first + std::min (count, everything - first))
     {
-        // Articles with a certain headline are quick to count. Of others, one behind the part is enough, as it shows that the list goes on.
-        const bool countsAll = end == everything || std::ranges::all_of (wanted, alwaysHasHeadline);
-        mostCounted = countsAll ? everything : end + 1;
+        const bool areAllCounted = end == everything || std::ranges::all_of (subjects, alwaysHasHeadline);
+        constexpr size_t firstOfNextPage = 1;
+        mostCounted = areAllCounted ? everything : end + firstOfNextPage;
     }
 
-    size_t countMissing() const { return mostCounted - std::min (mostCounted, part.total); }     // how many articles it still takes
+    size_t countMissing() const { return mostCounted - std::min (mostCounted, page.total); }
 
-    // Takes the next articles of the list. Those that turn out to have nothing to tell don't count.
+    // Takes the next articles of the list, and keeps those that belong to the page.
     void add (std::vector<Entry*> next)
     {
-        std::vector<Entry*> doubtful;
-        std::ranges::copy_if (next, std::back_inserter (doubtful), [] (const Entry* entry) { return ! alwaysHasHeadline (entry->article.subject); });
-        articles.findHeadlines (doubtful);
-        std::erase_if (next, [] (const Entry* entry) { return entry->hasNoHeadline(); });
-
-        std::vector<Entry*> shown;
+        removeWithoutHeadline (next);
+        std::vector<Entry*> onPage;
         for (auto* entry : next)
         {
-            if (part.total >= first && part.total < end)
-                shown.push_back (entry);
-            ++part.total;
+            if (page.total >= first && page.total < end)
+                onPage.push_back (entry);
+            ++page.total;
         }
-        articles.findHeadlines (shown);
-        for (const auto* entry : shown)
-            part.articles.push_back (entry->article);
+        articles.findHeadlines (onPage);
+        for (const auto* entry : onPage)
+            page.articles.push_back (entry->article);
     }
 
-    // Takes articles from a list until the part is complete. Headlines take long to find, so only as many are taken at once as are missing.
+    // Takes articles from a list until the page is complete.
     void addUntilComplete (std::vector<Entry>& newestFirst)
     {
-        auto next = newestFirst.begin();
-        while (next != newestFirst.end() && countMissing() > 0)
+        std::span rest (newestFirst);
+        while (! rest.empty() && countMissing() > 0)
         {
-            std::vector<Entry*> piece;
-            for (; next != newestFirst.end() && piece.size() < countMissing(); ++next)
-                piece.push_back (&*next);
-            add (std::move (piece));
+            std::vector<Entry*> next;
+            for (auto& entry : rest.first (std::min (rest.size(), countMissing())))
+                next.push_back (&entry);
+            rest = rest.subspan (next.size());
+            add (std::move (next));
         }
     }
 
-    Part part;
+    Part page;
 
 private:
+    void removeWithoutHeadline (std::vector<Entry*>& entries) const
+    {
+        auto uncertain = entries;
+        std::erase_if (uncertain, [] (const Entry* entry) { return alwaysHasHeadline (entry->article.subject); });
+        articles.findHeadlines (uncertain);
+        std::erase_if (entries, [] (const Entry* entry) { return entry->hasNoHeadline(); });
+    }
+
     const Articles& articles;
     const size_t first, end;
     size_t mostCounted;
 };
 
-// A part of all articles on some subjects, newest first: `count` of them from the place `first` on. Without codes, they are about the whole market.
+// One page of the articles on some subjects, newest first. Without codes, they are about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    PartBuilder builder (*this, wanted, first, count);
+    PageBuilder builder (*this, wanted, first, count);
     if (codes.empty())
         addOfWholeMarket (builder, wanted, since);
     else
         addOfSecurities (builder, codes, wanted, since);
-    return builder.part;
+    return builder.page;
 }
 
-// Adds what was written about some securities since a time, until the part is complete.
-void Articles::addOfSecurities (PartBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
+// Adds what was written about some securities since a time.
+void Articles::addOfSecurities (PageBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
 {
     const auto today = beijingMidnight (exchange.now());
-    const auto oldestDay = std::max (beijingMidnight (since), today - year + secondsPerDay);
+    const auto firstDay = std::max (beijingMidnight (since), today - lengthOfYear + secondsPerDay);
     std::vector<Entry> entries;
     for (const auto& code : codes)
         if (const auto* about = exchange.find (code))
             for (const auto subject : wanted)
-                std::ranges::move (entriesAbout (*about, subject, oldestDay, today), std::back_inserter (entries));
+                std::ranges::move (entriesAbout (*about, subject, firstDay, today), std::back_inserter (entries));
     std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
     std::ranges::sort (entries, isNewer, &Entry::article);
-
     builder.addUntilComplete (entries);
 }
 
-// Adds what was written in the whole market since a time, day by day, until the part is complete. Lists go back a year, but only a month if they have
-// nothing but announcements: there are so many that nobody reads further.
-void Articles::addOfWholeMarket (PartBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const
+// Adds what was written in the whole market since a time. Announcements go back a month, and everything else a year.
+void Articles::addOfWholeMarket (PageBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const
 {
     const bool hasOnlyAnnouncements = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
     const auto today = beijingMidnight (exchange.now());
-    const auto oldestDay = std::max (beijingMidnight (since), today - (hasOnlyAnnouncements ? month : year) + secondsPerDay);
+    const auto firstDay = std::max (beijingMidnight (since), today - (hasOnlyAnnouncements ? lengthOfMonth : lengthOfYear) + secondsPerDay);
 
     const std::lock_guard lock (mutex);
-    for (auto day = today; day >= oldestDay && builder.countMissing() > 0; day -= secondsPerDay)
+    for (auto day = today; day >= firstDay && builder.countMissing() > 0; day -= secondsPerDay)
     {
         std::vector<Entry*> entries;
         for (const auto subject : wanted)
@@ -454,7 +474,7 @@ std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     const std::lock_guard lock (mutex);
     std::vector<Article> articles;
-    for (auto day = beijingMidnight (until); day > until - year && articles.size() < count; day -= secondsPerDay)
+    for (auto day = beijingMidnight (until); day > until - lengthOfYear && articles.size() < count; day -= secondsPerDay)
         for (auto& entry : entriesOfDay (Subject::research, day))
         {
             if (articles.size() == count)
@@ -499,16 +519,19 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     const auto id = idIn (idOrLink);
     if (id.empty() || kindOf (id) > lastArticleKind)
         return {};
-    const auto day = parseTime ("20" + id.substr (0, 6));                // an id begins with its date: "240510"
+    const auto day = dayOf (id);
     const auto* about = securityOf (id);
     if (day == 0 || about == nullptr)
         return {};
+
     auto entries = entriesAbout (*about, subjectOf (kindOf (id)), day, day);
     const auto found = std::ranges::find (entries, id, [] (const Entry& entry) { return entry.article.id; });
     if (found == entries.end())
         return {};
     findHeadline (*found);
-    return found->hasNoHeadline() ? std::nullopt : std::optional (found->article);
+    if (found->hasNoHeadline())
+        return {};
+    return found->article;
 }
 
 // "2024-017" for the seventeenth announcement of a company in that year.

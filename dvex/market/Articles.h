@@ -100,18 +100,19 @@ private:
     struct Entry { Article article; bool isHeadlineKnown = false; bool hasNoHeadline() const { return isHeadlineKnown && article.title.empty(); } };
     struct Day { int64_t knownUntil = 0; std::vector<Entry> entries; };     // newest first
     struct EventDay { int64_t timeOfLookUp = 0; std::vector<PlannedArticle> announcements; };
-    class PartBuilder;
+    class PageBuilder;
 
     const std::vector<const v1::ObjInfo*>& securitiesWith (Subject subject) const;
     Entry    makeEntry (const PlannedArticle& planned) const;
     std::vector<PlannedArticle> planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;
     std::vector<Entry> entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;     // up to now
-    void     addOfSecurities (PartBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
-    void     addOfWholeMarket (PartBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const;
+    void     addOfSecurities (PageBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
+    void     addOfWholeMarket (PageBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const;
     void     findHeadline (Entry& entry) const;
     void     findHeadlines (std::vector<Entry*> entries) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
-    ArticleFacts factsOfNews (const v1::ObjInfo& about, int64_t day) const;
+    ArticleFacts factsOfPaper (const Article& paper, Extent extent) const;
+    ArticleFacts factsOfNews (const v1::ObjInfo& company, int64_t day) const;
     std::string headlineOf (const Article& article) const;
     const v1::ObjInfo* securityOf (const std::string& id) const;
     std::string numberOfAnnouncement (const Article& article) const;
@@ -119,7 +120,8 @@ private:
 
     // Of the whole market. `mutex` is held.
     bool     areEventsKnown (int64_t day) const;
-    const std::vector<PlannedArticle>& eventsOn (int64_t midnight) const;
+    void     findAnnouncementsAround (int64_t midnight) const;
+    const std::vector<PlannedArticle>& announcementsOn (int64_t midnight) const;
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
     std::vector<Entry>  newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const;
     std::vector<Entry>& entriesOfDay (Subject subject, int64_t midnight) const;
@@ -132,6 +134,7 @@ private:
     mutable std::map<int64_t, EventDay> events;
     mutable std::mutex headlinesMutex;
     struct Headline { std::once_flag once; std::string text; };
+    Headline& keptHeadline (const std::string& id) const;
     mutable std::map<std::string, Headline> headlines;                      // by id: several lists show the same article
 };
 } // namespace market
