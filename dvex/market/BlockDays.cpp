@@ -11,9 +11,9 @@
 
 namespace market
 {
-constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;    // the opening auction counts as a minute, too
+static int64_t valueOfPriceStep (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.scale); }
 
-static int64_t weightOf (const DayFacts& facts) { return valuePerPriceStep (facts.circulatingShares, facts.bar.scale); }
+constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;    // the opening auction counts as a minute, too
 
 BlockDays::BlockDays (const Directory& d, const DailyModel& m, const ShareDays& s)
     : directory (d), model (m), shareDays (s), states (static_cast<size_t> (d.blockCount())) {}
@@ -63,40 +63,37 @@ std::shared_ptr<const BlockDays::FormerDay> BlockDays::formerDay (int day) const
     return latestFormerDay;
 }
 
-// An index or a sector on the day before the present one, minute by minute. Its members are added up again, so that a chart shows the same as on that
-// day. This takes long: the minutes of older days are made up from the whole day, so the result is null for these.
+// The day before the present one, minute by minute, of an index or a sector; null for other days.
 std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int presentDay) const
 {
     if (day != presentDay - 1)
         return nullptr;
     const auto dayBefore = formerDay (day);
-    const auto& blocksThen = dayBefore->blocks;
+    const auto& blocks = dayBefore->blocks;
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { .end = blocksThen.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
-                                                      .minutes = blocksThen.minutes (block, day, wholeDay),
-                                                      .flows = blocksThen.flowsByMinute (block, day, tradingMinutesPerDay) });
+    return std::make_shared<const FullDay> (FullDay { .end = blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
+                                                      .minutes = blocks.minutes (block, day, wholeDay),
+                                                      .flows = blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
-// Forgets what was found out about a day.
 void BlockDays::State::forgetDay()
 {
     members.clear();
     minutes.clear();
     flows.clear();
     runningMinute = -1;
-    latest = nullptr;
+    latest = {};
 }
 
 // What is kept of a block holds for one day, and as long as nobody makes a manual trade.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
-// What the members of an index or a sector were worth together on earlier days, and what they have paid as dividends, as a part of their prices.
+// What all members of an index or a sector were worth on earlier days, and the dividends that they have paid.
 struct FormerValues
 {
-    double dividends = 0;                                // until now
-    std::array<DayFacts::Past, 3> closes;                // one, three and five days ago, each with the dividends until then
+    double dividends = 0;                                // as a part of what all members are worth
+    std::array<DayFacts::Past, 3> closes;                // one, three and five days ago
 
-    // Adds a member. Its dividends count as much as its usual part of what all members are worth.
     void add (const DayFacts& member, double partOfBlock)
     {
         dividends += member.dividends * partOfBlock;
@@ -108,33 +105,38 @@ struct FormerValues
     }
 };
 
-// Finds the members of an index or a sector on the day that begins, each with its weight. Returns what they were worth together on earlier days.
-FormerValues BlockDays::findMembers (State& state, int block, double usualValueOfBlock) const
+static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
+
+// Finds the members of an index or a sector on a new day, and its points on earlier days.
+void BlockDays::findMembers (State& state, int block) const
 {
+    const double usualValue = usualValueOf (block);
     FormerValues former;
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
         const auto facts = shareDays.facts (share, state.day);
-        const bool isListed = facts.bar.previousClose != 0;
-        if (isListed)
-            state.members.push_back ({ number, facts.bar.traded, weightOf (facts), facts.bar.previousClose, facts.bar.scale, facts.isFromFile });
-        former.add (facts, share.usualValue() / usualValueOfBlock);
+        const auto& bar = facts.bar;
+        if (isListed (facts))
+            state.members.push_back ({ number, bar.traded, valueOfPriceStep (facts), bar.previousClose, bar.scale, facts.isFromFile });
+        former.add (facts, share.usualValue() / usualValue);
     }
-    return former;
+    state.pointsPerValue = pointsPerValue (block, former.dividends);
+    state.setFormerPoints (former, startingPoints (block) / usualValue);
 }
 
-// Sets the points with which an index or a sector closed one, three and five days ago. The price of a share falls when it pays a dividend,
-// but the points of an index don't: dividendFactor() makes up for all that its members had paid by then.
+// The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
+static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
+
+// Sets the points with which an index or a sector closed one, three and five days ago.
 void BlockDays::State::setFormerPoints (const FormerValues& former, double pointsPerYuan)
 {
-    const auto pointsAt = [&] (const DayFacts::Past& then) { return inHundredths (then.value * (pointsPerYuan * dividendFactor (then.dividends))); };
-    previousClose = std::max (1, pointsAt (former.closes[0]));
-    close3Days = pointsAt (former.closes[1]);
-    close5Days = pointsAt (former.closes[2]);
+    previousClose = std::max (1, pointsOn (former.closes[0], pointsPerYuan));
+    close3Days = pointsOn (former.closes[1], pointsPerYuan);
+    close5Days = pointsOn (former.closes[2], pointsPerYuan);
 }
 
-// Begins a day of an index or a sector, unless it has begun: finds its members, and how many points it had on earlier days.
+// Begins a day of an index or a sector, unless it has begun.
 void BlockDays::beginDay (State& state, int block, int day) const
 {
     if (isUpToDate (state, day))
@@ -142,11 +144,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.forgetDay();
     state.day = day;
     state.manualTrades = shareDays.manualTradeCount();
-
-    const double usualValue = usualValueOf (block);
-    const auto former = findMembers (state, block, usualValue);
-    state.pointsPerValue = pointsPerValue (block, former.dividends);
-    state.setFormerPoints (former, startingPoints (block) / usualValue);
+    findMembers (state, block);
 }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
@@ -155,8 +153,7 @@ template <typename Value> static void operator+= (std::vector<Value>& sums, cons
         sums[i] += more[i];
 }
 
-// Calls add (sums, member) for each member of an index or a sector, and returns the sums. If it is much work, several threads share it:
-// each begins with `emptySums` and adds some of the members, and in the end their sums are added up.
+// Adds up the members of an index or a sector with add (sums, member). Several threads may share the work.
 template <typename Sums, typename Member, typename Add>
 static Sums sumUpMembers (const std::vector<Member>& members, const Sums& emptySums, const Add& add, bool isMuchWork = true)
 {
@@ -172,7 +169,7 @@ static Sums sumUpMembers (const std::vector<Member>& members, const Sums& emptyS
     return sums;
 }
 
-// Some minutes of a share on the present day. Each thread keeps them in the same memory, so they are valid until its next call.
+// Some minutes of a share. They are valid until the same thread asks for others.
 const PathView& BlockDays::minutesOf (const Share& share, int day, int first, int last) const
 {
     thread_local ShareDays::CopiedMinutes minutes;
@@ -183,28 +180,31 @@ const PathView& BlockDays::minutesOf (const Share& share, int day, int first, in
 // The price of a member as a part of its close on the day before. Their average shows how the block moves if all members weigh the same.
 static int64_t ratioOf (int price, const BlockMember& member) { return ratioSteps * price / member.previousClose; }
 
-// Adds a member whose price stays the same in all minutes that are summed up.
+// Adds a member whose price is the same in all minutes.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int price)
 {
-    for (auto& valuesOfMinute : sums.values)
-        for (auto& value : valuesOfMinute)
+    for (auto& valuesInMinute : sums.values)
+        for (auto& value : valuesInMinute)
             value += member.weight * price;
-    for (auto* ratios : { &sums.priceRatios, &sums.slotRatios })
-        for (auto& ratio : *ratios)
-            ratio += ratioOf (price, member);
+    for (auto& ratio : sums.priceRatios)
+        ratio += ratioOf (price, member);
+    for (auto& ratio : sums.slotRatios)
+        ratio += ratioOf (price, member);
 }
 
-// Adds a member whose day comes from a file, which has no minutes: the close counts in all of them, and the whole trade in the first one.
-static void addDayFromFile (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
+// Adds a member of which only the whole day is known. Its trade counts in the first minute.
+static void addWholeDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
 {
-    addSteadyPrice (sums, member, minutes[tradingMinutesPerDay - 1].last);
-    if (sums.firstMinute > 0)                            // the day's first minute isn't among these
+    const int close = day[tradingMinutesPerDay - 1].last;
+    addSteadyPrice (sums, member, close);
+    const bool hasFirstMinute = sums.firstMinute == 0;
+    if (! hasFirstMinute)
         return;
     int64_t lots = 0, amount = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        lots += minutes[m].lots;
-        amount += minutes[m].amount;
+        lots += day[m].lots;
+        amount += day[m].amount;
     }
     sums.volume[0] += member.scale.shares (lots);
     sums.amount[0] += member.scale.wholeYuan (amount);
@@ -225,42 +225,38 @@ static SlotPrices pricesInMinute (const PathView& minutes, int minute, int price
     return prices;
 }
 
-// Adds what a member is worth after each slot of three seconds, and how its price compares with the close of the day before.
+// Adds the prices of a member in each minute.
 static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
     int latestPrice = sums.firstMinute > 0 ? minutes[sums.firstMinute - 1].last : member.previousClose;
     for (size_t i = 0; i < sums.values.size(); ++i)
     {
         const auto prices = pricesInMinute (minutes, sums.firstMinute + static_cast<int> (i), latestPrice);
-        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-            sums.values[i][slot] += member.weight * prices[slot];
         latestPrice = prices.back();
         sums.priceRatios[i] += ratioOf (latestPrice, member);
-        if (sums.isRunning())                            // then this is the only minute, and its slots are shown one after the other
-            for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-                sums.slotRatios[slot] += ratioOf (prices[slot], member);
+        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+            sums.values[i][slot] += member.weight * prices[slot];
+        for (size_t slot = 0; slot < sums.slotRatios.size(); ++slot)
+            sums.slotRatios[slot] += ratioOf (prices[slot], member);
     }
 }
 
-// The amount of a minute in whole yuan. What rounding leaves over counts in the next minute: so it also depends on the amount of the day before that.
-static int64_t yuanOfMinute (const Scale& scale, int64_t amountOfMinute, int64_t amountBefore)
-{
-    return scale.wholeYuan (amountBefore + amountOfMinute) - scale.wholeYuan (amountBefore);
-}
+// Amounts that are rounded to whole yuan need all minutes since the opening, so that no rest is lost.
+static int firstMinuteNeeded (const MinuteSums& sums, const BlockMember& member) { return member.isAmountRounded() ? 0 : sums.firstMinute; }
 
 // Adds what was traded of a member in each minute: the number of shares, and the amount in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
-    int64_t amountBefore = 0;
-    if (member.isAmountRounded())                        // then earlier minutes may have left something over
-        for (int m = 0; m < sums.firstMinute; ++m)
-            amountBefore += minutes[m].amount;
+    int64_t amountSoFar = 0;
+    for (int m = firstMinuteNeeded (sums, member); m < sums.firstMinute; ++m)
+        amountSoFar += minutes[m].amount;
     for (size_t i = 0; i < sums.volume.size(); ++i)
     {
         const auto& minute = minutes[sums.firstMinute + static_cast<int> (i)];
+        const auto yuanBefore = member.scale.wholeYuan (amountSoFar);
+        amountSoFar += minute.amount;
+        sums.amount[i] += member.scale.wholeYuan (amountSoFar) - yuanBefore;
         sums.volume[i] += member.scale.shares (minute.lots);
-        sums.amount[i] += yuanOfMinute (member.scale, minute.amount, amountBefore);
-        amountBefore += minute.amount;
     }
 }
 
@@ -271,13 +267,12 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
     if (! member.traded)
         return addSteadyPrice (sums, member, member.previousClose);
     if (member.isFromFile)
-        return addDayFromFile (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
+        return addWholeDay (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
-    const int firstNeeded = member.isAmountRounded() ? 0 : sums.firstMinute;     // then an amount depends on those before it
     const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
-    const auto& minutes = minutesOf (share, day, firstNeeded, lastMinute);
+    const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, member), lastMinute);
     addPrices (sums, member, minutes);
-    if (! sums.isRunning())                              // the trade of a minute is shown when the minute is over
+    if (! sums.isRunning())
         addVolumes (sums, member, minutes);
 }
 
@@ -289,32 +284,33 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
     return sumUpMembers (state.members, emptySums, add, isMuchWork);
 }
 
-// What was traded so far in the minute that still runs. `progress` says which minute that is, and how many of its slots of three seconds are over.
-static int64_t amountOfRunningMinute (const DayPath& path, Progress progress)
+static bool isMinuteRunning (Progress now) { return now.slots > 0; }
+
+// What has been traded of a share in the minute that still runs.
+static int64_t amountOfRunningMinute (const DayPath& path, Progress now)
 {
     SlotTrades trades;
-    path.fillTrades (progress.minute, trades);
+    path.fillTrades (now.minute, trades);
     int64_t amount = 0;
-    for (const auto& trade : std::span (trades).first (static_cast<size_t> (progress.slots)))
+    for (const auto& trade : std::span (trades).first (static_cast<size_t> (now.slots)))
         amount += trade.amount();
     return amount;
 }
 
-// Adds what was traded of one share in each minute of a day, in yuan. The last minute may still run: then it counts up to now.
-static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress progress)
+// Adds what was traded of a share in each minute, in yuan. The last minute may still run.
+static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress now)
 {
-    int64_t amountBefore = 0;
+    int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (minutes); ++m)
     {
-        const bool isOver = m < progress.minute;
-        const auto amount = isOver ? path[m].amount : amountOfRunningMinute (path, progress);
-        minutes[static_cast<size_t> (m)] += yuanOfMinute (scale, amount, amountBefore);
-        amountBefore += amount;
+        const auto yuanBefore = scale.wholeYuan (amountSoFar);
+        amountSoFar += m < now.minute ? path[m].amount : amountOfRunningMinute (path, now);
+        minutes[static_cast<size_t> (m)] += scale.wholeYuan (amountSoFar) - yuanBefore;
     }
 }
 
 // Adds what was traded of one share on a day to the minutes of its index or sector, in yuan.
-void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const
+void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const
 {
     const auto bars = model.days (share, day, day);
     if (bars.empty() || ! bars[0].traded)
@@ -323,35 +319,39 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
     if (model.isFromFile (share))                        // a file has no minutes: the whole day counts in the first one
         minutes[0] += bar.scale.wholeYuan (bar.amount);
     else
-        addAmountsByMinute (minutes, *shareDays.path (share, bar), bar.scale, progress);
+        addAmountsByMinute (minutes, *shareDays.path (share, bar), bar.scale, now);
 }
 
-// What was traded of all members of an index or a sector in each minute of a day, in yuan. The last minute may still run.
-std::vector<int64_t> BlockDays::amounts (int block, int day, Progress progress) const
+// What was traded of all members of an index or a sector in each minute of a day, in yuan.
+std::vector<int64_t> BlockDays::amounts (int block, int day, Progress now) const
 {
-    const int minutesOver = progress.minute;
-    if (minutesOver == 0)                                // trade hasn't begun
+    if (now.minute == 0)
         return {};
-    const bool isMinuteRunning = progress.slots > 0;
-    const std::vector<int64_t> emptySums (static_cast<size_t> (isMinuteRunning ? minutesOver + 1 : minutesOver));
-    const auto add = [&] (std::vector<int64_t>& sums, int number) { addAmounts (sums, shareOf (number), day, progress); };
-    return sumUpMembers (directory.memberShares (block), emptySums, add);
+    const int minuteCount = isMinuteRunning (now) ? now.minute + 1 : now.minute;
+    const std::vector<int64_t> noAmounts (static_cast<size_t> (minuteCount));
+    const auto add = [&] (std::vector<int64_t>& amounts, int number) { addAmounts (amounts, shareOf (number), day, now); };
+    return sumUpMembers (directory.memberShares (block), noAmounts, add);
 }
 
-// What was bought and sold of an index or a sector from the opening up to the end of each minute. The first `count` minutes are over.
+// Adds the money flows of the latest minutes to those that are kept.
+void BlockDays::keepFlows (State& state, int day, int minutesOver) const
+{
+    const auto knownMinutes = static_cast<int> (state.flows.size());
+    if (knownMinutes >= minutesOver)
+        return;
+    const std::vector<Flows> noFlows (static_cast<size_t> (minutesOver - knownMinutes), Flows {});
+    const auto add = [&] (std::vector<Flows>& flows, const BlockMember& member) { addFlows (flows, member, day, knownMinutes); };
+    const auto newFlows = sumUpMembers (state.members, noFlows, add);
+    state.flows.insert (state.flows.end(), newFlows.begin(), newFlows.end());
+}
+
+// The money that has flowed into and out of an index or a sector by the end of each minute.
 std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
-    const auto knownMinutes = static_cast<int> (state.flows.size());
-    if (knownMinutes < count)
-    {
-        const std::vector<Flows> emptySums (static_cast<size_t> (count - knownMinutes), Flows {});
-        const auto add = [&] (std::vector<Flows>& sums, const BlockMember& member) { addFlows (sums, member, day, knownMinutes); };
-        const auto newFlows = sumUpMembers (state.members, emptySums, add);
-        state.flows.insert (state.flows.end(), newFlows.begin(), newFlows.end());
-    }
+    keepFlows (state, day, count);
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
@@ -361,32 +361,31 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
     return inWholeYuan (flows, scale, amount);
 }
 
-// Adds the money flows of one member: what was bought and sold from the opening up to the end of each minute, beginning with `firstMinute`.
+// Adds the money that has flowed into and out of a member by the end of each minute.
 void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
-    if (! member.traded || share.isBShare())             // B shares have no figures of money flows
+    const bool hasFlows = member.traded && ! share.isBShare();
+    if (! hasFlows)
         return;
-    const bool areAllMinutesTheSame = sums.size() == 1 || member.isFromFile;     // a file only has the flows of its whole day
-    if (! areAllMinutesTheSame)
+    const bool differByMinute = sums.size() > 1 && ! member.isFromFile;
+    if (differByMinute)
         return addFlowsByMinute (sums, member, day, firstMinute);
 
-    const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
-    const auto atEnd = shareDays.snapshot (share, day, { .minute = endOfMinutes }, ShareDays::flows);
-    const auto flows = flowsInYuan (atEnd.flows, member.scale);
+    const Progress end { .minute = firstMinute + static_cast<int> (sums.size()) };
+    const auto flows = flowsInYuan (shareDays.snapshot (share, day, end, ShareDays::flows).flows, member.scale);
     for (auto& sum : sums)
         sum += flows;
 }
 
-// Adds the money flows of one member from the opening up to the end of each minute. The exchange makes them up minute by minute, from the opening on,
-// so the minutes before `firstMinute` are gone through, too.
+// Simulates the money flows of a member minute by minute, and adds them from `firstMinute` on.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
-    const int endOfMinutes = firstMinute + static_cast<int> (sums.size());
+    const int end = firstMinute + static_cast<int> (sums.size());
     auto flows = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
-    const auto& minutes = minutesOf (share, day, 0, endOfMinutes - 1);
-    for (int m = 0; m < endOfMinutes; ++m)
+    const auto& minutes = minutesOf (share, day, 0, end - 1);
+    for (int m = 0; m < end; ++m)
     {
         flows.addMinute (minutes[m], minutes.firstPriceOf (m), shareDays.randomBitsOfFlows (share, day, m));
         if (m >= firstMinute)
@@ -394,18 +393,30 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& m
     }
 }
 
-// Makes a minute of an index or a sector, but for its trade. `values` is what the members were worth together after each slot of three seconds, and
-// `priceRatios` the sum of their latest prices, each as a part of its close on the day before.
-BlockMinute BlockDays::State::makeMinute (std::span<const int64_t> values, int64_t priceRatios) const
+// The points of an index or a sector if all its members counted the same.
+int BlockDays::State::equalWeightPoints (int64_t priceRatios) const
 {
     const double averageRatio = static_cast<double> (priceRatios) / ratioSteps / static_cast<double> (std::max<size_t> (1, members.size()));
+    return static_cast<int> (previousClose * averageRatio + 0.5);
+}
+
+// Makes a minute of an index or a sector from what its members were worth together in the course of that minute.
+BlockMinute BlockDays::State::makeMinute (std::span<const int64_t> values, int64_t priceRatios) const
+{
     return { .last = pointsOf (values.back()),
              .high = pointsOf (std::ranges::max (values)),
              .low = pointsOf (std::ranges::min (values)),
-             .equalWeightLast = static_cast<int> (previousClose * averageRatio + 0.5) };
+             .equalWeightLast = equalWeightPoints (priceRatios) };
 }
 
-// Keeps the minutes of an index or a sector that are over, as far as they aren't known yet.
+// What all members were worth in the course of a minute. The opening auction has a single price.
+static std::span<const int64_t> valuesInMinute (const MinuteSums& sums, size_t i)
+{
+    const bool isOpeningAuction = sums.firstMinute == 0 && i == 0;
+    return std::span (sums.values[i]).last (isOpeningAuction ? 1 : slotsPerMinute);
+}
+
+// Adds the latest minutes of an index or a sector to those that are kept.
 void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
 {
     const int knownMinutes = static_cast<int> (state.minutes.size());
@@ -415,58 +426,53 @@ void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
     const auto sums = sumUpMinutes (state, day, MinuteSums (knownMinutes, newMinutes));
     for (size_t i = 0; i < newMinutes; ++i)
     {
-        const bool isOpeningAuction = state.minutes.empty();             // it has a single price, which comes last
-        const std::span<const int64_t> values (sums.values[i]);
-        auto minute = state.makeMinute (isOpeningAuction ? values.last (1) : values, sums.priceRatios[i]);
+        auto minute = state.makeMinute (valuesInMinute (sums, i), sums.priceRatios[i]);
         minute.volume = sums.volume[i];
         minute.amount = sums.amount[i];
         state.minutes.push_back (minute);
     }
 }
 
-// The minute that still runs, up to now. As the exchange makes up its trade, all prices are known up to the minute's end. So the members are added up
-// only once in a minute, and each call takes the slots of three seconds that are over by now.
-BlockMinute BlockDays::runningMinute (State& state, int day, Progress progress) const
+// The minute that still runs, up to now.
+BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
-    if (state.runningMinute != progress.minute)
+    if (state.runningMinute != now.minute)
     {
-        state.running = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (progress.minute));
-        state.runningMinute = progress.minute;
+        state.running = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
+        state.runningMinute = now.minute;
     }
-    const auto slotsOver = static_cast<size_t> (progress.slots);
-    return state.makeMinute (std::span (state.running.values[0]).first (slotsOver), state.running.slotRatios[slotsOver - 1]);
+    const auto slotsOver = static_cast<size_t> (now.slots);
+    const auto valuesSoFar = std::span (state.running.values[0]).first (slotsOver);
+    return state.makeMinute (valuesSoFar, state.running.slotRatios[slotsOver - 1]);
 }
 
-// The minutes of an index or a sector on the present day, as far as it has come. The last minute may still run.
-std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress progress) const
+// The minutes of an index or a sector on the present day. The last one may still run.
+std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress now) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
-    keepMinutes (state, day, progress.minute);
-    std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + progress.minute);
-    const bool isMinuteRunning = progress.slots > 0;
-    if (isMinuteRunning)
-        result.push_back (runningMinute (state, day, progress));
+    keepMinutes (state, day, now.minute);
+    std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + now.minute);
+    if (isMinuteRunning (now))
+        result.push_back (runningMinute (state, day, now));
     return result;
 }
 
 // What all members are worth at some moments of the day.
 struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
 
-// Adds what a member is worth now, at the opening and some minutes ago. `price` is its latest price, which may be older than today.
-static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member, int price)
+// Adds what a member is worth now, at the opening and some minutes ago.
+static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member, int latestPrice)
 {
-    const bool areEarlierPricesKnown = member.opened && ! facts.isFromFile;      // a file doesn't tell when its prices were reached
-    BlockValues prices { price, price, price, price, price };
-    if (areEarlierPricesKnown)
-        prices = { price, member.open, member.minuteAgo, member.threeMinutesAgo, member.fiveMinutesAgo };
-    const auto weight = weightOf (facts);
-    sum.now += weight * prices.now;
-    sum.open += weight * prices.open;
-    sum.minuteAgo += weight * prices.minuteAgo;
-    sum.threeMinutesAgo += weight * prices.threeMinutesAgo;
-    sum.fiveMinutesAgo += weight * prices.fiveMinutesAgo;
+    const bool isOnlyLatestKnown = ! member.opened || facts.isFromFile;
+    const auto valuePerStep = valueOfPriceStep (facts);
+    const auto valueAt = [&] (int price) { return valuePerStep * (isOnlyLatestKnown ? latestPrice : price); };
+    sum.now += valuePerStep * latestPrice;
+    sum.open += valueAt (member.open);
+    sum.minuteAgo += valueAt (member.minuteAgo);
+    sum.threeMinutesAgo += valueAt (member.threeMinutesAgo);
+    sum.fiveMinutesAgo += valueAt (member.fiveMinutesAgo);
 }
 
 // Adds what is known of a member's company, and of the days before this one. It counts whether the share is traded today or not.
@@ -483,17 +489,14 @@ static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
     sum.net9Days += facts.net9Days;
 }
 
-// Adds what has been traded of a member today, and whether its price has risen or fallen since the close of the day before.
-static void addTrades (BlockSnapshot& sum, const ShareSnapshot& member, const DayBar& dayOfMember)
+// Adds what has been traded of a member today.
+static void addTrades (BlockSnapshot& sum, const ShareSnapshot& member, const Scale& scale)
 {
-    const auto& scale = dayOfMember.scale;
     sum.opened = true;
     sum.volume += scale.shares (member.lots);
     sum.amount += scale.wholeYuan (member.amount);
     sum.lastVolume += scale.shares (member.lastLots);
     sum.bought += scale.shares (member.bought);
-    sum.rising += member.last > dayOfMember.previousClose ? 1 : 0;
-    sum.falling += member.last < dayOfMember.previousClose ? 1 : 0;
 }
 
 // Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
@@ -513,8 +516,7 @@ static void findRange (BlockSnapshot& snapshot, const std::vector<BlockMinute>& 
 
 static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.scale.price (priceInSteps)); }
 
-// Takes the points of an index from the bar of a day that is over. A bar doesn't tell when they were reached, so the close counts for all earlier
-// minutes, and the average is that of the four points.
+// Takes the points of an index from the bar of a day that is over.
 static void takePointsFromBar (BlockSnapshot& snapshot, const DayBar& bar)
 {
     snapshot.previousClose = pointsOf (bar, bar.previousClose);
@@ -524,16 +526,6 @@ static void takePointsFromBar (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.last = pointsOf (bar, bar.close);
     snapshot.minuteAgo = snapshot.threeMinutesAgo = snapshot.fiveMinutesAgo = snapshot.last;
     snapshot.average = (snapshot.open + snapshot.high + snapshot.low + snapshot.last) / 4.0;
-}
-
-// Takes volume and amount of an index from the bar of a day. What was bought and what was traded last are only known of the members of the index:
-// these volumes stay, but can't be more than that of the whole day.
-static void takeVolumesFromBar (BlockSnapshot& snapshot, const DayBar& bar)
-{
-    snapshot.volume = bar.scale.shares (bar.lots);
-    snapshot.amount = bar.scale.wholeYuan (bar.amount);
-    snapshot.bought = std::min (snapshot.bought, snapshot.volume);
-    snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
 }
 
 // The points with which an index closed some days before the last one of `bars`; 0: that is longer ago than its first bar.
@@ -558,100 +550,113 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Some indices have their days from a file. Such a day takes the place of what the members of the index add up to. What a file doesn't tell, such as
-// money flows, stays.
-static void takeDayFromFile (BlockSnapshot& snapshot, const std::vector<FixedBar>& file, int day)
+// Takes the latest day of an index from its bars in a file.
+static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
-    const auto bars = barsOfFile (file, limitPercentOfIndices, 0, day);
-    if (bars.empty())
-        return;
     const auto& lastBar = bars.back();
     snapshot.opened = snapshot.isFromFile = true;
     snapshot.lastTime = midnightOf (lastBar.day) + clock_times::close;
     takePointsFromBar (snapshot, lastBar);
-    takeVolumesFromBar (snapshot, lastBar);
+    snapshot.volume = lastBar.scale.shares (lastBar.lots);
+    snapshot.amount = lastBar.scale.wholeYuan (lastBar.amount);
+    snapshot.bought = std::min (snapshot.bought, snapshot.volume);
+    snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
     snapshot.close3Days = closeBefore (bars, 3);
     snapshot.close5Days = closeBefore (bars, 5);
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
-// Finds the member of an index or a sector whose price has risen most since the close of the day before.
-struct LeaderSearch
+// What all members of an index or a sector add up to.
+struct MemberSums
 {
-    int leader = -1;                                     // number of the share; -1: no member has been traded yet
-    double highestRatio = 0;                             // of its price to the close of the day before
-
-    void compare (int number, int price, int previousClose)
-    {
-        const double ratio = static_cast<double> (price) / previousClose;
-        if (ratio > highestRatio)
-            leader = number;
-        highestRatio = std::max (highestRatio, ratio);
-    }
+    BlockSnapshot snapshot;                              // without points
+    BlockValues values;
+    double highestRatio = 0;                             // of a price to the close of the day before
 };
 
-// Adds a listed member: its company, what it is worth and, if it has been traded today, its trade.
-static void addListedMember (BlockSnapshot& sum, BlockValues& values, const DayFacts& facts, const ShareSnapshot& member)
+// Counts a member as rising or falling, and finds the one that has risen most.
+static void addChange (MemberSums& sums, int number, int price, int previousClose)
 {
-    const int latestPrice = member.opened ? member.last : facts.bar.previousClose;
-    addValues (values, facts, member, latestPrice);
-    addCompany (sum, facts, latestPrice);
-    if (member.opened)
-        addTrades (sum, member, facts.bar);
+    sums.snapshot.rising += price > previousClose ? 1 : 0;
+    sums.snapshot.falling += price < previousClose ? 1 : 0;
+    const double ratio = static_cast<double> (price) / previousClose;
+    if (ratio > sums.highestRatio)
+    {
+        sums.highestRatio = ratio;
+        sums.snapshot.leader = number;
+    }
 }
 
-// Adds up what all members of an index or a sector have done by one moment of a day. Returns what they are worth together: the points follow from it.
-// `parts` are flags of ShareDays::Parts, for figures that are only found if they are wanted.
-BlockValues BlockDays::addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const
+// Adds a member's company, what it is worth and, if it has been traded today, its trade.
+static void addListedMember (MemberSums& sums, int number, const DayFacts& facts, const ShareSnapshot& member)
 {
-    const bool areFlowsWanted = (parts & ShareDays::flows) != 0;
-    BlockValues values;
-    LeaderSearch search;
-    DayFacts facts;                                      // of one member after the other
+    const int latestPrice = member.opened ? member.last : facts.bar.previousClose;
+    addValues (sums.values, facts, member, latestPrice);
+    addCompany (sums.snapshot, facts, latestPrice);
+    if (! member.opened)
+        return;
+    addTrades (sums.snapshot, member, facts.bar.scale);
+    addChange (sums, number, latestPrice, facts.bar.previousClose);
+}
+
+// When the latest three seconds of trade ended.
+static int64_t endOfLatestSlot (int day, Progress now)
+{
+    const auto midnight = midnightOf (day);
+    return isMinuteRunning (now) ? slotTime (midnight, now.minute, now.slots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
+}
+
+// Adds up what all members of an index or a sector have done by one moment of a day.
+MemberSums BlockDays::addMembers (int block, int day, Progress now, unsigned figures) const
+{
+    const bool areFlowsWanted = (figures & ShareDays::flows) != 0;
+    MemberSums sums;
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
-        const auto member = shareDays.snapshot (share, day, progress, parts, &facts); // finds `facts`, too
-        if (facts.bar.previousClose == 0)                // the share isn't listed yet
+        DayFacts facts;
+        const auto member = shareDays.snapshot (share, day, now, figures, &facts);
+        if (! isListed (facts))
             continue;
-        addListedMember (sum, values, facts, member);
-        if (member.opened)
-            search.compare (number, member.last, facts.bar.previousClose);
-        if (member.opened && areFlowsWanted && ! share.isBShare())               // B shares have no figures of money flows
-            sum.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
+        addListedMember (sums, number, facts, member);
+        const bool hasFlows = member.opened && ! share.isBShare();
+        if (hasFlows && areFlowsWanted)
+            sums.snapshot.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
     }
-    sum.leader = search.leader;
-    sum.circulatingValue = static_cast<double> (values.now) / weightSteps;       // in yuan, while values count ten-thousandths of a yuan
-    return values;
+    if (sums.snapshot.opened)
+        sums.snapshot.lastTime = endOfLatestSlot (day, now);
+    sums.snapshot.circulatingValue = static_cast<double> (sums.values.now) / weightSteps;
+    return sums;
 }
 
-// Begins a day of an index or a sector. The first snapshot of a share on a day takes long, because the share keeps much of it for later ones.
-// If there are many members, several threads take these first snapshots.
-void BlockDays::prepareDay (int block, int day, Progress progress, unsigned parts) const
+// Begins a day of an index or a sector. If it has many members, several threads prepare them.
+void BlockDays::prepareDay (int block, int day, Progress now, unsigned figures) const
 {
     auto& state = states[block];
     const auto& members = directory.memberShares (block);
     constexpr size_t manyMembers = 500;
-    const int dayPreparedBefore = state.preparedDay.exchange (day);
-    if (members.size() > manyMembers && dayPreparedBefore != day)
-        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, progress, parts); });
+    const bool isNewDay = state.preparedDay.exchange (day) != day;
+    const auto prepareMember = [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, figures); };
+    if (isNewDay && members.size() > manyMembers)
+        parallelFor (members.size(), prepareMember);
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
 }
 
-// The latest snapshot of an index or a sector, if it is of the same moment and has all that is wanted now; otherwise null.
-std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const
+// The latest snapshot of an index or a sector, if it shows all that is asked for; otherwise null.
+std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
-    const bool isOfSameMoment = isUpToDate (state, day) && state.latestAt == progress;
-    const bool hasAllParts = (state.latestParts & parts) == parts;
-    const bool hasRangeIfWanted = state.latestHasRange || ! withRange;
-    return isOfSameMoment && hasAllParts && hasRangeIfWanted ? state.latest : nullptr;
+    const auto& latest = state.latest;
+    const bool isOfSameMoment = isUpToDate (state, day) && latest.time == now;
+    const bool hasAllFigures = (latest.figures & figures) == figures;
+    const bool hasRangeIfWanted = latest.hasRange || ! withRange;
+    return isOfSameMoment && hasAllFigures && hasRangeIfWanted ? latest.snapshot : nullptr;
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
-void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values)
+void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values, const std::vector<BlockMinute>& minutesSoFar)
 {
     snapshot.previousClose = state.previousClose;
     snapshot.close3Days = state.close3Days;
@@ -663,48 +668,30 @@ void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const Bl
     snapshot.minuteAgo = state.pointsOf (values.minuteAgo);
     snapshot.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
     snapshot.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
+    if (! minutesSoFar.empty())
+        findRange (snapshot, minutesSoFar);
 }
 
-// When the latest slot of three seconds ended that was over at some moment of a day.
-static int64_t endOfLatestSlot (int day, Progress progress)
+// What an index or a sector does at one moment of a day: its points, its trade and its money flows.
+std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
 {
-    const bool isMinuteRunning = progress.slots > 0;
-    const auto latestSlot = isMinuteRunning ? progress : Progress { .minute = progress.minute - 1, .slots = slotsPerMinute };
-    return slotTime (midnightOf (day), latestSlot.minute, latestSlot.slots);
-}
-
-// Keeps the latest snapshot of an index or a sector, with the moment it shows and the figures it has, for whoever asks for the same again.
-void BlockDays::State::keepLatest (std::shared_ptr<const BlockSnapshot> snapshot, Progress progress, unsigned parts, bool hasRange)
-{
-    latest = std::move (snapshot);
-    latestAt = progress;
-    latestParts = parts;
-    latestHasRange = hasRange;
-}
-
-// What an index or a sector does at one moment of a day: its points, its trade and its money flows, as its members add up to them.
-// `parts` are flags of ShareDays::Parts, for figures that are only found if they are wanted; so are the day's highest and lowest points.
-std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const
-{
-    if (auto kept = keptSnapshot (block, day, progress, parts, withRange))
+    if (auto kept = keptSnapshot (block, day, now, figures, withRange))
         return kept;
 
-    prepareDay (block, day, progress, parts);
-    auto snapshot = std::make_shared<BlockSnapshot>();
-    const auto values = addMembers (*snapshot, block, day, progress, parts);
-    const auto minutesForRange = withRange && snapshot->opened ? minutes (block, day, progress) : std::vector<BlockMinute>();
+    prepareDay (block, day, now, figures);
+    const auto sums = addMembers (block, day, now, figures);
+    const auto minutesSoFar = withRange && sums.snapshot.opened ? minutes (block, day, now) : std::vector<BlockMinute>();
+    const auto* file = fixedBarsOf (block);
+    const auto barsFromFile = file != nullptr ? barsOfFile (*file, limitPercentOfIndices, 0, day) : std::vector<DayBar>();
+    auto snapshot = std::make_shared<BlockSnapshot> (sums.snapshot);
 
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
-    setPoints (*snapshot, state, values);
-    if (snapshot->opened)
-        snapshot->lastTime = endOfLatestSlot (day, progress);
-    if (! minutesForRange.empty())
-        findRange (*snapshot, minutesForRange);
-    if (const auto* file = fixedBarsOf (block))          // some indices have their points from a file: these replace what was added up
-        takeDayFromFile (*snapshot, *file, day);
-
-    state.keepLatest (snapshot, progress, parts, withRange);
+    if (! barsFromFile.empty())
+        takeLatestDay (*snapshot, barsFromFile);
+    else
+        setPoints (*snapshot, state, sums.values, minutesSoFar);
+    state.latest = { .snapshot = snapshot, .time = now, .figures = figures, .hasRange = withRange };
     return snapshot;
 }
 } // namespace market

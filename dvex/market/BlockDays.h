@@ -46,6 +46,7 @@ struct FullDay
 struct BlockMember;
 struct MinuteSums;
 struct BlockValues;
+struct MemberSums;
 struct FormerValues;
 struct MemberDay;
 
@@ -66,10 +67,10 @@ public:
     ~BlockDays();
 
     // `withRange` also fills what needs a look at every minute: the highest, lowest and average value.
-    std::shared_ptr<const BlockSnapshot> snapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const;
+    std::shared_ptr<const BlockSnapshot> snapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
 
-    std::vector<BlockMinute> minutes (int block, int day, Progress progress) const;              // of the present day; the last one may still run
-    std::vector<int64_t> amounts (int block, int day, Progress progress) const;                  // traded in each minute of any day
+    std::vector<BlockMinute> minutes (int block, int day, Progress now) const;              // of the present day; the last one may still run
+    std::vector<int64_t> amounts (int block, int day, Progress now) const;                  // traded in each minute of any day
     std::vector<Flows> flowsByMinute (int block, int day, int count) const;                      // up to the end of each minute
     const std::vector<FixedBar>* fixedBarsOf (int block) const;                                  // bars that replace a block's own; null: none
     std::shared_ptr<const FullDay> fullDay (int block, int day, int presentDay) const;           // null for all but the day before the present one
@@ -87,19 +88,20 @@ private:
     std::shared_ptr<const FormerDay> formerDay (int day) const;
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
-    FormerValues findMembers (State& state, int block, double usualValueOfBlock) const;
+    void   findMembers (State& state, int block) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
     MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const;
     void   keepMinutes (State& state, int day, int minutesOver) const;
-    BlockMinute runningMinute (State& state, int day, Progress progress) const;
-    void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress progress) const;
+    BlockMinute runningMinute (State& state, int day, Progress now) const;
+    void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const;
+    void   keepFlows (State& state, int day, int minutesOver) const;
     void   addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
-    void   prepareDay (int block, int day, Progress progress, unsigned parts) const;
-    std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress progress, unsigned parts, bool withRange) const;
-    static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);
-    BlockValues addMembers (BlockSnapshot& sum, int block, int day, Progress progress, unsigned parts) const;
+    void   prepareDay (int block, int day, Progress now, unsigned figures) const;
+    std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
+    static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values, const std::vector<BlockMinute>& minutesSoFar);
+    MemberSums addMembers (int block, int day, Progress now, unsigned figures) const;
     enum class Content { everything, levels };                                  // levels: closes and opens are enough
     std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, Content content = Content::everything) const;
     Sums   sumUpDays (int block, int first, int last, int presentDay, Content content) const;

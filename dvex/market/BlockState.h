@@ -83,14 +83,11 @@ struct BlockDays::State
 
     void forgetDay();
     void setFormerPoints (const FormerValues& former, double pointsPerYuan);
-    void keepLatest (std::shared_ptr<const BlockSnapshot> snapshot, Progress progress, unsigned parts, bool hasRange);
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
+    int equalWeightPoints (int64_t priceRatios) const;
     BlockMinute makeMinute (std::span<const int64_t> values, int64_t priceRatios) const;
 
-    Progress latestAt { -1, 0 };
-    unsigned latestParts = 0;
-    bool     latestHasRange = false;
-    std::shared_ptr<const BlockSnapshot> latest;
+    struct Latest { std::shared_ptr<const BlockSnapshot> snapshot; Progress time { -1, 0 }; unsigned figures = 0; bool hasRange = false; } latest;
 
     int presentDayOfHistory = -1;         // days before it are in `history`
     unsigned manualTradesInHistory = 0;
