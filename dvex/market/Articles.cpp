@@ -273,8 +273,9 @@ ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 // Finds what an article can tell.
 ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
 {
-    const bool isPaper = article.subject == Subject::research;
-    return isPaper ? factsOfPaper (article, extent) : findFacts (exchange, article, seedOf (article), extent);
+    if (article.subject == Subject::research)
+        return factsOfPaper (article, extent);
+    return findFacts (exchange, article, seedOf (article), extent);
 }
 
 Articles::Headline& Articles::keptHeadline (const std::string& id) const
@@ -350,8 +351,8 @@ public:
         : articles (itsArticles), first (firstPlace), end (first + std::min (count, everything - first))
     {
         const bool areAllCounted = end == everything || std::ranges::all_of (subjects, alwaysHasHeadline);
-        constexpr size_t firstOfNextPage = 1;
-        mostCounted = areAllCounted ? everything : end + firstOfNextPage;
+        const size_t firstOfNextPage = end + 1;
+        mostCounted = areAllCounted ? everything : firstOfNextPage;
     }
 
     size_t countMissing() const { return mostCounted - std::min (mostCounted, page.total); }
@@ -523,7 +524,6 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     const auto* about = securityOf (id);
     if (day == 0 || about == nullptr)
         return {};
-
     auto entries = entriesAbout (*about, subjectOf (kindOf (id)), day, day);
     const auto found = std::ranges::find (entries, id, [] (const Entry& entry) { return entry.article.id; });
     if (found == entries.end())

@@ -81,7 +81,7 @@ void BlockDays::State::forgetDay()
     members.clear();
     minutes.clear();
     flows.clear();
-    runningMinute = -1;
+    simulatedMinute = -1;
     latest = {};
 }
 
@@ -117,9 +117,10 @@ void BlockDays::findMembers (State& state, int block) const
         const auto& share = shareOf (number);
         const auto facts = shareDays.facts (share, state.day);
         const auto& bar = facts.bar;
+        const double partOfBlock = share.usualValue() / usualValue;
+        former.add (facts, partOfBlock);
         if (isListed (facts))
             state.members.push_back ({ number, bar.traded, valueOfPriceStep (facts), bar.previousClose, bar.scale, facts.isFromFile });
-        former.add (facts, share.usualValue() / usualValue);
     }
     state.pointsPerValue = pointsPerValue (block, former.dividends);
     state.setFormerPoints (former, startingPoints (block) / usualValue);
@@ -286,7 +287,6 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
 
 static bool isMinuteRunning (Progress now) { return now.slots > 0; }
 
-// What has been traded of a share in the minute that still runs.
 static int64_t amountOfRunningMinute (const DayPath& path, Progress now)
 {
     SlotTrades trades;
@@ -433,17 +433,17 @@ void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
     }
 }
 
-// The minute that still runs, up to now.
+// The minute that still runs, up to now. It is simulated once, up to its end.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
-    if (state.runningMinute != now.minute)
+    if (state.simulatedMinute != now.minute)
     {
-        state.running = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
-        state.runningMinute = now.minute;
+        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
+        state.simulatedMinute = now.minute;
     }
     const auto slotsOver = static_cast<size_t> (now.slots);
-    const auto valuesSoFar = std::span (state.running.values[0]).first (slotsOver);
-    return state.makeMinute (valuesSoFar, state.running.slotRatios[slotsOver - 1]);
+    const auto valuesSoFar = std::span (state.simulatedSums.values[0]).first (slotsOver);
+    return state.makeMinute (valuesSoFar, state.simulatedSums.slotRatios[slotsOver - 1]);
 }
 
 // The minutes of an index or a sector on the present day. The last one may still run.
@@ -475,7 +475,7 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnaps
     sum.fiveMinutesAgo += valueAt (member.fiveMinutesAgo);
 }
 
-// Adds what is known of a member's company, and of the days before this one. It counts whether the share is traded today or not.
+// Adds what is known of a member's company, and of the days before this one.
 static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulating += facts.circulatingShares;

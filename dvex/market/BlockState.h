@@ -77,8 +77,8 @@ struct BlockDays::State
     unsigned manualTrades = 0;
     std::vector<BlockMember> members;
     std::vector<BlockMinute> minutes;     // that are over
-    int runningMinute = -1;
-    MinuteSums running;                   // the running minute up to its end
+    int simulatedMinute = -1;             // that was running when it was simulated up to its end
+    MinuteSums simulatedSums;             // of that minute
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
     void forgetDay();
