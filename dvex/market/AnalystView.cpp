@@ -25,81 +25,82 @@ Period lastQuarterOf (const Report& report, const Report& previousReport)
              .profitYearBefore = yearToDate.profitYearBefore - untilPreviousReport.profitYearBefore };
 }
 
-// The results that an analyst compares, newest first: year by year if the newest report is that of a whole year, otherwise quarter by quarter.
-static std::vector<Period> periodsOf (const std::vector<Report>& reports)
+constexpr size_t quartersCompared = 12, reportsNeeded = quartersCompared + 1;    // the oldest quarter is compared with the report before it
+
+static std::vector<Period> quartersOf (const std::vector<Report>& reports)
 {
-    const bool comparesYears = reports[0].quarter == 4;  // the newest report
-    std::vector<Period> periods;
-    for (size_t i = 0; i + 1 < reports.size(); ++i)
-    {
-        const auto &report = reports[i], &previousReport = reports[i + 1];
-        if (! comparesYears)
-            periods.push_back (lastQuarterOf (report, previousReport));
-        else if (report.quarter == 4)
-            periods.push_back (yearToDateOf (report));
-    }
-    return periods;
+    std::vector<Period> quarters;
+    for (size_t i = 0; i < quartersCompared; ++i)
+        quarters.push_back (lastQuarterOf (reports[i], reports[i + 1]));
+    return quarters;
 }
 
-// Collects what simulated research papers say of a company's results in the last three years. The reports of a younger company are left aside.
+static std::vector<Period> yearsOf (const std::vector<Report>& reports)
+{
+    std::vector<Period> years;
+    for (size_t i = 0; i < quartersCompared; ++i)
+        if (reports[i].quarter == 4)
+            years.push_back (yearToDateOf (reports[i]));
+    return years;
+}
+
+// Collects the results of a company that has published reports for three years.
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
     : industry (itsExchange.industryOf (itsCode)), exchange (itsExchange), code (itsCode), time (itsTime)
 {
-    constexpr size_t reportsNeeded = 13;                 // twelve quarters, and the report before them
-    reports = exchange.figures().reports (code, time, reportsNeeded);            // newest first
-    if (reports.size() < reportsNeeded)
-    {
-        reports.clear();
+    auto newestReports = exchange.figures().reports (code, time, reportsNeeded);
+    if (newestReports.size() < reportsNeeded)
         return;
-    }
+    reports = std::move (newestReports);
     yearToDate = yearToDateOf (reports[0]);
     quarter = lastQuarterOf (reports[0], reports[1]);
-    periods = periodsOf (reports);
-    const auto& lastWholeYear = *std::ranges::find (reports, 4, &Report::quarter);
-    wholeYear = yearToDateOf (lastWholeYear);
-    wholeYearNumber = lastWholeYear.year;
-    expected = findExpected (lastWholeYear);
+    periods = isYear() ? yearsOf (reports) : quartersOf (reports);
+    const auto& lastYear = *std::ranges::find (reports, 4, &Report::quarter);
+    wholeYear = yearToDateOf (lastYear);
+    wholeYearNumber = lastYear.year;
+    expected = findExpected (lastYear);
 }
 
-// What analysts expect a company to earn in the year after `lastYear`: their newest forecast, and the one before. A loss after a loss isn't told.
+// What analysts expect a company to earn in the year after its last yearly report.
 std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
 {
-    std::optional<Expected> newest;
-    for (const auto& forecast : exchange.figures().forecasts (code))             // oldest first
+    std::vector<double> profits;
+    for (const auto& forecast : exchange.figures().forecasts (code))
     {
-        const bool buildsOnLastYear = yearOf (forecast.year) == lastYear.year;   // forecasts are dated by the year before the expected one
+        const bool isBasedOnReport = yearOf (forecast.year) == lastYear.year;
         const bool isLossAfterLoss = lastYear.profitYearToDate <= 0 && forecast.profit <= 0;
-        if (forecast.published > time || ! buildsOnLastYear || isLossAfterLoss)
-            continue;
-        const double formerForecast = newest ? newest->profit : 0;
-        newest = Expected { .year = lastYear.year + 1, .profit = forecast.profit, .formerForecast = formerForecast,
-                            .profitOfYearBefore = lastYear.profitYearToDate };
+        if (isBasedOnReport && forecast.published <= time && ! isLossAfterLoss)
+            profits.push_back (forecast.profit);
     }
-    return newest;
+    if (profits.empty())
+        return {};
+    const double newest = profits.back(), former = profits.size() > 1 ? profits[profits.size() - 2] : 0;
+    return Expected { .year = lastYear.year + 1, .profit = newest, .formerForecast = former, .profitOfYearBefore = lastYear.profitYearToDate };
 }
 
 int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
 
-// How the company's industry did in the period of its latest report: how many companies earned money, and the median growth of their profits.
-AnalystView::Peers AnalystView::peers() const
+static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& companies)
 {
-    Peers peers;
-    if (industry == nullptr)
-        return peers;
-    const int quarterCompared = isYear() ? 0 : latest().quarter;         // 0 asks for the whole year
     std::vector<double> growths;
-    for (const auto& [profit, profitYearBefore] : exchange.figures().profits (industry->code, latest().year, quarterCompared, time))
-    {
-        ++peers.published;
-        if (profit > 0)
-            ++peers.earning;
+    for (const auto& [profit, profitYearBefore] : companies)
         if (profit > 0 && profitYearBefore > 0)
             growths.push_back (100 * (profit / profitYearBefore - 1));
-    }
-    peers.compared = growths.size();
-    if (! growths.empty())
-        peers.growth = medianOf (std::move (growths));
-    return peers;
+    return growths;
+}
+
+// How the companies of the same industry did in the period of the latest report.
+AnalystView::Peers AnalystView::peers() const
+{
+    if (industry == nullptr)
+        return {};
+    constexpr int allQuarters = 0;
+    const int quarterCompared = isYear() ? allQuarters : latest().quarter;
+    const auto companies = exchange.figures().profits (industry->code, latest().year, quarterCompared, time);
+    const auto earning = std::ranges::count_if (companies, [] (const YearOnYear& company) { return company.profit > 0; });
+    const auto growths = profitGrowthsOf (companies);
+    return { .published = companies.size(), .earning = static_cast<size_t> (earning), .compared = growths.size(),
+             .growth = growths.empty() ? 0 : medianOf (growths) };
 }
 
 // The price of the share beside earnings and assets, looked up once.
@@ -145,14 +146,14 @@ int AnalystView::latestPoints() const
     return -(growth <= -5) - (growth <= -20);
 }
 
-// What a simulated research paper advises to do with a share. Like real ones, it hardly ever advises to sell: 0 points are enough for "add".
+// What a research paper advises to do with the share.
 Rating AnalystView::rating() const
 {
     if (! hasReport())
         return Rating::neutral;
     if (! isProfitable())
-        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;            // -40: the loss has grown by 40%
-    const int points = growthPoints() + pricePoints() + latestPoints();  // from 3 for a cheap share that grows fast to -5
+        return yearToDate.growth() <= -40 ? Rating::reduce : Rating::neutral;
+    const int points = growthPoints() + pricePoints() + latestPoints();
     if (points >= 1)
         return Rating::buy;
     if (points >= -1)

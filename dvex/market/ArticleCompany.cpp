@@ -76,20 +76,24 @@ std::vector<Affair> affairsThatFit (unsigned businesses, bool isRealCompany)
 
 struct Run { size_t days = 0; bool isRise = false; double valueBefore = 0, valueNow = 0; };
 
-// For how many days in a row, up to `lastDay`, a value has risen or fallen, such as what investors hold. `history` has a day each, the oldest first.
+// For how many days in a row, up to `lastDay`, a value has risen or fallen. `history` has the oldest day first.
 template <typename Day> Run newestRun (const std::vector<Day>& history, double Day::*value, int64_t lastDay)
 {
     Run run;
     for (size_t i = 1; i < history.size() && history[i].day <= lastDay; ++i)
     {
-        const double now = history[i].*value, before = history[i - 1].*value;
+        const double before = history[i - 1].*value, now = history[i].*value;
         const bool rises = now > before, falls = now < before;
-        const bool continuesRun = run.days > 0 && (run.isRise ? rises : falls);
-        if (! continuesRun)                              // the value has turned, or stayed as it was
+        if (! rises && ! falls)
+        {
+            run = {};
+            continue;
+        }
+        const bool isNewRun = run.days == 0 || run.isRise != rises;
+        if (isNewRun)
             run = { .isRise = rises, .valueBefore = before };
-        if (rises || falls)
-            ++run.days;
         run.valueNow = now;
+        ++run.days;
     }
     return run;
 }
@@ -212,21 +216,20 @@ void Reporter::tellProfitGrowth (const YearFigures& newest, const YearFigures& y
     facts.mark ("marginDown", margin < formerMargin - 0.2);
 }
 
-// Makes up a piece of news on a company: what the company has decided or run into or, in one piece of four, who buys its share.
+// Makes up a piece of news on a company: what it has decided or run into, or who buys its share.
 void Reporter::tellStory()
 {
     facts.mark ("companyNews");
     tellResults();
-    const bool isAboutInvestors = isStoryAboutInvestors (numberOfStory (security, today, kind));
-    if (! hasFixedNewsDays (security.code))
-        return isAboutInvestors ? tellInvestors() : tellAffair();        // where investors do nothing special, no article appears
-    // One company has news on fixed days, so something must be told on each: a new report, or who buys the share, or else a decision.
+    const bool mustAppear = hasFixedNewsDays (security.code);
     const bool isReportNew = yearlyResults.size() >= 2 && yearlyResults.back().published > today - 7 * secondsPerDay;
-    if (isReportNew)
+    if (mustAppear && isReportNew)
         return facts.mark ("results");
+    const bool isAboutInvestors = isStoryAboutInvestors (numberOfStory (security, today, kind));
     if (isAboutInvestors)
         tellInvestors();
-    if (! facts.has ("northbound") && ! facts.has ("margin"))            // no investors were told of
+    const bool hasStory = facts.has ("northbound") || facts.has ("margin");
+    if (! isAboutInvestors || (mustAppear && ! hasStory))
         tellAffair();
 }
 
@@ -239,28 +242,31 @@ void Reporter::tellAnnouncedAffair()
     tellAffair();
 }
 
-// Makes up what a company has decided or run into, such as a large order. The stories that suit the company take turns.
+// Makes up what a company has decided or run into, such as a large order.
 void Reporter::tellAffair()
 {
-    const auto fitting = affairsThatFit (businesses(), exchange.isReal (security.code));
-    const auto runningNumber = numberOfStory (security, today, kind);
-    const auto& affair = fitting[runningNumber % fitting.size()];
+    const auto possible = affairsThatFit (businesses(), exchange.isReal (security.code));
+    const auto& affair = possible[numberOfStory (security, today, kind) % possible.size()];
     facts.mark (affair.mark);
     tellFiguresOfAffair();
-    const bool namesMoney = affair.most > 0;
-    if (! namesMoney || yearlyResults.empty())
-        return;
-    const auto& lastYear = yearlyResults.back();
-    const double percentOfIncome = affair.least + (affair.most - affair.least) * randomFraction (Choice::sumOfMoney);
-    double money = lastYear.income * percentOfIncome / 100;
-    if (affair.mark == "placement")                      // the company sells new shares
+    const bool isAboutMoney = affair.most > 0;
+    if (isAboutMoney && ! yearlyResults.empty())
+        tellSumOfMoney (affair.least + (affair.most - affair.least) * randomFraction (Choice::sumOfMoney));
+}
+
+// Tells how much money a decision is about, as a part of the company's income in the last year.
+void Reporter::tellSumOfMoney (double percentOfIncome)
+{
+    const double income = yearlyResults.back().income;
+    double money = income * percentOfIncome / 100;
+    const bool sellsNewShares = facts.has ("placement");
+    if (sellsNewShares)
         money = std::min (money, mostRaisedByNewShares());
     tell ("year", std::to_string (lastReportedYear()));
     tell ("deal", moneyText (money));
-    tell ("dealPart", percentText (100 * money / lastYear.income));
+    tell ("dealPart", percentText (100 * money / income));
 }
 
-// Makes up the figures that news of a company's decisions may name. Each is random within a usual range.
 void Reporter::tellFiguresOfAffair()
 {
     const double percentage = 3 + 9 * randomFraction (Choice::percentage);               // by which a price rises, or less is produced
@@ -307,10 +313,9 @@ void Reporter::tellNorthbound (int64_t lastDay)
 // Finds whether investors have borrowed more and more money to buy the share, or have paid money back, for at least five days in a row.
 void Reporter::tellMarginBuyers (int64_t lastDay)
 {
-    constexpr int daysLookedAt = 60;
-    const int daysSinceArticle = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
-    const auto history = exchange.figures().marginTrading (security.code, daysLookedAt + daysSinceArticle);      // these end with the present day
-    const auto run = newestRun (history, &DayMargin::balance, lastDay);
+    const int daysUntilNow = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
+    const auto historyUntilNow = exchange.figures().marginTrading (security.code, 60 + daysUntilNow);
+    const auto run = newestRun (historyUntilNow, &DayMargin::balance, lastDay);
     if (run.days < fewestDaysOfRun)
         return;
     facts.mark ("margin");
@@ -382,7 +387,6 @@ Exhibit Reporter::tableOfPeers (const v1::stBlock& industry, std::span<const Quo
     return tableOf (industryText (industry.name) + "涨跌幅 " + time, shown);
 }
 
-// Finds whether a share did better than its industry on a day that is over.
 void Reporter::compareWithIndustry (const v1::stBlock& industry)
 {
     const TradeAt industrySession (exchange, *exchange.find (industry.code), article.time);

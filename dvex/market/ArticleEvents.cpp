@@ -30,11 +30,7 @@ YearFigures figuresOf (const v1::Financial& report)
     return { .profit = report.supplement()->netProfit, .income = report.supplement()->primeOperationIncome };
 }
 
-// Whether a company has lost money, or earned far more or less than a year before.
-bool isUnusual (double profit, double profitYearBefore)
-{
-    return profit <= 0 || profitYearBefore <= 0 || std::abs (profit / profitYearBefore - 1) >= 0.5;
-}
+bool isUnusual (double profit, double formerProfit) { return profit <= 0 || formerProfit <= 0 || std::abs (profit / formerProfit - 1) >= 0.5; }
 
 // An unusual result must be announced ahead of its report.
 bool needsPreview (const Exchange& exchange, const std::string& code, int year, int quarter)
@@ -66,114 +62,121 @@ double plannedShares (const ExecutiveTrade& trade)
     return std::ceil (std::abs (trade.shares) * timesSold / 1e4) * 1e4;
 }
 
-struct Hours { ArticleKind kind; int from, to; };        // of the day, between which articles of a kind appear
+struct Hours { ArticleKind kind; int first, last; };     // of the day, between which articles of a kind appear
 constexpr Hours hoursOfKinds[] {
     { ArticleKind::report, 7, 8 }, { ArticleKind::suspension, 7, 8 }, { ArticleKind::resumption, 7, 8 }, { ArticleKind::listing, 7, 8 },
     { ArticleKind::results, 8, 9 }, { ArticleKind::swing, 16, 19 }, { ArticleKind::dividend, 16, 21 }, { ArticleKind::preview, 16, 21 },
     { ArticleKind::executives, 16, 21 }, { ArticleKind::executivesPlan, 16, 21 }
 };
 
-// What some days bring to one company, or to all of them (no code).
+// A random time on a day, within the hours in which articles of this kind appear.
+int64_t randomTimeOn (int64_t day, const std::string& share, ArticleKind kind)
+{
+    const auto& hours = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
+    const auto minutes = static_cast<uint64_t> (60 * (hours.last - hours.first));
+    const auto randomNumber = randomBits (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
+    return day + 60 * (60 * hours.first + static_cast<int64_t> (randomNumber % minutes));
+}
+
+// Collects the articles on what happens to one company, or to all companies, within some days.
 struct EventPlan
 {
-    void addEvents() const;
-    void addSwings() const;
-    void addPreviews() const;
-    void addPreviews (const PreviewSeason& season) const;
-    void addExecutives() const;
-    void add (const std::string& share, int64_t day, ArticleKind kind) const;
+    // Plans the articles on reports, dividends and the like.
+    void addEvents()
+    {
+        const auto lastExRightsDay = tradingDaysLater (lastDay, daysBeforeExRights);
+        for (const auto& event : exchange.events (firstDay, lastExRightsDay, code))
+            addArticlesOn (event);
+    }
+
+    void addArticlesOn (const CompanyEvent& event)
+    {
+        switch (event.kind)
+        {
+            case Event::exRights:   return addIfWanted (event.code, tradingDaysLater (event.day, -daysBeforeExRights), ArticleKind::dividend);
+            case Event::listing:    return addIfWanted (event.code, event.day, ArticleKind::listing);
+            case Event::suspension: return addIfWanted (event.code, event.day, ArticleKind::suspension);
+            case Event::resumption: return addIfWanted (event.code, event.day, ArticleKind::resumption);
+            case Event::report:     break;
+        }
+        addIfWanted (event.code, event.day, ArticleKind::report);
+        const bool isInNews = exchange.find (event.code)->type == securityTypes::share;
+        if (isInNews)
+            addIfWanted (event.code, event.day, ArticleKind::results);
+    }
+
+    // Plans the articles in which companies explain why their shares rose or fell far more than others.
+    void addSwings()
+    {
+        const auto lastFinishedDay = std::min (lastDay, exchange.buyers().newestDayWithSeats (exchange.now()));
+        for (const auto& swing : exchange.buyers().swings (firstDay, lastFinishedDay, code))
+            addIfWanted (swing.code, swing.day, ArticleKind::swing);
+    }
+
+    // Plans the articles in which companies say, ahead of their reports, what they expect to have earned.
+    void addPreviews()
+    {
+        for (int year = yearOf (firstDay); year <= yearOf (lastDay); ++year)
+            for (const auto& season : previewSeasonsOf (year))
+                if (season.first <= lastDay && season.end() > firstDay)
+                    addPreviewsOf (season);
+    }
+
+    void addPreviewsOf (const PreviewSeason& season)
+    {
+        const auto companies = code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1);
+        for (const auto& company : companies)
+        {
+            const auto day = previewDay (company.code, season);
+            if (isWithinPlan (day) && needsPreview (exchange, company.code, season.year, season.quarter))
+                addIfWanted (company.code, day, ArticleKind::preview);
+        }
+    }
+
+    // Plans the articles on executives who buy or sell shares of their own company. A sale is also announced some weeks before.
+    void addExecutives()
+    {
+        for (const auto& trade : executiveTrades (endOfDay (tradingDaysLater (lastDay, daysBeforeSale))))
+        {
+            const bool isSale = trade.shares < 0;
+            addIfWanted (trade.code, trade.day, ArticleKind::executives);
+            if (isSale)
+                addIfWanted (trade.code, tradingDaysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
+        }
+    }
+
+    // What executives trade until some time: one trade for each company and day.
+    std::vector<ExecutiveTrade> executiveTrades (int64_t end) const
+    {
+        const auto& buyers = exchange.buyers();
+        auto trades = code.empty() ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
+        const auto areOfSameDay = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
+        const auto repeated = std::ranges::unique (trades, areOfSameDay);
+        trades.erase (repeated.begin(), repeated.end());
+        return trades;
+    }
+
+    bool isWithinPlan (int64_t day) const { return day >= firstDay && day <= lastDay; }
+
+    // Plans an article on a share, if it belongs to the days and the subject that are asked for.
+    void addIfWanted (const std::string& share, int64_t day, ArticleKind kind)
+    {
+        if (isWithinPlan (day) && subjectOf (kind) == subject && ! hasFixedNewsDays (share))
+            articles.push_back ({ randomTimeOn (day, share, kind), exchange.find (share), kind });
+    }
 
     const Exchange& exchange;
     const std::string& code;
     const int64_t firstDay, lastDay;
     const Subject subject;
-    std::vector<PlannedArticle>& plan;
+    std::vector<PlannedArticle>& articles;
 };
-
-// Plans a piece of the simulated news on a share, for a random minute within the hours in which such news appears.
-void EventPlan::add (const std::string& share, int64_t day, ArticleKind kind) const
-{
-    const bool isWithinPlan = day >= firstDay && day <= lastDay && subjectOf (kind) == subject;
-    if (! isWithinPlan || hasFixedNewsDays (share))      // articles on fixed days are planned elsewhere
-        return;
-    const auto& hours = *std::ranges::find (hoursOfKinds, kind, &Hours::kind);
-    const auto minutesBetween = static_cast<uint64_t> (60 * (hours.to - hours.from));
-    const auto bits = randomBits (hashText (share), static_cast<uint64_t> (day), static_cast<uint64_t> (kind));
-    const auto minuteOfDay = 60 * hours.from + static_cast<int64_t> (bits % minutesBetween);
-    plan.push_back ({ day + minuteOfDay * 60, exchange.find (share), kind });
-}
-
-// Plans the simulated news on what happens to companies. Dividends are announced five trading days before the share is first sold without them.
-void EventPlan::addEvents() const
-{
-    for (const auto& event : exchange.events (firstDay, tradingDaysLater (lastDay, daysBeforeExRights), code))
-    {
-        switch (event.kind)
-        {
-            case Event::exRights:   add (event.code, tradingDaysLater (event.day, -daysBeforeExRights), ArticleKind::dividend); break;
-            case Event::listing:    add (event.code, event.day, ArticleKind::listing); break;
-            case Event::suspension: add (event.code, event.day, ArticleKind::suspension); break;
-            case Event::resumption: add (event.code, event.day, ArticleKind::resumption); break;
-            case Event::report:
-                add (event.code, event.day, ArticleKind::report);
-                if (exchange.find (event.code)->type == securityTypes::share)            // there is no news on B shares
-                    add (event.code, event.day, ArticleKind::results);
-        }
-    }
-}
-
-void EventPlan::addSwings() const
-{
-    const auto lastPublishedDay = std::min (lastDay, exchange.buyers().newestDayWithSeats (exchange.now()));
-    for (const auto& swing : exchange.buyers().swings (firstDay, lastPublishedDay, code))
-        add (swing.code, swing.day, ArticleKind::swing);
-}
-
-// Plans the articles in which companies say, ahead of their reports, what they expect to have earned. These appear in January and in July.
-void EventPlan::addPreviews() const
-{
-    for (int year = yearOf (firstDay); year <= yearOf (lastDay); ++year)
-        for (const auto& season : previewSeasonsOf (year))
-            if (season.first <= lastDay && season.end() > firstDay)
-                addPreviews (season);
-}
-
-// Plans on which days companies announce what they expect to have earned. They only do that if their profit is unlike that of the year before.
-void EventPlan::addPreviews (const PreviewSeason& season) const
-{
-    const auto securities = code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1);
-    for (const auto& info : securities)
-    {
-        const auto day = previewDay (info.code, season);
-        if (day >= firstDay && day <= lastDay && needsPreview (exchange, info.code, season.year, season.quarter))
-            add (info.code, day, ArticleKind::preview);
-    }
-}
-
-// Plans the simulated news on executives who trade shares of their own company. Sales are also announced some weeks ahead, so later ones count, too.
-void EventPlan::addExecutives() const
-{
-    const auto& buyers = exchange.buyers();
-    const auto end = endOfDay (tradingDaysLater (lastDay, daysBeforeSale));
-    const bool isForAllCompanies = code.empty();
-    auto trades = isForAllCompanies ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
-    // If several executives of a company buy on one day, a single article tells of all of them.
-    const auto shareArticle = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
-    const auto repeated = std::ranges::unique (trades, shareArticle);
-    trades.erase (repeated.begin(), repeated.end());
-    for (const auto& trade : trades)
-    {
-        add (trade.code, trade.day, ArticleKind::executives);
-        if (trade.shares < 0)                            // a sale
-            add (trade.code, tradingDaysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
-    }
-}
 } // namespace
 
-// Adds to `out` which simulated news appears from `first` to `last` on events of a company, such as its reports. An empty `code`: of all companies.
+// Plans the articles on what happens to a company from one day to another, or to all companies if there is no code.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
-    const EventPlan plan { exchange, code, first, last, subject, out };
+    EventPlan plan { exchange, code, first, last, subject, out };
     if (subject == Subject::news || subject == Subject::announcement)
         plan.addEvents();
     if (subject != Subject::announcement)
@@ -183,7 +186,6 @@ void planEvents (const Exchange& exchange, const std::string& code, int64_t firs
     plan.addExecutives();
 }
 
-// The event of this kind that a day brings to the company, if there is one.
 std::optional<CompanyEvent> Reporter::findEvent (CompanyEvent::Kind wanted, int64_t day) const
 {
     const auto events = exchange.events (day, day, security.code);
@@ -287,12 +289,11 @@ void Reporter::tellBalance (const v1::Financial& report)
     tell ("roe", fixedText (report.roe, 2) + "%");
 }
 
-// Makes up what a company expects to have earned in a year or half a year, from its later report: the simulated exchange already has that.
+// Announces what a company expects to have earned: in January for the last year, and in July for half a year.
 void Reporter::tellPreview()
 {
-    const bool isOfWholeYear = monthOfYear (today) == 1; // companies do this in January for the last year, and in July for half a year
-    const int quarter = isOfWholeYear ? 4 : 2;
-    const int year = isOfWholeYear ? yearOf (today) - 1 : yearOf (today);
+    const bool isJanuary = monthOfYear (today) == 1;
+    const int year = isJanuary ? yearOf (today) - 1 : yearOf (today), quarter = isJanuary ? 4 : 2;
     const auto report = exchange.figures().ofQuarter (security.code, year, quarter);
     const auto reportYearBefore = exchange.figures().ofQuarter (security.code, year - 1, quarter);
     if (report == nullptr || reportYearBefore == nullptr)
@@ -300,19 +301,20 @@ void Reporter::tellPreview()
     const auto yearText = std::to_string (year) + "年";
     const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
     facts.mark ("preview");
-    tell ("period", yearText + (isOfWholeYear ? "年度" : "半年度"));
+    tell ("period", yearText + (quarter == 4 ? "年度" : "半年度"));
     tell ("firstDay", yearText + "1月1日");
     tell ("lastDay", lastDayOf (quarter));
     tellGrowth (periodText (year, quarter), results, resultsYearBefore);
     tellRangeOfProfit (results.profit, resultsYearBefore.profit);
 }
 
-// Makes up between which sums a company expects its profit or loss: 4% to 9% below and above the one that it will report, rounded to two digits.
+// The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
+static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
+
+// Makes up between which sums a company expects its profit or loss: up to a tenth below and above the real one.
 void Reporter::tellRangeOfProfit (double profit, double profitYearBefore)
 {
-    const double size = std::abs (profit);
-    const double zerosOfFirstDigit = std::floor (std::log10 (std::max (size, 1e6)));             // 8 for a sum of 123 million
-    const double step = std::pow (10, zerosOfFirstDigit - 1);                                    // 10 million: two digits stay
+    const double size = std::abs (profit), step = stepOfTwoDigits (size);
     const double lowPart = 0.96 - 0.05 * randomFraction (Choice::previewLow);
     const double highPart = 1.04 + 0.05 * randomFraction (Choice::previewHigh);
     const double low = std::floor (size * lowPart / step) * step;
@@ -320,10 +322,10 @@ void Reporter::tellRangeOfProfit (double profit, double profitYearBefore)
     tell ("low", moneyText (low));
     tell ("high", moneyText (high));
     tell ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (profitYearBefore));
-    if (profit <= 0 || profitYearBefore <= 0)            // between a profit and a loss, percentages say nothing
+    if (profit <= 0 || profitYearBefore <= 0)
         return;
-    const auto percentTo = [&] (double sum) { return std::abs (100 * (sum / profitYearBefore - 1)); };   // the texts say whether it rises
-    const auto [least, most] = std::minmax ({ percentTo (low), percentTo (high) });
+    const double growthToLow = 100 * (low / profitYearBefore - 1), growthToHigh = 100 * (high / profitYearBefore - 1);
+    const auto [least, most] = std::minmax ({ std::abs (growthToLow), std::abs (growthToHigh) });
     tell ("least", fixedText (least, 0) + "%");
     tell ("most", fixedText (most, 0) + "%");
 }
@@ -377,14 +379,14 @@ struct SuspensionReason { Mark mark; int mostDays; };     // mostDays: trading d
 // A made-up reason for which a share may be suspended for so many trading days.
 static SuspensionReason reasonOfSuspension (int days)
 {
+    if (days <= 2)
+        return { "changeOfControl", 2 };
     if (days <= 5)
-        return { .mark = "changeOfControl", .mostDays = days <= 2 ? 2 : 5 };
-    if (days <= 10)
-        return { .mark = "purchaseOfAssets", .mostDays = 10 };
-    return { .mark = "awaitsApproval", .mostDays = 25 };
+        return { "changeOfControl", 5 };
+    return days <= 10 ? SuspensionReason { "purchaseOfAssets", 10 } : SuspensionReason { "awaitsApproval", 25 };
 }
 
-// Announces that a share can't be traded for some days, or that it can be traded again. The reason is a made-up plan, such as a takeover.
+// Announces that a share can't be traded for some days, or that it can be traded again.
 void Reporter::tellSuspension()
 {
     const bool isOver = kind == ArticleKind::resumption;
@@ -392,21 +394,21 @@ void Reporter::tellSuspension()
     if (! event)
         return;
     const int days = event->daysSuspended;
-    const int firstDay = tradingDayNumber (today) - (isOver ? days : 0);         // without trade
-    const bool planFails = randomBits (hashText (security.code), static_cast<uint64_t> (firstDay)) % 3 == 0;     // made up: one plan in three fails
+    const auto firstDay = isOver ? tradingDaysLater (today, -days) : today;
     const auto reason = reasonOfSuspension (days);
+    const bool planFails = randomBits (hashText (security.code), static_cast<uint64_t> (tradingDayNumber (firstDay))) % 3 == 0;
     facts.mark (reason.mark);
     facts.mark ("halts", ! isOver);
     facts.mark ("resumes", isOver);
     facts.mark ("planFailed", planFails);
     tell ("daysSuspended", std::to_string (days));
     tell ("mostDaysSuspended", std::to_string (reason.mostDays));
-    tell ("firstDate", fullDayText (midnightOf (firstDay)));
-    const auto lastDayOfTrade = lastBarBefore (midnightOf (firstDay));
-    if (! lastDayOfTrade)
-        return;
-    tell ("lastDate", dayText (lastDayOfTrade->time));
-    tell ("lastPrice", priceText (lastDayOfTrade->close, security));
+    tell ("firstDate", fullDayText (firstDay));
+    if (const auto lastBar = lastBarBefore (firstDay))
+    {
+        tell ("lastDate", dayText (lastBar->time));
+        tell ("lastPrice", priceText (lastBar->close, security));
+    }
 }
 
 // How far a share must move away from the index within some days until its company has to explain that.
@@ -508,22 +510,21 @@ void Reporter::tellExecutives()
         tell ("planned", sharesText (plannedShares (trades[0])));        // a sale was announced some weeks before
 }
 
-// Announces that an executive is going to sell shares of his own company in sixteen trading days. The simulated exchange already knows this sale.
+// Announces that an executive is going to sell shares of his own company.
 void Reporter::tellPlannedSale()
 {
     const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);
     const auto sales = exchange.buyers().executiveTradesOf (security.code, dayOfSale, endOfDay (dayOfSale));
     if (sales.empty())
         return;
-    const auto& sale = sales[0];                         // only one executive sells on a day
-    const double shares = plannedShares (sale);
-    const auto part = smallPartText (100 * shares / quoteOn (today).totalShares);
+    const auto& seller = sales[0];
+    const double shares = plannedShares (seller), allShares = quoteOn (today).totalShares;
     facts.mark ("sellsLater");
-    tell ("people", sale.post + sale.name);
-    tell ("post", sale.post);
+    tell ("people", seller.post + seller.name);
+    tell ("post", seller.post);
     tell ("shares", sharesText (shares));
-    facts.show ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" },
-                                .rows = { textRow ({ sale.name, sale.post, sharesText (shares), part }) } });
+    const auto row = textRow ({ seller.name, seller.post, sharesText (shares), smallPartText (100 * shares / allShares) });
+    facts.show ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" }, .rows = { row } });
 }
 
 // Announces that a share is traded for the first time, on which board of the exchange, and how many shares of the company can be traded.

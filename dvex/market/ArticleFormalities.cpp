@@ -21,18 +21,19 @@ constexpr Formality formalities[] {
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Chooses which made-up announcement of a company appears next. They take turns, except those that don't suit the company's business or results.
+// Chooses which ordinary announcement a company makes next, such as an invitation to a meeting.
 Mark Reporter::nextFormality() const
 {
     const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
     const auto& next = formalities[numberOfFormality (security, today) % std::size (formalities)];
-    if ((next.mark == "cashInvestment" && lastYear.income <= 0) || (next.mark == "subsidy" && lastYear.profit <= 0))
+    const bool lacksMoney = (next.mark == "cashInvestment" && lastYear.income <= 0) || (next.mark == "subsidy" && lastYear.profit <= 0);
+    if (lacksMoney)
         return "directorResigns";
-    const bool isUnfit = (next.unfitBusinesses & businesses()) != 0;
-    return isUnfit ? next.substitute : next.mark;
+    const bool suitsBusiness = (next.unfitBusinesses & businesses()) == 0;
+    return suitsBusiness ? next.mark : next.substitute;
 }
 
-// Makes up one of a company's ordinary announcements for the simulated exchange: on a meeting, a guarantee or a patent, for instance.
+// Makes up an ordinary announcement of a company: on a meeting, a guarantee or a patent, for instance.
 void Reporter::tellFormalities()
 {
     tellResults();
@@ -41,15 +42,20 @@ void Reporter::tellFormalities()
         return tellBuyback (monthsOfBuyback);
     const Mark formality = nextFormality();
     facts.mark (formality);
-    struct Figures { Mark formality; void (Reporter::*tellThem)(); };
-    constexpr Figures figuresOfFormalities[] {           // the others have texts without figures
+    tellFiguresOf (formality);
+}
+
+void Reporter::tellFiguresOf (Mark formality)
+{
+    struct Figures { Mark formality; void (Reporter::*tell)(); };
+    constexpr Figures allFigures[] {
         { "patent", &Reporter::tellPatents }, { "subsidy", &Reporter::tellSubsidy }, { "cashInvestment", &Reporter::tellInvestment },
         { "meeting", &Reporter::tellMeeting }, { "boardMeeting", &Reporter::tellProposals }, { "registration", &Reporter::tellRegistration },
         { "pledge", &Reporter::tellPledge }, { "guarantee", &Reporter::tellGuarantee }, { "saleByShareholder", &Reporter::tellSaleByShareholder }
     };
-    for (const auto& figures : figuresOfFormalities)
+    for (const auto& figures : allFigures)
         if (figures.formality == formality)
-            (this->*figures.tellThem)();
+            (this->*figures.tell)();
 }
 
 void Reporter::tellPatents() { tell ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
@@ -156,40 +162,44 @@ void Reporter::tellInvestment()
                           .rows = { textRow ({ "保本浮动收益", moneyText (invested), duration, yield }) } });
 }
 
-// Makes up what a company's board asks the shareholders to decide, and how the board itself has voted: three proposals of the list below.
+struct Proposal { const char* shortName; const char* name; };
+constexpr Proposal proposals[] {
+    { "修订公司章程", "关于修订公司章程的议案" },
+    { "选举独立董事", "关于选举独立董事的议案" },
+    { "续聘会计师事务所", "关于续聘会计师事务所的议案" },
+    { "日常关联交易", "关于日常关联交易预计的议案" },
+    { "现金管理", "关于使用闲置自有资金进行现金管理的议案" },
+    { "调整独立董事津贴", "关于调整独立董事津贴的议案" }
+};
+
+// Makes up three proposals on which a company's shareholders are going to vote.
 void Reporter::tellProposals()
 {
-    struct Proposal { const char* shortName; const char* name; };
-    constexpr Proposal proposals[] {
-        { "修订公司章程", "关于修订公司章程的议案" },
-        { "选举独立董事", "关于选举独立董事的议案" },
-        { "续聘会计师事务所", "关于续聘会计师事务所的议案" },
-        { "日常关联交易", "关于日常关联交易预计的议案" },
-        { "现金管理", "关于使用闲置自有资金进行现金管理的议案" },
-        { "调整独立董事津贴", "关于调整独立董事津贴的议案" }
-    };
     const auto first = static_cast<size_t> (randomFraction (Choice::firstProposal) * static_cast<double> (std::size (proposals)));
-    Exhibit askedOfShareholders { .columns = { "议案", "投票股东" } }, votesOfBoard { .columns = { "议案", "同意", "反对", "弃权" } };
+    Exhibit votesOfShareholders { .columns = { "议案", "投票股东" } }, votesOfBoard { .columns = { "议案", "同意", "反对", "弃权" } };
     for (size_t i = first; i < first + 3; ++i)
     {
-        const std::string name = proposals[i % std::size (proposals)].name;              // after the last, the list begins anew
-        askedOfShareholders.rows.push_back (textRow ({ name, "A股股东" }));
-        votesOfBoard.rows.push_back (textRow ({ name, "9", "0", "0" }));        // all nine members of the board agree
+        const auto& proposal = proposals[i % std::size (proposals)];
+        votesOfShareholders.rows.push_back (textRow ({ proposal.name, "A股股东" }));
+        votesOfBoard.rows.push_back (textRow ({ proposal.name, "9", "0", "0" }));
     }
-    const auto dayOfBoardMeeting = midnightOf (tradingDayNumber (article.time));         // the last trading day, if this is a weekend
-    tell ("date", fullDayText (dayOfBoardMeeting));
+    tell ("date", fullDayText (midnightOf (tradingDayNumber (article.time))));
     tell ("proposal", proposals[first].shortName);
-    facts.show ("proposals", std::move (askedOfShareholders));
+    facts.show ("proposals", std::move (votesOfShareholders));
     facts.show ("votes", std::move (votesOfBoard));
 }
 
-// What some shares cost if they are bought on several days, always in the middle between the highest and the lowest price of the day.
-static double costOf (double shares, std::span<const v1::HisQuote> days)
+// What shares cost if some are bought on each day of a month, at its middle price. 0: the share wasn't traded.
+static double costOf (double shares, int month, std::span<const v1::HisQuote> days)
 {
-    double sumOfPrices = 0;
+    double sumOfPrices = 0, daysOfMonth = 0;
     for (const auto& day : days)
-        sumOfPrices += (day.high + day.low) / 2;
-    return shares * sumOfPrices / static_cast<double> (days.size());
+        if (monthNumber (day.time) == month)
+        {
+            sumOfPrices += (day.high + day.low) / 2;
+            ++daysOfMonth;
+        }
+    return daysOfMonth > 0 ? shares * sumOfPrices / daysOfMonth : 0;
 }
 
 // How many of its own shares the company buys in a month. The number is made up, and the same in all articles: some thousandths of all shares.
@@ -201,14 +211,13 @@ double Reporter::sharesBoughtIn (int month, double allShares) const
     return sharesPerLot * std::floor (allShares * (0.0008 + 0.002 * market::randomFraction (bits)) / sharesPerLot);
 }
 
-// Makes up how many of its own shares a company has bought in the last months, and what the company has paid for them at the prices of these days.
+// Makes up how many of its own shares a company has bought in the last months, and what it paid for them.
 void Reporter::tellBuyback (int months)
 {
     facts.mark ("buyback");
-    const int presentMonth = monthNumber (today);
-    const auto start = firstDayOfMonth (presentMonth - months), end = firstDayOfMonth (presentMonth);            // only whole months are reported
-    constexpr size_t mostTradingDays = 23;               // of a month
-    auto days = exchange.dayBars (security.code, mostTradingDays * static_cast<size_t> (months), end);
+    const int thisMonth = monthNumber (today);
+    const auto start = firstDayOfMonth (thisMonth - months), end = firstDayOfMonth (thisMonth);
+    auto days = exchange.dayBars (security.code, static_cast<size_t> ((end - start) / secondsPerDay), end);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
     const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
@@ -220,24 +229,22 @@ void Reporter::tellBuyback (int months)
     tellSharesBought (months, days, allShares, tradableShares);
 }
 
-// Makes up how many of its own shares a company bought in each of the last months, and adds up what they cost on these days of trade.
+// Makes up how many of its own shares a company has bought in the last months, and adds up what they cost.
 void Reporter::tellSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares)
 {
-    const int presentMonth = monthNumber (today);
     double sharesBought = 0, moneyPaid = 0;
-    for (int month = presentMonth - months; month < presentMonth; ++month)
+    const int thisMonth = monthNumber (today);
+    for (int month = thisMonth - months; month < thisMonth; ++month)
     {
-        const auto daysOfMonth = std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
-        if (daysOfMonth.empty())                         // the share wasn't traded
-            continue;
-        // Only the number of tradable shares is known for a former month. The number of all shares is taken to have grown alike.
         const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
-        const double allSharesThen = allShares * tradableThen / tradableShares;
-        const double boughtInMonth = sharesBoughtIn (month, allSharesThen);
-        sharesBought += boughtInMonth;
-        moneyPaid += costOf (boughtInMonth, daysOfMonth);
+        const double shares = sharesBoughtIn (month, allShares * tradableThen / tradableShares);
+        const double cost = costOf (shares, month, days);
+        const bool wasTraded = cost > 0;
+        if (wasTraded)
+            sharesBought += shares;
+        moneyPaid += cost;
     }
-    tell ("boughtBack", fixedText (sharesBought / 1e4, 2));              // in ten thousands
+    tell ("boughtBack", fixedText (sharesBought / 1e4, 2));
     tell ("boughtPart", percentText (100 * sharesBought / allShares));
     tell ("boughtMoney", moneyText (moneyPaid));
 }

@@ -30,11 +30,11 @@ static std::vector<std::string> codesOf (std::span<const Quote> quotes)
     return codes;
 }
 
-// Leaves the strongest and the weakest of a sorted list: what a table has room for.
-template <typename Item> static void keepBothEnds (std::vector<Item>& sorted)
+// Shortens a sorted list to its first five and its last five items.
+template <typename Item> static void keepFirstAndLastFive (std::vector<Item>& sorted)
 {
-    if (sorted.size() > 2 * longestList)
-        sorted.erase (sorted.begin() + longestList, sorted.end() - longestList);
+    if (sorted.size() > 10)
+        sorted.erase (sorted.begin() + 5, sorted.end() - 5);
 }
 
 // Says how many shares rise and fall: "25只成分股中10只上涨、15只下跌". Unchanged ones are only counted where the others all move one way.
@@ -87,7 +87,6 @@ void Reporter::tellMembers()
     return kind == ArticleKind::sectorDuringTrade ? tellRally() : tellLeaders();
 }
 
-// Finds what an article can say of the shares in a sector or an index: how many rise and fall, and how many are at their price limits.
 void Reporter::countRisersAndFallers()
 {
     const auto rising = std::ranges::count_if (members, rises);
@@ -161,14 +160,14 @@ Exhibit Reporter::tableOfRisers() const
     return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));
 }
 
-// The members that fell most, the weakest first; where none has fallen, those that rose least.
+// The table of the shares that fell most, or rose least. The weakest share comes first.
 Exhibit Reporter::tableOfFallers() const
 {
     const auto fallers = std::ranges::count_if (members, falls);
     const auto weakest = std::span (members).last (lengthOfTable (fallers, members.size()));
-    auto shown = pricesAndAmountsOf (codesOf (weakest));
-    std::ranges::reverse (shown);
-    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", shown);
+    auto weakestFirst = pricesAndAmountsOf (codesOf (weakest));
+    std::ranges::reverse (weakestFirst);
+    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", weakestFirst);
 }
 
 struct SectorFlow { const v1::stBlock* sector; double net; };
@@ -200,22 +199,21 @@ void Reporter::tellPlaceOfSector()
     tell ("flowRank", std::to_string (withMoreMoney + 1));
 }
 
-// Finds what the news says under the name of an index: how it opened or closed. Under two of the indices, it speaks of the whole market instead.
+// Finds what the headline of an article on an index or on the whole market can tell.
 void Reporter::tellMarket()
 {
     if (! isOnWholeMarket())
         return tellIndex();
     if (kind == ArticleKind::marketOpen)
         return tellMarketDuringTrade();
-    const bool isAboutMainForce = security.code == morningPieceIndex;    // the evening article of the other index is about institutions
-    return isAboutMainForce ? tellMainForce() : tellInstitutions();
+    return isOnMainForce() ? tellMainForce() : tellInstitutions();
 }
 
 // Finds what an article on an index or on the whole market can say below its headline.
 void Reporter::tellMarketInDetail()
 {
-    const bool isAboutBuyers = facts.has ("marketFlows") || facts.has ("marketSeats");
-    if (isAboutBuyers)                                   // everything was already found for the headline
+    const bool isComplete = facts.has ("marketFlows") || facts.has ("marketSeats");
+    if (isComplete)
         return;
     if (facts.has ("marketDuringTrade"))
     {
@@ -224,9 +222,8 @@ void Reporter::tellMarketInDetail()
     }
     else
         tellMembers();
-    const bool coversAllIndustries = members.size() > 1000;              // shares that the article is about; other indices have some hundreds
-    facts.mark ("coversAllIndustries", coversAllIndustries);
-    if (coversAllIndustries)
+    constexpr size_t fewestInAllIndustries = 1000;
+    if (members.size() > fewestInAllIndustries)
         tellIndustries();
 }
 
@@ -265,10 +262,10 @@ void Reporter::tellReportedIndices()
     tellMainIndices (std::span (indices).first (std::min (numMainIndices, indices.size())));
 }
 
-// Finds what an article can say of the three indices that everybody names: how they opened or closed, and which of them moved farthest.
+// Finds what an article can say of the three best-known indices.
 void Reporter::tellMainIndices (std::span<const Quote> indices)
 {
-    std::string others;                                  // those that the article isn't about
+    std::string others;
     for (const auto& index : indices)
         if (index.code != security.code)
             others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
@@ -277,8 +274,8 @@ void Reporter::tellMainIndices (std::span<const Quote> indices)
     if (indices.size() < numMainIndices)
         return;
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
+    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent
     tell ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change)));
-    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent; overnight, indices move less than in a day
     facts.mark ("movedFar", std::abs (farthest.change) >= farMove);
     facts.mark ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
     facts.mark ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
@@ -291,8 +288,9 @@ void Reporter::tellIndustries()
     for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
         codes.push_back (industry->code);
     auto industries = pricesAndAmountsOf (codes);        // strongest first
-    keepBothEnds (industries);                           // the five that rose most, and the five that fell most
+    keepFirstAndLastFive (industries);
     const auto &best = industries[0], &second = industries[1], &worst = industries.back();
+    facts.mark ("coversAllIndustries");
     tell ("bestIndustry", nameWithPercent (best));
     tell ("secondIndustry", nameWithPercent (second));
     tell ("worstIndustry", nameWithPercent (worst));
@@ -397,14 +395,13 @@ void Reporter::tellMainForce()
     tell ("outflows", std::to_string (outflows));
     tell ("bestIndustry", inflows > 0 ? flows.front().sector->name : "");
     tell ("worstIndustry", outflows > 0 ? flows.back().sector->name : "");
-    keepBothEnds (flows);                                // five industries with the largest sums, and five with the smallest
+    keepFirstAndLastFive (flows);
     facts.show ("flows", tableOfFlows (exchange, flows, article.time));
 }
 
 // What institutions bought of a share in all, in yuan; below 0: sold.
 struct InstitutionTrade { ShareWithSeats share; double net = 0; };
 
-// What institutions traded of these shares, the largest purchase first.
 static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<ShareWithSeats>& shares)
 {
     std::vector<InstitutionTrade> trades;
@@ -421,7 +418,6 @@ static std::vector<InstitutionTrade> tradesOfInstitutions (const std::vector<Sha
     return trades;
 }
 
-// The table of how much money institutions put into shares on a day, or took out of them, with the prices of these shares.
 static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const InstitutionTrade> trades, int64_t day)
 {
     Exhibit table { .title = "机构席位净额 " + dayText (day), .columns = { "名称", "收盘", "涨跌幅", "机构净额" } };
@@ -433,27 +429,24 @@ static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const In
     return table;
 }
 
-// Finds what institutions bought and sold of the shares whose largest buyers and sellers the exchange published today. Left out are shares
-// whose last days the simulated exchange makes up anew at each start, as an article must always read the same.
+// Finds which shares institutions bought and sold today.
 void Reporter::tellInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);
-    std::erase_if (shares, [&] (const ShareWithSeats& share) { return hasChangingPast (share.code); });
-    auto trades = tradesOfInstitutions (shares);         // from the largest purchase to the largest sale
+    std::erase_if (shares, [&] (const ShareWithSeats& share) { return ! mayBeNamed (share.code); });
+    auto trades = tradesOfInstitutions (shares);
     if (trades.size() < 2)
         return;
-    const auto nameOf = [&] (const InstitutionTrade& trade) { return exchange.find (trade.share.code)->name; };
-    const auto &largestPurchase = trades.front(), &largestSale = trades.back();
-    const bool haveBought = largestPurchase.net > 0, haveSold = largestSale.net < 0;
     facts.mark ("marketSeats");
     tell ("date", dayText (today));
     tell ("sharesWithSeats", std::to_string (shares.size()));
     tell ("tradedByInstitutions", std::to_string (trades.size()));
-    tell ("mostBought", haveBought ? nameOf (largestPurchase) : "");
-    tell ("mostBoughtMoney", haveBought ? moneyText (largestPurchase.net) : "");
-    tell ("mostSold", haveSold ? nameOf (largestSale) : "");
-    tell ("mostSoldMoney", haveSold ? moneyText (largestSale.net) : "");
-    keepBothEnds (trades);                               // the five largest purchases, and the five largest sales
+    const auto &bought = trades.front(), &sold = trades.back();
+    tell ("mostBought", bought.net > 0 ? exchange.find (bought.share.code)->name : "");
+    tell ("mostBoughtMoney", bought.net > 0 ? moneyText (bought.net) : "");
+    tell ("mostSold", sold.net < 0 ? exchange.find (sold.share.code)->name : "");
+    tell ("mostSoldMoney", sold.net < 0 ? moneyText (sold.net) : "");
+    keepFirstAndLastFive (trades);
     facts.show ("seats", tableOfInstitutions (exchange, trades, today));
 }
 } // namespace market

@@ -21,7 +21,6 @@ void addToList (std::string& list, const std::string& item) { list += (list.empt
 std::string shortMove (double percent) { return roundsToZero (percent) ? "平盘" : (percent > 0 ? "涨" : "跌") + percentText (percent); }
 std::string openingText (double percent) { return roundsToZero (percent) ? "平开" : (percent > 0 ? "高开" : "低开") + percentText (percent); }
 
-// A row of a table that only has plain texts.
 Exhibit::Row textRow (const std::vector<std::string>& texts)
 {
     Exhibit::Row row;
@@ -42,13 +41,16 @@ Exhibit::Cell flowCell (double yuan)
     return { signedMoney (yuan), yuan };
 }
 
-// Finds what any article may name. `session`: how trade had gone until then. During trade, only the last close of a sector is known.
+// Finds what any article may name.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsSeed)
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
-      today (beijingMidnight (article.time)), session (exchange, security, kind == ArticleKind::sectorDuringTrade ? today : article.time)
+      today (beijingMidnight (article.time)), session (exchange, security, timeOfSession())
 {
-    constexpr Mark marksOfStates[] { "beforeOpening", "atOpening", "duringTrade", "closed" };          // in the order of TradeAt::State
-    facts.mark (marksOfStates[static_cast<size_t> (session.state)]);
+    using State = TradeAt::State;
+    facts.mark ("beforeOpening", session.state == State::beforeOpening);
+    facts.mark ("atOpening", session.state == State::atOpening);
+    facts.mark ("duringTrade", session.state == State::duringTrade);
+    facts.mark ("closed", session.state == State::closed);
     facts.mark ("sectorDuringTrade", kind == ArticleKind::sectorDuringTrade);
     tell ("name", article.name);
     tell ("code", security.shortCode);
@@ -133,27 +135,32 @@ void Reporter::tellFlow()
     facts.mark ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
 }
 
-// Finds what an article can say of a price in the last weeks, and adds a chart of it. Articles on newly listed shares say nothing of that.
+// Finds what an article can say of a price in the last weeks, and adds a chart of it.
 void Reporter::tellTrend()
 {
     trend.emplace (exchange, security, session);
-    const auto& closes = trend->closes;                  // of up to 60 days, the newest last
-    constexpr size_t daysOfLongMove = 20;
-    if (closes.size() <= daysOfLongMove)
+    const auto& closes = trend->closes;
+    const bool isNewlyListed = closes.size() <= 20;
+    if (isNewlyListed)
         return;
-    const double closeOfDayBefore = closes[closes.size() - 2], closeTwoDaysBefore = closes[closes.size() - 3];
-    tell ("moveOfDayBefore", moveText (100 * (closeOfDayBefore / closeTwoDaysBefore - 1)));
-    tell ("move5", "累计" + moveText (trend->since (5)));              // within five trading days
-    tell ("move20", "累计" + moveText (trend->since (daysOfLongMove)));
+    const size_t dayBefore = closes.size() - 2;
+    tell ("moveOfDayBefore", moveText (100 * (closes[dayBefore] / closes[dayBefore - 1] - 1)));
+    tell ("move5", "累计" + moveText (trend->since (5)));
+    tell ("move20", "累计" + moveText (trend->since (20)));
     facts.mark ("highest", trend->isHighest);
     facts.mark ("lowest", trend->isLowest);
     tellStreaks();
     if (session.isOver() && session.amount > 0)
         compareAmounts();
-    const std::string kindOfPrice = security.isIndex() ? "" : "收盘价（前复权）";          // of a share: closes, with ex-rights days evened out
-    facts.show ("line", { .title = article.name + "近" + std::to_string (closes.size()) + "个交易日" + kindOfPrice,
-                          .lines = { { article.name, closes } },
-                          .from = dateText (trend->firstDay), .to = dateText (session.day), .decimals = security.decimals });
+    facts.show ("line", chartOfCloses());
+}
+
+Exhibit Reporter::chartOfCloses() const
+{
+    const auto days = std::to_string (trend->closes.size());
+    const std::string kindOfPrice = security.isIndex() ? "" : "收盘价（前复权）";
+    return { .title = article.name + "近" + days + "个交易日" + kindOfPrice, .lines = { { article.name, trend->closes } },
+             .from = dateText (trend->firstDay), .to = dateText (session.day), .decimals = security.decimals };
 }
 
 // Finds for how many days in a row the price has risen or fallen, and for how many it has been at the exchange's price limit.
@@ -191,24 +198,21 @@ void Reporter::compareAmounts()
         tell ("flow5", flowText (trend->mainForceNet5Days));
 }
 
-// Compares how far a price and an index have moved on the day, unless it is during trade: then, only the opening of the index is known.
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
-    const bool areOfSameTime = indexSession.state == session.state;
-    if (! indexSession.hasTrade || ! areOfSameTime)
+    const bool isComparable = indexSession.hasTrade && indexSession.state == session.state;
+    if (! isComparable)
         return;
-    const double indexMove = indexSession.change, excess = session.change - indexMove;           // percent; excess above 0: did better
-    const bool movedOppositely = indexMove * session.change < 0;
+    const double move = session.change, indexMove = indexSession.change, lead = move - indexMove;
+    const bool moveOppositely = move * indexMove < 0;
     tell ("index", index->name);
     tell ("indexMove", moveOrOpeningText (indexMove));
-    tell ("excess", fixedText (std::abs (excess), 2));
-    facts.mark ("againstMarket", movedOppositely && std::abs (indexMove) >= 0.5);
-    if (! security.isIndex())                            // a share. Sectors count as indices; only these are called ahead of the market
-        return;
-    facts.mark ("aheadOfMarket", session.change >= 0.5 && excess >= 1.2);
-    facts.mark ("behindMarket", session.change <= -0.5 && excess <= -1.2);
+    tell ("excess", fixedText (std::abs (lead), 2));
+    facts.mark ("againstMarket", moveOppositely && std::abs (indexMove) >= 0.5);
+    facts.mark ("aheadOfMarket", move >= 0.5 && lead >= 1.2);
+    facts.mark ("behindMarket", move <= -0.5 && lead <= -1.2);
 }
 
 // Compares the share with the index of its market: Shanghai, the growth board of Shenzhen, or the other shares of Shenzhen.
@@ -231,27 +235,25 @@ Quote Reporter::quoteOf (const std::string& code, const SharePrices& prices) con
              .isAtLowerLimit = hasLowerLimit && price < prices.limitDown + tolerance };
 }
 
-// The prices of these shares at the time that the article speaks of, strongest first. Left out are shares without trade, and those whose
-// last days the exchange makes up anew at each start, as an article must always read the same.
+// The prices of those shares that the article may name. The share that rose most comes first.
 std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     const auto found = exchange.pricesAt (codes, timeOfPrices());
     for (size_t i = 0; i < codes.size(); ++i)
-        if (found[i].price > 0 && ! hasChangingPast (codes[i]))
+        if (found[i].price > 0 && mayBeNamed (codes[i]))
             quotes.push_back (quoteOf (codes[i], found[i]));
     std::ranges::stable_sort (quotes, std::greater(), &Quote::change);
     return quotes;
 }
 
-// The prices of these shares or sectors, and how much was traded, strongest first. For thousands of shares, pricesOf() is much faster. Left out are
-// those without trade, and shares whose last days the exchange makes up anew at each start, as an article must always read the same.
+// The prices of those shares or sectors that the article may name, and how much was traded. The one that rose most comes first.
 std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;
     for (const auto& found : exchange.quotesAt (codes, timeOfPrices()))
     {
-        if (found.last <= 0 || hasChangingPast (found.code))
+        if (found.last <= 0 || ! mayBeNamed (found.code))
             continue;
         auto& quote = quotes.emplace_back (quoteOf (found.code, { found.last, found.open, found.previousClose, found.limitUp, found.limitDown }));
         quote.amount = found.amount;
@@ -278,7 +280,6 @@ Exhibit Reporter::tableOf (const std::string& title, std::span<const Quote> quot
     return table;
 }
 
-// The bar of the last day with trade before a time; none if the share is newer.
 std::optional<v1::HisQuote> Reporter::lastBarBefore (int64_t time) const
 {
     const auto bars = exchange.dayBars (security.code, 1, time);

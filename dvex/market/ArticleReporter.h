@@ -66,17 +66,20 @@ private:
     void tellTrade();
     void tellFlow();
     void tellTrend();
+    Exhibit chartOfCloses() const;
     void tellStreaks();
     void compareAmounts();
     void compareWithIndex (const char* code);
     void compareWithMarket();
     bool isOnWholeMarket() const { return security.code == morningPieceIndex || security.code == noonPieceIndex; }
+    bool isOnMainForce() const { return security.code == morningPieceIndex && kind == ArticleKind::marketClose; }
     bool isAboutOpening() const { return session.state == TradeAt::State::atOpening && ! isOnWholeMarket(); }
     bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
     std::string moveOrOpeningText (double percent) const { return isAboutOpening() ? openingText (percent) : moveText (percent); }
     unsigned businesses() const;
-    // The exchange stages the last days of some shares anew at each start. As articles always read the same, only those on such a share speak of it.
-    bool hasChangingPast (const std::string& code) const { return code != security.code && exchange.hasStagedDays (code); }
+    // Shares whose last days the exchange makes up anew at each start are only named in articles of their own.
+    bool mayBeNamed (const std::string& code) const { return code == security.code || ! exchange.hasStagedDays (code); }
+    int64_t timeOfSession() const { return kind == ArticleKind::sectorDuringTrade ? today : article.time; }
     int64_t timeOfPrices() const { return isAboutOpening() || isAboutClose() ? session.day + clock_times::afterHoursEnd : article.time; }
     Quote quoteOf (const std::string& code, const SharePrices& prices) const;
     std::vector<Quote> pricesOf (const std::vector<std::string>& codes) const;
@@ -91,6 +94,7 @@ private:
     void tellAnnouncedAffair();
     void tellAffair();
     void tellFiguresOfAffair();
+    void tellSumOfMoney (double percentOfIncome);
     double mostRaisedByNewShares() const;
     void tellInvestors();
     void tellNorthbound (int64_t lastDay);
@@ -124,6 +128,7 @@ private:
     v1::Dyna quoteOn (int64_t day) const;                // of the share, at the end of that day
     // other announcements
     void tellFormalities();
+    void tellFiguresOf (Mark formality);
     Mark nextFormality() const;
     void tellPatents();
     void tellSaleByShareholder();
