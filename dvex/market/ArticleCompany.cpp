@@ -225,11 +225,11 @@ void Reporter::tellStory()
     const bool isReportNew = yearlyResults.size() >= 2 && yearlyResults.back().published > today - 7 * secondsPerDay;
     if (mustAppear && isReportNew)
         return facts.mark ("results");
-    const bool isAboutInvestors = isStoryAboutInvestors (numberOfStory (security, today, kind));
-    if (isAboutInvestors)
-        tellInvestors();
+    if (! isStoryAboutInvestors (numberOfStory (security, today, kind)))
+        return tellAffair();
+    tellInvestors();
     const bool hasStory = facts.has ("northbound") || facts.has ("margin");
-    if (! isAboutInvestors || (mustAppear && ! hasStory))
+    if (mustAppear && ! hasStory)
         tellAffair();
 }
 

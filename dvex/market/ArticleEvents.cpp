@@ -145,7 +145,7 @@ struct EventPlan
         }
     }
 
-    // What executives trade until some time: one trade for each company and day.
+    // One trade for each company and day on which executives buy or sell.
     std::vector<ExecutiveTrade> executiveTrades (int64_t end) const
     {
         const auto& buyers = exchange.buyers();

@@ -236,8 +236,8 @@ void Reporter::tellSharesBought (int months, std::span<const v1::HisQuote> days,
     const int thisMonth = monthNumber (today);
     for (int month = thisMonth - months; month < thisMonth; ++month)
     {
-        const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
-        const double shares = sharesBoughtIn (month, allShares * tradableThen / tradableShares);
+        const double allSharesThen = allShares * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradableShares;
+        const double shares = sharesBoughtIn (month, allSharesThen);
         const double cost = costOf (shares, month, days);
         const bool wasTraded = cost > 0;
         if (wasTraded)

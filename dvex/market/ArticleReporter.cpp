@@ -41,7 +41,7 @@ Exhibit::Cell flowCell (double yuan)
     return { signedMoney (yuan), yuan };
 }
 
-// Finds what any article may name.
+// Collects what any article may name, such as the company and the date.
 Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint64_t itsSeed)
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, timeOfSession())
