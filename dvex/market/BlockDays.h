@@ -55,7 +55,7 @@ struct BlockDay
     DayBar bar;
     Flows flows {};
     bool hasFlows = false;
-    bool hasTrueRange = false;            // highest and lowest points come from its minutes
+    bool isComplete = false;              // highest and lowest points come from its minutes
 };
 struct DaySpan { int first = 0, last = -1; };
 BlockDay dayOf (const BlockSnapshot& snapshot, int day);
@@ -75,8 +75,7 @@ public:
     const std::vector<FixedBar>* fixedBarsOf (int block) const;                                  // bars that replace a block's own; null: none
     std::shared_ptr<const FullDay> fullDay (int block, int day, int presentDay) const;           // null for all but the day before the present one
 
-    // Days before the present one, as far back as `first`. From a file: the present one too. Highest and lowest points need a
-    // look at all members' minutes: outside `shown` they may be random.
+    // From `first` to yesterday, or from a file to the present day. Outside `shown`, highest and lowest points may be random.
     std::vector<BlockDay> days (int block, int first, int presentDay, DaySpan shown) const;
     std::vector<double> changes (int block, int first, int last) const;         // of whole days; 0.01 is one percent
 
@@ -102,18 +101,21 @@ private:
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
     static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values, const std::vector<BlockMinute>& minutesSoFar);
     MemberSums addMembers (int block, int day, Progress now, unsigned figures) const;
-    enum class Content { everything, levels };                                  // levels: closes and opens are enough
-    std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, Content content = Content::everything) const;
-    Sums   sumUpDays (int block, int first, int last, int presentDay, Content content) const;
-    void   addMemberDays (Sums& sums, const Share& share, double partOfBlock, int first, int last, int presentDay, Content content) const;
-    std::vector<MemberDay> followMembers (int block, int day, int presentDay) const;
-    void   findExactRange (BlockDay& day, int block, int presentDay) const;
-    void   addValuesByMinute (const Share& share, int first, int presentDay, std::vector<MinuteValues>& values) const;
-    void   findRangesByMinute (std::span<BlockDay> days, const std::vector<int>& members, int presentDay) const;
-    std::vector<int> largestMembers (int block) const;
-    void   completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int presentDay) const;
+    std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
+    void   makeUpRanges (std::vector<BlockDay>& days, int block) const;
+    Sums   sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
+    void   addCompany (Sums& sums, const Share& share, double valueOfAll, int first, int last, int presentDay, DailyModel::Content content) const;
+    std::vector<MemberDay> followCompanies (int block, int day, int presentDay) const;
+    void   findExactRange (DayBar& bar, int block, int presentDay) const;
+    void   addValuesOfDay (const Share& share, double shareCount, const DayBar& bar, MinuteValues& values) const;
+    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const;
+    std::vector<MinuteValues> sumUpValuesByMinute (const std::vector<int>& companies, int firstDay, size_t dayCount, int presentDay) const;
+    void   findRangesByMinute (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const;
+    std::vector<int> largestCompanies (int block, size_t count) const;
+    void   completeDays (std::span<BlockDay> days, int block, int presentDay) const;
     void   extendHistory (State& state, int block, int first, int presentDay) const;
     std::vector<BlockDay> historyFrom (State& state, int block, int first, int presentDay) const;
+    std::vector<BlockDay> completeHistoryFrom (State& state, int block, int first, int presentDay, DaySpan shown) const;
     double startingPoints (int block) const;                                    // around the beginning of 2024
     double usualValueOf (int block) const;
     double pointsPerValue (int block, double paid) const;                       // paid: the members' dividends since 2024 began, by weight

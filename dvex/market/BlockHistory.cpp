@@ -12,11 +12,11 @@ namespace market
 {
 namespace
 {
-// To find the highest and lowest points of a day takes long, so they are found less exactly the older the day is.
-constexpr int daysWithTrueRange = 500;    // older days keep points that were made up
-constexpr int daysOfAllMembers = 20;      // older days follow the largest members only
-constexpr size_t largestFollowed = 100;   // so many of them
-int exactDays (size_t memberCount) { return std::clamp (4000 / static_cast<int> (memberCount + 1), 3, 40); }        // these follow every trade
+// Highest and lowest points are found less exactly the older a day is, because this takes long.
+constexpr int daysOfLargestCompanies = 500;
+constexpr int daysOfAllCompanies = 20;
+constexpr size_t largestFollowed = 100;
+int exactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
 
 struct KnownIndex { std::string_view code; double pointsIn2024; };       // at the beginning of the year
 constexpr KnownIndex knownIndices[] = {
@@ -38,51 +38,56 @@ double BlockDays::startingPoints (int block) const
     return fewest + (most - fewest) * randomFraction (hashText (code));
 }
 
-// What several members of an index or a sector bring into its days.
+constexpr int sharesPerLot = 100;
+static bool areFlowsKnown (int day, int presentDay) { return day > presentDay - flowDays; }
+
+// What the companies of an index were worth on some days in a row, and what was traded of their shares.
 struct BlockDays::Sums
 {
     struct Day
     {
-        double  valueAtOpen = 0, valueAtClose = 0;       // of all circulating shares, in yuan
+        double  valueAtOpen = 0, valueAtClose = 0;       // in yuan
         int64_t volume = 0, amount = 0;
-        double  dividends = 0;            // paid on that day, as a part of the value of all members
+        double  dividends = 0;            // paid on that day, as a part of the value of all companies
         Flows   flows {};
 
-        // Adds what a member's circulating shares were worth when the day began and when it ended.
-        void addValue (const DayBar& bar, double circulatingShares)
+        // Adds what all shares of a company were worth at the beginning and at the end of the day.
+        void addValue (const DayBar& bar, double shareCount)
         {
-            const int firstPrice = bar.traded ? bar.open : bar.previousClose;    // without trade, the price stays the same
-            valueAtOpen += circulatingShares * bar.scale.price (firstPrice);
-            valueAtClose += circulatingShares * bar.scale.price (bar.lastPrice());
+            const int firstPrice = bar.traded ? bar.open : bar.previousClose;
+            valueAtOpen += shareCount * bar.scale.price (firstPrice);
+            valueAtClose += shareCount * bar.scale.price (bar.lastPrice());
         }
 
-        // Adds what was traded of a member. Where its money came from is only known for the newest days, and not for B shares.
+        // Adds what was traded of a company's shares on the day.
         void addTrade (const DailyModel& model, const Share& share, const DayBar& bar, int presentDay)
         {
             volume += bar.scale.shares (bar.lots);
             amount += bar.scale.wholeYuan (bar.amount);
-            const bool areFlowsKnown = ! share.isBShare() && bar.day > presentDay - flowDays;
-            if (areFlowsKnown)
+            if (! share.isBShare() && areFlowsKnown (bar.day, presentDay))
                 flows += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
-        }
-
-        // This day of the index or the sector with all that was traded of its members, but still without points.
-        BlockDay withoutPoints (int day, int presentDay) const
-        {
-            BlockDay result;
-            result.bar.day = day;
-            result.bar.traded = volume > 0;
-            result.bar.lots = volume / 100;              // a lot has 100 shares
-            result.bar.amount = amount;
-            result.flows = flows;
-            result.hasFlows = day > presentDay - flowDays;
-            return result;
         }
     };
     std::vector<Day> days;
     double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
 
-    // Adds what other members bring into the same days.
+    // Sets the points with which an index began and ended each day, as if its companies had never paid dividends.
+    void setPoints (std::vector<BlockDay>& indexDays, double pointsPerYuan) const
+    {
+        double dividends = dividendsBefore;
+        int previousClose = 0;
+        for (size_t i = 0; i < days.size(); ++i)
+        {
+            dividends += days[i].dividends;
+            const double pointsWithDividends = pointsPerYuan * dividendFactor (dividends);
+            auto& bar = indexDays[i].bar;
+            bar.open = inHundredths (days[i].valueAtOpen * pointsWithDividends);
+            bar.close = inHundredths (days[i].valueAtClose * pointsWithDividends);
+            bar.previousClose = previousClose != 0 ? previousClose : bar.open;
+            previousClose = bar.close;
+        }
+    }
+
     void operator+= (const Sums& other)
     {
         dividendsBefore += other.dividendsBefore;
@@ -98,188 +103,200 @@ struct BlockDays::Sums
     }
 };
 
-// Completes the bars of a share, so that there is one for each day from `first` to `last`. On a day without a bar, the share keeps its last price.
-// Before its first bar, it has the close with which that bar is compared.
+static int priceBefore (int day, const std::vector<DayBar>& bars)
+{
+    int price = bars.empty() ? 0 : bars.front().previousClose;
+    for (const auto& bar : bars)
+        if (bar.day < day)
+            price = bar.lastPrice();
+    return price;
+}
+
+// Gives a share a bar for each day from `first` to `last`. On a day without trade, the price stays the same.
 static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first, int last)
 {
-    const auto firstBar = bars.empty() ? DayBar() : bars.front();
-    int lastPrice = firstBar.previousClose;
+    const auto scale = bars.empty() ? Scale() : bars.front().scale;
+    int price = priceBefore (first, bars);
+    auto nextBar = std::ranges::lower_bound (bars, first, {}, &DayBar::day);
     std::vector<DayBar> days;
-    auto nextBar = bars.begin();
     for (int day = first; day <= last; ++day)
     {
-        while (nextBar != bars.end() && nextBar->day < day)
-        {
-            lastPrice = nextBar->lastPrice();
-            ++nextBar;
-        }
-        const bool hasBar = nextBar != bars.end() && nextBar->day == day;
-        days.push_back (hasBar ? *nextBar : DayBar { .day = day, .traded = false, .scale = firstBar.scale, .previousClose = lastPrice });
+        if (nextBar != bars.end() && nextBar->day == day)
+            days.push_back (*nextBar++);
+        else
+            days.push_back ({ .day = day, .traded = false, .scale = scale, .previousClose = price });
+        price = days.back().lastPrice();
     }
     return days;
 }
 
-// One bar of a share for each day from `first` to `last`, also if it wasn't traded or listed. Some shares have their bars in a file.
-static std::vector<DayBar> memberDays (const DailyModel& model, const Share& share, int first, int last, int presentDay,
-                                      DailyModel::Content content = DailyModel::Content::wholeBars)
+// The bars of a share for each day from `first` to `last`.
+static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
+                                         DailyModel::Content content = DailyModel::Content::wholeBars)
 {
-    const bool isFromFile = model.isFromFile (share);    // a file may lack days, which take their price from a bar long before `first`
-    auto bars = isFromFile ? model.days (share, 0, presentDay, content) : model.days (share, first, last, content);
-    const bool hasEachDay = ! isFromFile && std::ssize (bars) == last - first + 1;
-    if (hasEachDay)
-        return bars;
-    if (bars.empty())                                    // the share was listed later: until then, it has the price of its first bar
+    auto bars = model.isFromFile (share) ? model.days (share, 0, presentDay, content) : model.days (share, first, last, content);
+    if (bars.empty())
         bars = model.days (share, first, model.listedDay (share), content);
-    return fillGaps (bars, first, last);
+    const bool hasFirstAndLast = ! bars.empty() && bars.front().day == first && bars.back().day == last;
+    const bool hasEachDay = hasFirstAndLast && std::ssize (bars) == last - first + 1;
+    return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
 }
 
-// Adds what one member of an index or a sector was worth, paid and traded on each day. `partOfBlock` is its usual part of the value of all members:
-// a dividend of 2% of the share's price is one of 2% * `partOfBlock` for the index.
-void BlockDays::addMemberDays (Sums& sums, const Share& share, double partOfBlock, int first, int last, int presentDay, Content content) const
+// The number of a company's shares on each of some days in a row.
+static std::vector<double> countShares (double countBefore, const std::vector<ExRights>& payouts, int firstDay, size_t dayCount)
 {
-    const auto sinceStartOf2024 = model.capitalChange (share, first - 1);        // new shares and dividends up to the day before the first
-    double circulatingShares = share.circulatingShares * sinceStartOf2024.shareFactor;
-    sums.dividendsBefore += partOfBlock * sinceStartOf2024.dividends;
+    std::vector<double> counts (dayCount, countBefore);
+    for (const auto& payout : payouts)
+        for (auto i = static_cast<size_t> (payout.day - firstDay); i < dayCount; ++i)
+            counts[i] *= 1 + payout.newSharesPerTen / 10.0;
+    return counts;
+}
 
-    const auto exRights = model.exRights (share, first, last);           // days on which the company paid a dividend or gave new shares
-    auto nextExRights = exRights.begin();
-    const bool isTradeWanted = content == Content::everything;
-    const auto neededOfBars = isTradeWanted ? DailyModel::Content::wholeBars : DailyModel::Content::closesOnly;
-    for (const auto& bar : memberDays (model, share, first, last, presentDay, neededOfBars))
+// Adds what a company was worth on each day, what it paid to its owners, and what was traded of its shares.
+void BlockDays::addCompany (Sums& sums, const Share& share, double valueOfAll, int first, int last, int presentDay, DailyModel::Content content) const
+{
+    const double weight = share.usualValue() / valueOfAll;
+    const auto changeBefore = model.capitalChange (share, first - 1);
+    const auto payouts = model.exRights (share, first, last);
+    sums.dividendsBefore += weight * changeBefore.dividends;
+    for (const auto& payout : payouts)
+        sums.days[static_cast<size_t> (payout.day - first)].dividends += weight * payout.yield;
+
+    const auto shareCounts = countShares (share.circulatingShares * changeBefore.shareFactor, payouts, first, sums.days.size());
+    for (const auto& bar : barsOfEachDay (model, share, first, last, presentDay, content))
     {
-        auto& sum = sums.days[static_cast<size_t> (bar.day - first)];
-        const bool isExRightsDay = nextExRights != exRights.end() && nextExRights->day == bar.day;
-        if (isExRightsDay)
-        {
-            circulatingShares *= 1 + nextExRights->newSharesPerTen / 10.0;
-            sum.dividends += partOfBlock * nextExRights->yield;
-            ++nextExRights;
-        }
-        sum.addValue (bar, circulatingShares);
-        if (isTradeWanted && bar.traded)
-            sum.addTrade (model, share, bar, presentDay);
+        const auto i = static_cast<size_t> (bar.day - first);
+        sums.days[i].addValue (bar, shareCounts[i]);
+        if (bar.traded && content == DailyModel::Content::wholeBars)
+            sums.days[i].addTrade (model, share, bar, presentDay);
     }
 }
 
-// Adds up what all members of an index or a sector were worth, paid and traded on each day. Several threads share the work.
-BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presentDay, Content content) const
+// Adds up what all companies of an index were worth on each day, and what was traded of their shares.
+BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    const auto& members = directory.memberShares (block);
-    const double usualValueOfAll = usualValueOf (block); // of their circulating shares, at the price around which each share moves
-    Sums sums { .days = std::vector<Sums::Day> (static_cast<size_t> (last - first + 1)) };
-    // The order of adding decides how a sum is rounded. So each part always has the same members, however many threads there are.
-    constexpr size_t membersPerPart = 700;
-    std::vector<Sums> parts ((members.size() + membersPerPart - 1) / membersPerPart, sums);
-    runInParallel (parts.size(), [&] (size_t part)
+    const auto& companies = directory.memberShares (block);
+    const double valueOfAll = usualValueOf (block);
+    Sums total { .days = std::vector<Sums::Day> (static_cast<size_t> (last - first + 1)) };
+    constexpr size_t groupSize = 700;
+    std::vector<Sums> groups ((companies.size() + groupSize - 1) / groupSize, total);
+    runInParallel (groups.size(), [&] (size_t group)
     {
-        const auto end = std::min (members.size(), (part + 1) * membersPerPart);
-        for (size_t i = part * membersPerPart; i < end; ++i)
-        {
-            const auto& share = shareOf (members[i]);
-            const double partOfBlock = share.usualValue() / usualValueOfAll;
-            addMemberDays (parts[part], share, partOfBlock, first, last, presentDay, content);
-        }
+        const size_t end = std::min (companies.size(), (group + 1) * groupSize);
+        for (size_t i = group * groupSize; i < end; ++i)
+            addCompany (groups[group], shareOf (companies[i]), valueOfAll, first, last, presentDay, content);
     });
-    for (const auto& part : parts)
-        sums += part;
-    return sums;
+    for (const auto& group : groups)
+        total += group;
+    return total;
 }
 
-// Makes up the highest and lowest points of an index on a day, as the true ones take long to find. They lie a little beyond its open and close.
-static void makeUpRange (DayBar& bar, uint64_t seedOfIndex, double usualReach)
+// Multiplies the points of an index, which are counted in hundredths.
+static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
+
+// Makes up how high and how low an index went on each day: a little beyond its open and close.
+void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int block) const
 {
-    constexpr uint64_t madeUpRanges = 0x41;              // what the random numbers are for
-    Random random (randomBits (seedOfIndex, madeUpRanges, static_cast<uint64_t> (bar.day)));
-    const double reach = usualReach * (0.3 + random.fraction());         // as a part of the points; it differs from day to day
-    const double highestPoints = std::max (bar.open, bar.close) * (1 + reach * random.fraction()) / 100;  // a bar has hundredths
-    const double lowestPoints = std::min (bar.open, bar.close) * (1 - reach * random.fraction()) / 100;
-    bar.high = inHundredths (highestPoints);
-    bar.low = inHundredths (lowestPoints);
+    constexpr uint64_t madeUpRanges = 0x41;
+    const auto seed = model.seedFor (hashText (directory.block (block).code));
+    const double usualReach = directory.memberShares (block).size() > 40 ? 0.006 : 0.010;
+    for (auto& day : days)
+    {
+        auto& bar = day.bar;
+        Random random (randomBits (seed, madeUpRanges, static_cast<uint64_t> (bar.day)));
+        const double reach = usualReach * (0.3 + random.fraction());
+        const double partAbove = reach * random.fraction();
+        const double partBelow = reach * random.fraction();
+        bar.high = multiplied (std::max (bar.open, bar.close), 1 + partAbove);
+        bar.low = multiplied (std::min (bar.open, bar.close), 1 - partBelow);
+    }
 }
 
-// The days of an index or a sector, whose points follow what its members were worth on each of them. Only highest and lowest points are made up.
-std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int presentDay, Content content) const
+// Makes the daily bars of an index from what its companies were worth, and what was traded of their shares.
+std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
     const auto sums = sumUpDays (block, first, last, presentDay, content);
-    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
-    const auto seed = model.seedFor (hashText (directory.block (block).code));
-    const bool hasManyMembers = directory.memberShares (block).size() > 40;
-    const double usualReach = hasManyMembers ? 0.006 : 0.010;            // of highest and lowest points: moves of many members partly cancel out
-    double dividendsSoFar = sums.dividendsBefore;
     std::vector<BlockDay> days;
     for (const auto& sum : sums.days)
     {
-        auto day = sum.withoutPoints (first + static_cast<int> (days.size()), presentDay);
-        auto& bar = day.bar;
-
-        // A dividend lowers what the members are worth, but not the points. So each yuan brings more points after it.
-        dividendsSoFar += sum.dividends;
-        const double pointsPerYuanOnDay = pointsPerYuan * dividendFactor (dividendsSoFar);
-        bar.open = inHundredths (sum.valueAtOpen * pointsPerYuanOnDay);
-        bar.close = inHundredths (sum.valueAtClose * pointsPerYuanOnDay);
-        bar.previousClose = days.empty() ? 0 : days.back().bar.close;
-        if (bar.previousClose == 0)                      // no earlier close is known
-            bar.previousClose = bar.open;
-        makeUpRange (bar, seed, usualReach);
-        days.push_back (day);
+        const int day = first + static_cast<int> (days.size());
+        const DayBar bar { .day = day, .traded = sum.volume > 0, .lots = sum.volume / sharesPerLot, .amount = sum.amount };
+        days.push_back ({ .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) });
     }
+    sums.setPoints (days, startingPoints (block) / usualValueOf (block));
+    makeUpRanges (days, block);
     return days;
 }
 
-// What a member did on a day that is over.
+// How the shares of a company were traded on a day.
 struct MemberDay
 {
-    std::shared_ptr<const DayPath> path;  // null: it wasn't traded
-    int64_t valuePerPriceStep = 0;        // by so much its circulating shares are worth more if the price rises by a step
+    std::shared_ptr<const DayPath> path;  // null: they weren't traded
+    int64_t valuePerPriceStep = 0;        // by so much all of them are worth more if the price rises by a step
     int     previousClose = 0;
-    double  dividends = 0;                // paid since 2024 began, as a part of the value of all members
+    double  dividends = 0;                // paid since 2024 began, as a part of the value of all companies
 
     bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
-    int  priceBefore (int minute) const { return path != nullptr ? (*path)[minute - 1].last : previousClose; }
+
+    // The price after each three seconds of a minute.
+    SlotPrices pricesDuring (int minute) const
+    {
+        SlotPrices prices {};
+        if (tradedIn (minute))
+            path->view().fillPrices (minute, prices);
+        int latestPrice = path != nullptr ? (*path)[minute - 1].last : previousClose;
+        for (int& price : prices)
+        {
+            if (price == 0)
+                price = latestPrice;
+            latestPrice = price;
+        }
+        return prices;
+    }
 };
 
 namespace
 {
-// What all members together are worth at the end of a minute, and what they are worth at least and at most while it runs.
+// What all companies of an index are worth together at the end of a minute, and the limits of this value while the minute runs.
 struct MinuteValue
 {
-    int64_t atEnd = 0, atLeast = 0, atMost = 0;
+    int64_t atEnd = 0, lowestPossible = 0, highestPossible = 0;
     void operator+= (const MinuteValue& other)
     {
         atEnd += other.atEnd;
-        atLeast += other.atLeast;
-        atMost += other.atMost;
+        lowestPossible += other.lowestPossible;
+        highestPossible += other.highestPossible;
     }
 };
 using DayValues = std::array<MinuteValue, tradingMinutesPerDay>;
 
-// Adds what a member is worth in each minute of a day. In a minute without trade, its price stays the same.
-void addValuesOf (const MemberDay& member, DayValues& values)
+// Adds what a company is worth in each minute of a day.
+void addValuesOf (const MemberDay& company, DayValues& values)
 {
-    int price = member.previousClose;
+    int price = company.previousClose;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         int lowest = price, highest = price;
-        if (member.tradedIn (m))
+        if (company.tradedIn (m))
         {
-            const auto& minute = (*member.path)[m];
-            lowest = std::min (price, minute.low);
-            highest = std::max (price, minute.high);
+            const auto& minute = (*company.path)[m];
+            lowest = std::min (lowest, minute.low);
+            highest = std::max (highest, minute.high);
             price = minute.last;
         }
-        const auto valueAt = [&] (int priceInSteps) { return member.valuePerPriceStep * priceInSteps; };
-        values[static_cast<size_t> (m)] += { .atEnd = valueAt (price), .atLeast = valueAt (lowest), .atMost = valueAt (highest) };
+        const auto valuePerStep = company.valuePerPriceStep;
+        values[static_cast<size_t> (m)] += { valuePerStep * price, valuePerStep * lowest, valuePerStep * highest };
     }
 }
 
-// What all members together are worth in each minute of a day. Several threads add up some members each.
-DayValues sumUpMinutes (const std::vector<MemberDay>& members)
+// What all companies together are worth in each minute of a day.
+DayValues sumUpMinutes (const std::vector<MemberDay>& companies)
 {
     std::array<DayValues, numParallelParts> parts {};
-    parallelForParts (members.size(), [&] (size_t part, size_t first, size_t end)
+    parallelForParts (companies.size(), [&] (size_t part, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
-            addValuesOf (members[i], parts[part]);
+            addValuesOf (companies[i], parts[part]);
     });
     DayValues sums {};
     for (const auto& part : parts)
@@ -288,206 +305,193 @@ DayValues sumUpMinutes (const std::vector<MemberDay>& members)
     return sums;
 }
 
-// What all members together are worth after each three seconds of a minute. The day's first minute can't be asked for: it has none before it.
-std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<MemberDay>& members)
+// What all companies together are worth after each three seconds of a minute.
+std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<MemberDay>& companies)
 {
     std::array<int64_t, slotsPerMinute> values {};
-    for (const auto& member : members)
+    for (const auto& company : companies)
     {
-        SlotPrices newPrices {};                         // after each three seconds; 0 without a trade
-        if (member.tradedIn (minute))
-            member.path->view().fillPrices (minute, newPrices);
-        int price = member.priceBefore (minute);
-        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-        {
-            if (newPrices[slot] != 0)
-                price = newPrices[slot];
-            values[slot] += member.valuePerPriceStep * price;
-        }
+        const auto prices = company.pricesDuring (minute);
+        for (size_t i = 0; i < values.size(); ++i)
+            values[i] += company.valuePerPriceStep * prices[i];
     }
     return values;
 }
 
-// The highest and the lowest value that all members together reached on a day.
-std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberDay>& members)
+// The highest and the lowest value that all companies together reached on a day.
+std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberDay>& companies)
 {
-    const auto minutes = sumUpMinutes (members);
+    const auto minutes = sumUpMinutes (companies);
     int64_t highest = std::ranges::max (minutes, {}, &MinuteValue::atEnd).atEnd;
     int64_t lowest = std::ranges::min (minutes, {}, &MinuteValue::atEnd).atEnd;
-
-    // Within a minute, the value may have gone further than at its end. Only minutes in which that is possible are looked at closely.
-    for (int m = 1; m < tradingMinutesPerDay; ++m)       // minute 0 is the opening auction, which has a single price
+    constexpr int firstAfterAuction = 1;
+    for (int m = firstAfterAuction; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[static_cast<size_t> (m)];
-        if (minute.atMost > highest || minute.atLeast < lowest)
-        {
-            const auto values = valuesDuring (m, members);
-            highest = std::max (highest, std::ranges::max (values));
-            lowest = std::min (lowest, std::ranges::min (values));
-        }
+        const bool mayGoFurther = minute.highestPossible > highest || minute.lowestPossible < lowest;
+        if (! mayGoFurther)
+            continue;
+        const auto values = valuesDuring (m, companies);
+        highest = std::max (highest, std::ranges::max (values));
+        lowest = std::min (lowest, std::ranges::min (values));
     }
     return { highest, lowest };
 }
 } // namespace
 
-// How the price of each member of an index or a sector moved on a day that is over, and how much this changed what its shares were worth.
-std::vector<MemberDay> BlockDays::followMembers (int block, int day, int presentDay) const
+// Finds how the shares of each company in an index were traded on a day.
+std::vector<MemberDay> BlockDays::followCompanies (int block, int day, int presentDay) const
 {
     const auto& numbers = directory.memberShares (block);
-    const double usualValueOfBlock = usualValueOf (block);
-    std::vector<MemberDay> members (numbers.size());
-    parallelForParts (numbers.size(), [&] (size_t, size_t first, size_t end)
+    const double valueOfAll = usualValueOf (block);
+    std::vector<MemberDay> companies (numbers.size());
+    parallelFor (numbers.size(), [&] (size_t i)
     {
-        for (size_t i = first; i < end; ++i)
-        {
-            const auto& share = shareOf (numbers[i]);
-            const auto bar = memberDays (model, share, day, day, presentDay).front();
-            const auto sinceStartOf2024 = model.capitalChange (share, day);      // new shares, and dividends as parts of the share's price
-            const double circulatingShares = std::floor (share.circulatingShares * sinceStartOf2024.shareFactor);
-            const double partOfBlock = share.usualValue() / usualValueOfBlock;
-            const double dividendsOfBlock = sinceStartOf2024.dividends * partOfBlock;    // as parts of what all members are worth
-            members[i] = { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (circulatingShares, bar.scale),
-                           .previousClose = bar.previousClose, .dividends = dividendsOfBlock };
-        }
+        const auto& share = shareOf (numbers[i]);
+        const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
+        const auto changeSince2024 = model.capitalChange (share, day);
+        const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);
+        const double weight = share.usualValue() / valueOfAll;
+        companies[i] = { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (shareCount, bar.scale),
+                         .previousClose = bar.previousClose, .dividends = changeSince2024.dividends * weight };
     });
-    return members;
+    return companies;
 }
 
-// Finds the highest and lowest points that an index or a sector reached on a day that is over. They follow from every trade of its members.
-void BlockDays::findExactRange (BlockDay& day, int block, int presentDay) const
+// Finds how high and how low an index went on a day, from every trade of its shares.
+void BlockDays::findExactRange (DayBar& bar, int block, int presentDay) const
 {
-    day.hasTrueRange = true;
-    auto& bar = day.bar;
-    if (! bar.traded)
-        return;
-    const auto members = followMembers (block, bar.day, presentDay);
-    double dividends = 0;                                // they lowered what the members are worth, but not the points
-    for (const auto& member : members)
-        dividends += member.dividends;
+    const auto companies = followCompanies (block, bar.day, presentDay);
+    double dividends = 0;
+    for (const auto& company : companies)
+        dividends += company.dividends;
     const double pointsForValue = pointsPerValue (block, dividends);
     const auto pointsOf = [&] (int64_t value) { return static_cast<int> (static_cast<double> (value) * pointsForValue + 0.5); };
 
-    const auto [highestValue, lowestValue] = findHighestAndLowestValue (members);
+    const auto [highestValue, lowestValue] = findHighestAndLowestValue (companies);
     bar.high = std::max ({ pointsOf (highestValue), bar.open, bar.close });
     bar.low = std::min ({ pointsOf (lowestValue), bar.open, bar.close });
 }
 
-// The members of an index or a sector that are usually worth most. There are at most 100, which are enough to follow an old day.
-std::vector<int> BlockDays::largestMembers (int block) const
+std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
 {
-    auto members = directory.memberShares (block);
-    if (members.size() <= largestFollowed)
-        return members;
+    auto companies = directory.memberShares (block);
+    if (companies.size() <= count)
+        return companies;
     const auto largestFirst = [&] (int number) { return std::pair (-shareOf (number).usualValue(), number); };
-    std::ranges::partial_sort (members, members.begin() + largestFollowed, {}, largestFirst);
-    members.resize (largestFollowed);
-    return members;
+    std::ranges::partial_sort (companies, companies.begin() + static_cast<std::ptrdiff_t> (count), {}, largestFirst);
+    companies.resize (count);
+    return companies;
 }
 
-// Finds the highest and lowest points of a day from what some members were worth after each minute. The curve of these values is scaled so that it
-// ends at the day's close, and shifted so that it begins at the day's open. The shift fades away until the close.
-static void setRange (DayBar& bar, const MinuteValues& values)
+// Bends a curve so that it begins at `open` and ends at `close`.
+static MinuteValues fitCurve (MinuteValues curve, int open, int close)
 {
-    const double pointsPerValue = bar.close / values.back();
-    const double shiftAtOpen = bar.open - values.front() * pointsPerValue;
-    double highest = std::max (bar.open, bar.close);
-    double lowest = std::min (bar.open, bar.close);
+    const double factor = close / curve.back();
+    const double shiftAtOpen = open - curve.front() * factor;
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+    for (size_t m = 0; m < curve.size(); ++m)
     {
         const double shift = shiftAtOpen * static_cast<double> (lastMinute - m) / lastMinute;
-        const double points = values[m] * pointsPerValue + shift;
-        highest = std::max (highest, points);
-        lowest = std::min (lowest, points);
+        curve[m] = curve[m] * factor + shift;
     }
+    return curve;
+}
+
+// Finds how high and how low an index went on a day, from what its largest companies were worth in each minute.
+static void setRange (DayBar& bar, const MinuteValues& values)
+{
+    const auto [lowest, highest] = std::ranges::minmax (fitCurve (values, bar.open, bar.close));
     bar.high = static_cast<int> (highest + 0.5);
     bar.low = static_cast<int> (lowest + 0.5);
 }
 
-// Adds what a share was worth at the end of each minute on some days in a row. `values` has an entry for each of these days, beginning with `first`.
-void BlockDays::addValuesByMinute (const Share& share, int first, int presentDay, std::vector<MinuteValues>& values) const
+// Adds what the shares of a company were worth at the end of each minute of a day.
+void BlockDays::addValuesOfDay (const Share& share, double shareCount, const DayBar& bar, MinuteValues& values) const
 {
-    const int last = first + static_cast<int> (values.size()) - 1;
-    const auto exRights = model.exRights (share, first, last);           // days on which the company may have given new shares
-    double circulatingShares = model.circulatingShares (share, first);
-    for (const auto& bar : memberDays (model, share, first, last, presentDay))
-    {
-        const bool isExRightsDay = std::ranges::find (exRights, bar.day, &ExRights::day) != exRights.end();
-        if (isExRightsDay)
-            circulatingShares = model.circulatingShares (share, bar.day);
+    std::array<int, tradingMinutesPerDay> pricesInSteps;
+    if (bar.traded)
+        shareDays.findPrices (share, bar, pricesInSteps);
+    else
+        pricesInSteps.fill (bar.previousClose);
+    const double priceStep = bar.scale.price (1);
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        values[m] += shareCount * priceStep * pricesInSteps[m];
+}
 
-        std::array<int, tradingMinutesPerDay> prices;    // in price steps
-        if (bar.traded)
-            shareDays.findPrices (share, bar, prices);
-        else
-            prices.fill (bar.previousClose);
-        const double valuePerPriceStep = circulatingShares * bar.scale.price (1);
-        auto& valuesOfDay = values[static_cast<size_t> (bar.day - first)];
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            valuesOfDay[m] += valuePerPriceStep * prices[m];
+// Adds what the shares of a company were worth at the end of each minute, on some days in a row.
+void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const
+{
+    const int lastDay = firstDay + static_cast<int> (values.size()) - 1;
+    const auto payouts = model.exRights (share, firstDay, lastDay);
+    double shareCount = model.circulatingShares (share, firstDay);
+    for (const auto& bar : barsOfEachDay (model, share, firstDay, lastDay, presentDay))
+    {
+        const bool mayHaveNewShares = std::ranges::find (payouts, bar.day, &ExRights::day) != payouts.end();
+        if (mayHaveNewShares)
+            shareCount = model.circulatingShares (share, bar.day);
+        addValuesOfDay (share, shareCount, bar, values[static_cast<size_t> (bar.day - firstDay)]);
     }
 }
 
-// Finds the highest and lowest points of days in a row from the prices of some members at the end of each minute.
-void BlockDays::findRangesByMinute (std::span<BlockDay> days, const std::vector<int>& members, int presentDay) const
+// What some companies together were worth at the end of each minute, on some days in a row.
+std::vector<MinuteValues> BlockDays::sumUpValuesByMinute (const std::vector<int>& companies, int firstDay, size_t dayCount, int presentDay) const
 {
-    const int firstDay = days.front().bar.day;
-    std::vector<std::vector<MinuteValues>> sumsOfThreads (numParallelParts, std::vector<MinuteValues> (days.size()));    // each adds up some members
-    const bool isWorthThreads = members.size() * days.size() > 2000;
-    parallelForParts (members.size(), [&] (size_t thread, size_t firstMember, size_t endOfMembers)
+    std::vector<std::vector<MinuteValues>> sumsOfThreads (numParallelParts, std::vector<MinuteValues> (dayCount));
+    const bool isMuchWork = companies.size() * dayCount > 2000;
+    parallelForParts (companies.size(), [&] (size_t thread, size_t first, size_t end)
     {
-        for (size_t i = firstMember; i < endOfMembers; ++i)
-            addValuesByMinute (shareOf (members[i]), firstDay, presentDay, sumsOfThreads[thread]);
-    }, isWorthThreads);
+        for (size_t i = first; i < end; ++i)
+            addValuesByMinute (shareOf (companies[i]), firstDay, presentDay, sumsOfThreads[thread]);
+    }, isMuchWork);
 
+    std::vector<MinuteValues> total (dayCount);
+    for (const auto& sums : sumsOfThreads)
+        for (size_t day = 0; day < dayCount; ++day)
+            std::ranges::transform (total[day], sums[day], total[day].begin(), std::plus());
+    return total;
+}
+
+// Finds how high and how low an index went on some days in a row, from the prices of its largest companies at the end of each minute.
+void BlockDays::findRangesByMinute (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const
+{
+    while (! days.empty() && days.front().isComplete)
+        days = days.subspan (1);
+    if (days.empty())
+        return;
+    const auto values = sumUpValuesByMinute (largestCompanies (block, companyCount), days.front().bar.day, days.size(), presentDay);
     for (size_t i = 0; i < days.size(); ++i)
     {
-        MinuteValues values {};
-        for (const auto& sums : sumsOfThreads)
-            std::ranges::transform (values, sums[i], values.begin(), std::plus());
-        auto& day = days[i];
-        if (day.bar.traded && values.back() > 0)
-            setRange (day.bar, values);
-        day.hasTrueRange = true;                         // a day without trade has nothing more to find
+        if (days[i].bar.traded && values[i].back() > 0)
+            setRange (days[i].bar, values[i]);
+        days[i].isComplete = true;
     }
 }
 
-// The place of the first of these days that isn't before `day`.
-static std::vector<BlockDay>::iterator firstNotBefore (int day, std::vector<BlockDay>& days)
+// The days from `first` up to the one before `end`.
+static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> days)
 {
-    return std::ranges::lower_bound (days, day, {}, [] (const BlockDay& d) { return d.bar.day; });
+    const auto numberOf = [] (const BlockDay& day) { return day.bar.day; };
+    const auto begin = std::ranges::lower_bound (days, first, {}, numberOf);
+    return { begin, std::ranges::lower_bound (begin, days.end(), end, {}, numberOf) };
 }
 
-// The shown days from `first` up to the one before `end`. Those at their beginning whose true highest and lowest points are known are left out.
-static std::span<BlockDay> daysToComplete (std::vector<BlockDay>& days, DaySpan shown, int first, int end)
+// Finds how high and how low an index went on some days: the newer a day is, the more exactly.
+void BlockDays::completeDays (std::span<BlockDay> days, int block, int presentDay) const
 {
-    auto begin = firstNotBefore (std::max (shown.first, first), days);
-    const auto endOfShown = firstNotBefore (std::min (shown.last + 1, end), days);
-    while (begin < endOfShown && begin->hasTrueRange)
-        ++begin;
-    return begin < endOfShown ? std::span (begin, endOfShown) : std::span<BlockDay>();
-}
+    const size_t companyCount = directory.memberShares (block).size();
+    const int firstExactDay = presentDay - exactDays (companyCount);
+    const int firstWithAllCompanies = std::min (presentDay - daysOfAllCompanies, firstExactDay);
+    const int firstWithLargest = presentDay - daysOfLargestCompanies;
 
-// Finds the highest and lowest points of the days that are shown. This takes long, so they are found less exactly the older a day is: on the newest
-// days from every trade of all members, on older ones from their prices at the end of each minute, on the oldest from those of the largest members.
-void BlockDays::completeRanges (std::vector<BlockDay>& days, int block, DaySpan shown, int presentDay) const
-{
-    const auto& members = directory.memberShares (block);
-    const int firstWithAllTrades = presentDay - exactDays (members.size());
-    const int firstWithAllMembers = std::min (presentDay - daysOfAllMembers, firstWithAllTrades);    // earlier if there are few members
-    const int firstWithLargestMembers = presentDay - daysWithTrueRange;
-
-    const auto daysWithLargestMembers = daysToComplete (days, shown, firstWithLargestMembers, firstWithAllMembers);
-    if (! daysWithLargestMembers.empty())
-        findRangesByMinute (daysWithLargestMembers, largestMembers (block), presentDay);
-
-    const auto daysWithAllMembers = daysToComplete (days, shown, firstWithAllMembers, firstWithAllTrades);
-    if (! daysWithAllMembers.empty())
-        findRangesByMinute (daysWithAllMembers, members, presentDay);
-
-    for (auto& day : daysToComplete (days, shown, firstWithAllTrades, presentDay))
-        if (! day.hasTrueRange)                          // some days may be complete already, as they were shown before
-            findExactRange (day, block, presentDay);
+    findRangesByMinute (daysBetween (firstWithLargest, firstWithAllCompanies, days), block, largestFollowed, presentDay);
+    findRangesByMinute (daysBetween (firstWithAllCompanies, firstExactDay, days), block, companyCount, presentDay);
+    for (auto& day : daysBetween (firstExactDay, presentDay, days))
+    {
+        if (day.bar.traded && ! day.isComplete)
+            findExactRange (day.bar, block, presentDay);
+        day.isComplete = true;
+    }
 }
 
 const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
@@ -495,78 +499,76 @@ const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (block).code);
 }
 
-// Adds earlier days to the history that is kept of an index or a sector: from `first` on, but at least 20, as a chart often asks for more and more.
+// Adds earlier days to the history of an index, and renews its oldest day.
 void BlockDays::extendHistory (State& state, int block, int first, int presentDay) const
 {
     constexpr int fewestNewDays = 20;
-    const int firstKept = state.history.front().bar.day;
-    const int newFirst = std::max (1, std::min (first, firstKept - fewestNewDays));
-    // The first kept day is made again: until now, there was no close before it to compare it with.
-    auto history = makeDays (block, newFirst, firstKept, presentDay);
-    history.insert (history.end(), std::next (state.history.begin()), state.history.end());
-    state.history = std::move (history);
+    auto& history = state.history;
+    const int oldestDay = history.front().bar.day;
+    const int newOldestDay = std::max (1, std::min (first, oldestDay - fewestNewDays));
+    const auto newDays = makeDays (block, newOldestDay, oldestDay, presentDay, DailyModel::Content::wholeBars);
+    history.erase (history.begin());
+    history.insert (history.begin(), newDays.begin(), newDays.end());
 }
 
-// The past days of an index or a sector, from `first` on. They are kept until the next day, or until somebody trades by hand.
+// The daily bars of an index from `first` to yesterday.
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
-    const int dayBefore = std::max (1, first - 1);       // is kept, too: the change on day `first` is counted from its close
-    const bool isOutdated = state.presentDayOfHistory != presentDay || state.manualTradesInHistory != shareDays.manualTradeCount();
-    if (isOutdated || state.history.empty())
+    const int dayBefore = std::max (1, first - 1);
+    if (! state.hasHistory (presentDay, shareDays.manualTradeCount()))
     {
-        state.history = makeDays (block, dayBefore, presentDay - 1, presentDay);
+        state.history = makeDays (block, dayBefore, presentDay - 1, presentDay, DailyModel::Content::wholeBars);
         state.presentDayOfHistory = presentDay;
         state.manualTradesInHistory = shareDays.manualTradeCount();
     }
     else if (state.history.front().bar.day > dayBefore)
         extendHistory (state, block, dayBefore, presentDay);
-    return { firstNotBefore (first, state.history), state.history.end() };
+    const auto days = daysBetween (first, presentDay, state.history);
+    return { days.begin(), days.end() };
 }
 
-// Keeps `days`, whose true highest and lowest points were found, as the newest of the history, unless this was made anew since, with other prices.
-void BlockDays::State::keepRanges (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
+// Puts complete days in the place of the newest days in the history, unless prices have changed since.
+void BlockDays::State::keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
-    const bool isSameHistory = presentDayOfHistory == presentDay && manualTradesInHistory == manualTradeCount;
-    const bool hasAllDays = history.size() >= days.size();
-    if (isSameHistory && hasAllDays)
+    if (hasHistory (presentDay, manualTradeCount) && history.size() >= days.size())
         std::ranges::copy (days, history.end() - std::ssize (days));
 }
 
-// The past days of an index or a sector, from `first` on. Highest and lowest points are made up, but on the days in `shown` they are the true ones.
-std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, DaySpan shown) const
+// The daily bars of an index from `first` to yesterday. How high and how low it went is found for the days that are shown.
+std::vector<BlockDay> BlockDays::completeHistoryFrom (State& state, int block, int first, int presentDay, DaySpan shown) const
 {
-    if (const auto* rows = fixedBarsOf (block))          // a file, which also has the present day
-    {
-        std::vector<BlockDay> days;
-        for (const auto& bar : barsOfFile (*rows, limitPercentOfIndices, first, presentDay))
-            days.push_back ({ .bar = bar });
-        return days;
-    }
-
-    auto& state = states[block];
-    const bool areRangesWanted = shown.first <= shown.last;
-    if (! areRangesWanted)
-        return historyFrom (state, block, first, presentDay);
-
-    // To find highest and lowest points takes long. One thread does so at a time, while others can still ask for days without them.
     std::lock_guard lock (state.rangesMutex);
-    const auto manualTradesAtStart = shareDays.manualTradeCount();       // if there are more at the end, prices have changed: nothing is kept
+    const auto manualTradeCount = shareDays.manualTradeCount();
     auto days = historyFrom (state, block, first, presentDay);
-    completeRanges (days, block, shown, presentDay);
-    state.keepRanges (days, presentDay, manualTradesAtStart);
+    completeDays (daysBetween (shown.first, shown.last + 1, days), block, presentDay);
+    state.keepDays (days, presentDay, manualTradeCount);
     return days;
 }
 
-// How much an index or a sector rose on each day from `first` to `last`, which are over: 0.01 is one percent.
+// The daily bars of an index from `first` on.
+std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, DaySpan shown) const
+{
+    if (const auto* file = fixedBarsOf (block))
+    {
+        std::vector<BlockDay> days;
+        for (const auto& bar : barsOfFile (*file, limitPercentOfIndices, first, presentDay))
+            days.push_back ({ .bar = bar });
+        return days;
+    }
+    const bool isAnyDayShown = shown.first <= shown.last;
+    auto& state = states[block];
+    return isAnyDayShown ? completeHistoryFrom (state, block, first, presentDay, shown) : historyFrom (state, block, first, presentDay);
+}
+
+// How much an index rose on each day from `first` to `last`: 0.01 is one percent.
 std::vector<double> BlockDays::changes (int block, int first, int last) const
 {
-    const int dayBefore = first - 1;                     // the first change is counted from its close
-    const int presentDay = last + 1;                     // seen from it, all these days are over
+    const int dayBefore = first - 1, dayAfter = last + 1;
     std::vector<double> changes;
-    for (const auto& day : makeDays (block, dayBefore, last, presentDay, Content::levels))
-        if (day.bar.day >= first)
+    for (const auto& day : makeDays (block, dayBefore, last, dayAfter, DailyModel::Content::closesOnly))
+        if (day.bar.day != dayBefore)
             changes.push_back (day.bar.change());
     return changes;
 }
