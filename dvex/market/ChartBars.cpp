@@ -9,7 +9,7 @@ namespace market
 {
 namespace
 {
-constexpr int weekPeriod = 6, monthPeriod = 7, quarterPeriod = 8;        // after dayPeriod; those before it are parts of a day
+constexpr int minutePeriod = 0, weekPeriod = 6, monthPeriod = 7, quarterPeriod = 8;
 
 int tenYearsBefore (int day) { return firstTradingDayFrom (monthsBefore (midnightOf (day), 120)); }
 
@@ -29,26 +29,23 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
         bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
 }
 
-// Of a share, the average price of its trades. An index has none: for it, the average of its open, high, low and close.
 enum class Average { ofTrades, ofFourPrices };
 
-// Sets the average price that a chart shows for a bar. `adjustment` is the factor by which the prices of the bar were adjusted.
-void setAverage (v1::HisQuote& bar, Average kind, double adjustment = 1)
+// Sets the average price of a bar whose other prices were multiplied by a factor.
+void setAverage (v1::HisQuote& bar, Average kind, double priceFactor = 1)
 {
-    double average = (bar.open + bar.high + bar.low + bar.close) / 4;
-    if (kind == Average::ofTrades && bar.volume > 0)
-        average = bar.amount / static_cast<double> (bar.volume) * adjustment;
+    const bool isPricePaidKnown = kind == Average::ofTrades && bar.volume > 0;
+    const double average = isPricePaidKnown ? bar.amount / static_cast<double> (bar.volume) * priceFactor
+                                            : (bar.open + bar.high + bar.low + bar.close) / 4;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
 // The number of the week, month or quarter that a day belongs to.
 int calendarPeriodOf (int64_t midnight, int period)
 {
+    static const auto anyMonday = timeOfDate (1969, 12, 29);
     if (period == weekPeriod)
-    {
-        static const auto anyMonday = timeOfDate (1969, 12, 29);
         return static_cast<int> ((midnight - anyMonday) / (7 * secondsPerDay));
-    }
     const int month = monthNumber (midnight);
     return period == monthPeriod ? month : month / 3;
 }
@@ -71,44 +68,38 @@ std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int p
 }
 } // namespace
 
-// The days of a security from `first` on. An index or a sector has them at least up to `last`, and true highest and lowest points on days in `shown`.
+// The days of a share or an index from `first` on.
 std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const
 {
     const auto* share = directory.findShare (info.code);
     return share != nullptr ? daysOfShare (*share, present, first) : daysOfBlock (directory.findBlock (info.code), present, first, last, shown);
 }
 
-// The bar of the present day as it is now.
-static DayBar barUntilNow (DayBar bar, const ShareSnapshot& now)
+// What has been traded of a share today.
+Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const
 {
-    bar.open = now.open;
-    bar.high = now.high;
-    bar.low = now.low;
-    bar.close = now.last;
-    bar.lots = now.lots;
-    bar.amount = now.amount;
-    return bar;
+    const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
+    if (! now.opened)
+        return {};
+    Day day { .bar = barAtClose, .flows = inWholeYuan (now.flows, barAtClose.scale, now.amount), .hasFlows = ! share.isBShare() };
+    day.bar.open = now.open;
+    day.bar.high = now.high;
+    day.bar.low = now.low;
+    day.bar.close = now.last;
+    day.bar.lots = now.lots;
+    day.bar.amount = now.amount;
+    day.after = quotes.afterHours (share, barAtClose, present.afterHoursMinutes);
+    return day;
 }
 
-// Adds a day on which a share was traded to the days of a chart. The present day is added as it is now, and only after the share's first trade.
-void Charts::addDayOfShare (const Share& share, const DayBar& bar, const Present& present, std::vector<Day>& list) const
+// What was traded of a share on a day that is over.
+Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, const Present& present) const
 {
     Day day { .bar = bar, .hasFlows = ! share.isBShare() && bar.day > present.day - flowDays };
-    const bool isStillTraded = bar.day == present.day && ! model.isFromFile (share);     // a file only has whole days
-    if (isStillTraded)
-    {
-        const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
-        if (! now.opened)
-            return;
-        day.bar = barUntilNow (bar, now);
-        day.flows = now.flows;
-    }
-    else if (day.hasFlows)
-        day.flows = model.flowsOf (share, bar);
-    if (day.hasFlows)                                    // until here, they are counted in price steps times lots
-        day.flows = inWholeYuan (day.flows, bar.scale, day.bar.amount);
-    day.after = quotes.afterHours (share, bar, isStillTraded ? present.afterHoursMinutes : afterHoursMinutes);
-    list.push_back (day);
+    if (day.hasFlows)
+        day.flows = inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
+    day.after = quotes.afterHours (share, bar, afterHoursMinutes);
+    return day;
 }
 
 // The days from `first` to now on which a share was traded.
@@ -116,17 +107,23 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
 {
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
-        if (bar.traded)
-            addDayOfShare (share, bar, present, list);
+    {
+        if (! bar.traded)
+            continue;
+        const bool isOver = bar.day < present.day || model.isFromFile (share);
+        const auto day = isOver ? pastDay (share, bar, present) : dayUntilNow (share, bar, present);
+        if (day.bar.traded)
+            list.push_back (day);
+    }
     return list;
 }
 
-// The present day of an index or a sector as it is now. To find its true highest and lowest points takes long: without them, it has open and close.
-BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withTrueRange) const
+// What an index has done today. If its highest and lowest points aren't wanted, open and close take their place.
+BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withHighAndLow) const
 {
-    const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withTrueRange);
+    const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withHighAndLow);
     auto today = dayOf (*now, present.day);
-    if (! withTrueRange)
+    if (! withHighAndLow)
     {
         today.bar.high = std::max (today.bar.open, today.bar.close);
         today.bar.low = std::min (today.bar.open, today.bar.close);
@@ -134,25 +131,24 @@ BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withT
     return today;
 }
 
-// The days of an index or a sector from `first` on, also the present one if `last` reaches it. Those in `shown` have true highest and lowest points.
+// The days of an index from `first` to `last`. How high and how low it went is exact on the days that are shown.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
 {
     auto blockDays = blocks.days (block, first, present.day, shown);
-    const bool hasPresentDay = blocks.fixedBarsOf (block) != nullptr;    // a file has it, too
+    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;
     const bool hasTradeBegun = present.progress.minute > 0;
-    if (! hasPresentDay && hasTradeBegun && last >= present.day)
+    if (last >= present.day && hasTradeBegun && ! isFromFile)
     {
-        const bool isPresentDayShown = shown.first <= present.day && shown.last >= present.day;
-        const auto today = blockDayUntilNow (block, present, isPresentDayShown);
-        if (today.bar.traded)
-            blockDays.push_back (today);
+        const bool isTodayShown = shown.first <= present.day && shown.last >= present.day;
+        blockDays.push_back (blockDayUntilNow (block, present, isTodayShown));
     }
-
     std::vector<Day> list;
-    for (const auto& day : blockDays)
-        list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = day.hasFlows && day.flows != Flows() });
+    for (const auto& [bar, flows, hasFlows, isComplete] : blockDays)
+        list.push_back ({ .bar = bar, .flows = flows, .hasFlows = hasFlows && flows != Flows() });
     return list;
 }
+
+struct PriceDrop { int day = 0; double factor = 1; };    // after a dividend or new shares
 
 // Which bars somebody asks for, and what their prices are adjusted by.
 struct Charts::Question
@@ -161,35 +157,35 @@ struct Charts::Question
     const Present& present;
     const BarRequest& request;
     int oldestDay = 0;                                   // there are no bars before it
-    std::vector<std::pair<int, double>> exRightsFactors; // by day: the reference price as a part of the close before
+    std::vector<PriceDrop> priceDrops;
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
     double priceFactorOn (int day) const;
     DaySpan daysWithTrueRange() const;
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// The newest days of a chart of days: of an index or a sector, only these get true highest and lowest points, which take long to find.
+// The newest days of a chart, on which the highest and lowest points of an index have to be exact.
 DaySpan Charts::Question::daysWithTrueRange() const
 {
-    const int last = lastDay();
     const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
-    const int first = last - dayCount + 1;
-    const bool mayLastBarBeMissing = last == present.day;                // the present day has none before its trade begins
-    const bool isOneMoreNeeded = dayCount > 0 && mayLastBarBeMissing;    // so that there are enough bars without it
-    return { isOneMoreNeeded ? first - 1 : first, last };
+    if (dayCount == 0)
+        return {};
+    const int last = lastDay();
+    const int spareDays = last == present.day ? 1 : 0;
+    return { last - dayCount + 1 - spareDays, last };
 }
 
 // What the prices of a day are multiplied by, so that dividends and new shares make no jump in a chart.
 double Charts::Question::priceFactorOn (int day) const
 {
     double factor = 1;
-    for (const auto& [exRightsDay, exRightsFactor] : exRightsFactors)
+    for (const auto& drop : priceDrops)
     {
-        const bool isBefore = day < exRightsDay;
-        if (isBefore && request.adjustment == Adjustment::forward)       // lowers the prices before each ex-rights day
-            factor *= exRightsFactor;
-        if (! isBefore && request.adjustment == Adjustment::backward)    // raises the prices from each ex-rights day on
-            factor /= exRightsFactor;
+        const bool isBeforeDrop = day < drop.day;
+        if (isBeforeDrop && request.adjustment == Adjustment::forward)
+            factor *= drop.factor;
+        if (! isBeforeDrop && request.adjustment == Adjustment::backward)
+            factor /= drop.factor;
     }
     return factor;
 }
@@ -225,7 +221,7 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
     return quote;
 }
 
-// The bars of days, in adjusted prices, from `first` on. An index or a sector only has true highest and lowest points on days in `shown`.
+// The bars of all days from `first` on, in adjusted prices.
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, DaySpan shown) const
 {
     std::vector<v1::HisQuote> bars;
@@ -235,135 +231,145 @@ std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, 
     return bars;
 }
 
-// Joins the minutes of a day to bars of `minutesEach` minutes. Minute 0 is the opening auction, and belongs to the first bar.
+// Turns the money flows since the morning into those of a single minute.
+static void subtractFlows (v1::HisQuote& minute, const v1::HisQuote& minuteBefore)
+{
+    if (hasFlows (minute))
+        for (const auto field : flowFields)
+            minute.*field -= minuteBefore.*field;
+}
+
+// Joins the minutes of a day to longer bars. The first one begins with the opening auction.
 static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesEach)
 {
-    std::vector<v1::HisQuote> bars;
-    if (minutes.size() < 2)                              // no bar begins before the first minute after the auction
-        return bars;
-    for (size_t m = 0; m < minutes.size() && m < tradingMinutesPerDay; ++m)      // some shares also have minutes after the close
+    if (minutes.size() < 2)
+        return {};
+    const auto& openingAuction = minutes[0];
+    std::vector<v1::HisQuote> bars { openingAuction };
+    for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
         auto minute = minutes[m];
-        if (m > 0 && hasFlows (minute))                  // a minute has the money flows of the day so far, but a bar only its own
-            for (const auto field : flowFields)
-                minute.*field -= minutes[m - 1].*field;
-        const size_t numberOfBar = m == 0 ? 0 : (m - 1) / minutesEach;
-        if (numberOfBar == bars.size())                  // its first minute
-            bars.push_back (minute);
+        subtractFlows (minute, minutes[m - 1]);
+        const size_t barNumber = (m - 1) / minutesEach;
+        if (barNumber < bars.size())
+            append (bars[barNumber], minute);
         else
-            append (bars.back(), minute);
+            bars.push_back (minute);
     }
     return bars;
 }
 
-// The bars of one day, each of `minutesEach` minutes, in adjusted prices.
-std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day, int minutesEach) const
+// The bars of one day, each of some minutes, in adjusted prices.
+std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
 {
-    const auto& info = question.info;
-    const auto dayMinutes = minutes (info, question.present, day).minutes;
-    auto bars = joinMinutes (dayMinutes, static_cast<size_t> (minutesEach));
-    const double factor = question.priceFactorOn (day);
-    double previousClose = dayMinutes.empty() ? 0 : dayMinutes[0].previousClose;
+    constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
+    const int minutesEach = minutesByPeriod[question.request.period];
+    auto bars = joinMinutes (minutes (question.info, question.present, day).minutes, static_cast<size_t> (minutesEach));
+    const double priceFactor = question.priceFactorOn (day);
     int lastMinute = 0;
+    double previousClose = bars.empty() ? 0 : bars[0].previousClose;
     for (auto& bar : bars)
     {
         lastMinute += minutesEach;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
         bar.previousClose = previousClose;
         previousClose = bar.close;
-        bar.dkx = bar.leadingLine = 0;                   // only a chart of minutes has these lines
-        setAverage (bar, info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
+        bar.dkx = bar.leadingLine = 0;
+        setAverage (bar, question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
         for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
-            *price *= factor;
+            *price *= priceFactor;
     }
+    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= question.request.before; });
     return bars;
 }
 
-// Bars of some minutes each. They may begin earlier than asked for: with one bar more, the caller sees that there are earlier ones.
+// Bars of some minutes each, with some earlier ones than asked for if there are any.
 std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
     const auto& request = question.request;
-    constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
-    const int minutesEach = minutesByPeriod[request.period];
-    const int daysWithBars = minutesEach == 1 ? 30 : minuteDaysKept;     // bars of a single minute don't go back as far as others
-    std::vector<std::vector<v1::HisQuote>> barsByDay;    // the newest day first
+    const int daysWithBars = request.period == minutePeriod ? 30 : minuteDaysKept;
+    const int firstDay = question.present.day - daysWithBars + 1;
+    std::vector<std::vector<v1::HisQuote>> newestDayFirst;
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
     {
-        if (midnightOf (day) >= request.before)          // too new
+        const bool isInTime = day >= firstDay && midnightOf (day) < request.before;
+        if (! isInTime || barCount > request.count)
             continue;
-        const bool isTooOld = day <= question.present.day - daysWithBars;
-        const bool areEnough = barCount > request.count;
-        if (isTooOld || areEnough)
-            break;
-        auto& bars = barsByDay.emplace_back (barsWithinDay (question, day, minutesEach));
-        std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
-        barCount += bars.size();
+        newestDayFirst.push_back (barsWithinDay (question, day));
+        barCount += newestDayFirst.back().size();
     }
-
     std::vector<v1::HisQuote> list;
     list.reserve (barCount);
-    for (const auto& bars : std::views::reverse (barsByDay))
+    for (const auto& bars : std::views::reverse (newestDayFirst))
         list.insert (list.end(), bars.begin(), bars.end());
     return list;
 }
 
-// Bars of days, weeks, months or quarters from `first` on, that end before the time that is asked for.
+// Bars of days, weeks, months or quarters from `first` on.
 std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& question) const
 {
     const auto& request = question.request;
-    std::vector<v1::HisQuote> bars;
-    if (request.period == dayPeriod)
-        bars = dayBars (question, first, question.daysWithTrueRange());
-    else
+    const bool isOfDays = request.period == dayPeriod;
+    auto bars = dayBars (question, first, isOfDays ? question.daysWithTrueRange() : DaySpan { first, question.lastDay() });
+    if (! isOfDays)
     {
-        const bool arePricesAdjusted = request.adjustment != Adjustment::none;   // but not the money paid: divided by volume, it gives another price
-        const auto average = arePricesAdjusted || question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades;
-        const DaySpan allDays { first, question.lastDay() };
-        bars = joinDays (dayBars (question, first, allDays), request.period, average);
+        const bool showsPricesPaid = request.adjustment == Adjustment::none && ! question.info.isIndex();
+        bars = joinDays (bars, request.period, showsPricesPaid ? Average::ofTrades : Average::ofFourPrices);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
     return bars;
 }
 
-// Bars of days, weeks, months or quarters: at least one more than asked for, if there are earlier ones. A part of the history usually has enough.
+// Estimates on which day the bars of a chart begin. It is rather too early than too late.
+int Charts::estimateFirstDay (const Question& question) const
+{
+    constexpr int mostDaysByPeriod[] = { 1, 5, 23, 66 };
+    const int daysPerBar = mostDaysByPeriod[question.request.period - dayPeriod];
+    constexpr size_t mostBars = 5000;
+    const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
+    const bool mayBeSuspended = directory.findShare (question.info.code) != nullptr;
+    const int spareDays = mayBeSuspended ? 70 : daysPerBar + 1;
+    return question.lastDay() - barCount * daysPerBar - spareDays;
+}
+
+// Bars of days, weeks, months or quarters, with some earlier ones than asked for if there are any.
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
-    const auto& request = question.request;
-    constexpr int mostDaysByPeriod[] = { 1, 5, 23, 66 };                 // trading days in a day, a week, a month and a quarter
-    const int daysPerBar = mostDaysByPeriod[request.period - dayPeriod];
-    const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? 70 : daysPerBar + 1; // a share may have been suspended for some time
-    const int barCount = static_cast<int> (std::min<size_t> (request.count, 5000));      // there are never more
-    const int startOfPart = question.lastDay() - barCount * daysPerBar - spareDays;
-    if (startOfPart > question.oldestDay)
+    const int firstDay = estimateFirstDay (question);
+    if (firstDay > question.oldestDay)
     {
-        auto bars = longBarsFrom (startOfPart, question);
-        if (request.period > dayPeriod && ! bars.empty())
-            bars.erase (bars.begin());                   // this week, month or quarter may have begun before the part
-        if (bars.size() > request.count)
+        auto bars = longBarsFrom (firstDay, question);
+        const bool mayFirstBeIncomplete = question.request.period > dayPeriod && ! bars.empty();
+        if (mayFirstBeIncomplete)
+            bars.erase (bars.begin());
+        if (bars.size() > question.request.count)
             return bars;
     }
     return longBarsFrom (question.oldestDay, question);
 }
 
-// The bars that are asked for. If there are earlier ones, some of them are given, too.
+// Finds when dividends and new shares lowered the price of a share.
+static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Share& share, int first, int last)
+{
+    std::vector<PriceDrop> drops;
+    for (const auto& payout : model.exRights (share, first, last))
+        for (const auto& bar : model.days (share, payout.day, payout.day))
+            drops.push_back ({ payout.day, bar.exRightsFactor });
+    return drops;
+}
+
+// The bars of a chart, with some earlier ones than asked for if there are any.
 std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
-    const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;     // then its bars go back as far as the file
+    const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;
     const int oldestDay = isFromFile ? 0 : tenYearsBefore (present.day);
     Question question { info, present, request, oldestDay, {} };
     const auto* share = directory.findShare (info.code);
-    const bool isAdjusted = share != nullptr && request.adjustment != Adjustment::none;  // so that a dividend makes no jump in the chart
-    const auto daysOfExRights = isAdjusted ? model.exRights (*share, oldestDay + 1, present.day) : std::vector<ExRights>();
-    for (const auto& exRights : daysOfExRights)
-    {
-        const auto barOfDay = model.days (*share, exRights.day, exRights.day);
-        if (! barOfDay.empty())
-            question.exRightsFactors.emplace_back (exRights.day, barOfDay[0].exRightsFactor);
-    }
+    if (share != nullptr && request.adjustment != Adjustment::none)
+        question.priceDrops = findPriceDrops (model, *share, oldestDay + 1, present.day);
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }
 } // namespace market

@@ -28,14 +28,16 @@ private:
     struct Question;
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
-    void addDayOfShare (const Share& share, const DayBar& bar, const Present& present, std::vector<Day>& list) const;
+    Day dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const;
+    Day pastDay (const Share& share, const DayBar& bar, const Present& present) const;
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
-    BlockDay blockDayUntilNow (int block, const Present& present, bool withTrueRange) const;
+    BlockDay blockDayUntilNow (int block, const Present& present, bool withHighAndLow) const;
     std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
     std::vector<v1::HisQuote> dayBars (const Question& question, int first, DaySpan shown) const;
-    std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day, int minutesEach) const;
+    std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day) const;
     std::vector<v1::HisQuote> intradayBars (const Question& question) const;
     std::vector<v1::HisQuote> longBarsFrom (int first, const Question& question) const;
+    int estimateFirstDay (const Question& question) const;
     std::vector<v1::HisQuote> longBars (const Question& question) const;
     void addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress progress, std::vector<v1::HisQuote>& list) const;
     void addMinutesAfterHours (const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list) const;
