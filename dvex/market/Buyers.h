@@ -27,12 +27,12 @@ struct Purchase
     bool meetsFirstCondition = false, meetsSecondCondition = false;
     bool isBestChoice = false;           // it meets a condition, and the main force bought more than it sold in five days
     bool meetsAnyCondition() const { return meetsFirstCondition || meetsSecondCondition; }
-    // Adds a purchase of the same share on a later day.
+    // Adds a later purchase of the same share. The sum meets each condition that one of them meets.
     void operator+= (const Purchase& later)
     {
         day = later.day;
         money += later.money;
-        moneyOfNewestDay = later.moneyOfNewestDay;
+        moneyOfNewestDay += later.moneyOfNewestDay;
         meetsFirstCondition |= later.meetsFirstCondition;
         meetsSecondCondition |= later.meetsSecondCondition;
         isBestChoice |= later.isBestChoice;
