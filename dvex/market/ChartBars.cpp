@@ -170,9 +170,9 @@ DaySpan Charts::Question::daysWithTrueRange() const
     const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
     if (dayCount == 0)
         return {};
-    const int last = lastDay();
-    const int spareDays = last == present.day ? 1 : 0;
-    return { last - dayCount + 1 - spareDays, last };
+    const int last = lastDay(), first = last - dayCount + 1;
+    const bool mayLastBarBeMissing = last == present.day;
+    return { mayLastBarBeMissing ? first - 1 : first, last };
 }
 
 // What the prices of a day are multiplied by, so that dividends and new shares make no jump in a chart.
