@@ -15,7 +15,7 @@ Subject subjectOf (ArticleKind kind)
     switch (kind)
     {
         case sectorDuringTrade: case sectorClose: return Subject::focus;
-        case marketOpen: case marketClose: return Subject::markets;
+        case marketDuringTrade: case marketClose: return Subject::markets;
         case research: return Subject::research;
         case company: case companyExtra: case alert: case publishedSeats: case results: return Subject::news;
         case formality: case affair: case report: case preview: case dividend: case suspension: case resumption:

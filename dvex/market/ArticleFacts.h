@@ -15,7 +15,7 @@ enum class ArticleKind : uint8_t
     sectorDuringTrade,                    // a sector that most of its shares follow up or down, during trade
     company, companyExtra,                // what a company does, or who buys its share
     alert,                                // a share that moves strongly, during trade
-    formality, research, sectorClose, marketClose, marketOpen,
+    formality, research, sectorClose, marketClose, marketDuringTrade,
     publishedSeats,                       // a share whose trading seats the exchange has published
     results,                              // news of a report
     // Announcements of what happens to a company:

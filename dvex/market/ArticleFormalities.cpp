@@ -37,7 +37,7 @@ Mark Reporter::nextFormality() const
 void Reporter::tellFormalities()
 {
     tellResults();
-    const int monthsOfBuyback = buybackMonthsToldOn (security, PlannedDay (today));
+    const int monthsOfBuyback = monthsOfAnnouncedBuyback (security, PlannedDay (today));
     if (monthsOfBuyback > 0)
         return tellBuyback (monthsOfBuyback);
     const Mark formality = nextFormality();

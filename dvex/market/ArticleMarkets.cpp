@@ -204,7 +204,7 @@ void Reporter::tellMarket()
 {
     if (! isOnWholeMarket())
         return tellIndex();
-    if (kind == ArticleKind::marketOpen)
+    if (kind == ArticleKind::marketDuringTrade)
         return tellMarketDuringTrade();
     return isOnMainForce() ? tellMainForce() : tellInstitutions();
 }

@@ -78,7 +78,7 @@ void Reporter::findHeadline()
         case ArticleKind::executives:                                return tellExecutives();
         case ArticleKind::executivesPlan:                            return tellPlannedSale();
         case ArticleKind::listing:                                   return tellListing();
-        case ArticleKind::marketOpen: case ArticleKind::marketClose: return tellMarket();
+        case ArticleKind::marketDuringTrade: case ArticleKind::marketClose: return tellMarket();
         case ArticleKind::sectorDuringTrade:                         return tellMembers();
         case ArticleKind::sectorClose:                               return tellClosedSector();
         case ArticleKind::research:                                  return;     // class Analysis finds the facts of research papers

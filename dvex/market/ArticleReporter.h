@@ -71,8 +71,8 @@ private:
     void compareAmounts();
     void compareWithIndex (const char* code);
     void compareWithMarket();
-    bool isOnWholeMarket() const { return security.code == morningPieceIndex || security.code == noonPieceIndex; }
-    bool isOnMainForce() const { return security.code == morningPieceIndex && kind == ArticleKind::marketClose; }
+    bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
+    bool isOnMainForce() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
     bool isAboutOpening() const { return session.state == TradeAt::State::atOpening && ! isOnWholeMarket(); }
     bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
     std::string moveOrOpeningText (double percent) const { return isAboutOpening() ? openingText (percent) : moveText (percent); }

@@ -12,7 +12,7 @@ namespace
 {
 // The program opens this share if the user hasn't chosen any. So that there is always news on it, ten days of each sixty trading days bring some.
 constexpr const char* shareWithFixedDays = "SH600000";
-constexpr int newsDaysOfSixty[] { 3, 7, 16, 18, 29, 32, 39, 42, 53, 55 };
+constexpr int tradingDaysOfCycle = 60, newsDaysOfCycle[] { 3, 7, 16, 18, 29, 32, 39, 42, 53, 55 };
 
 // Articles on other shares come at random, but evenly: one day of each interval is drawn, and only on that day can there be an article.
 struct Interval
@@ -21,131 +21,135 @@ struct Interval
     double   chance;                                     // that it brings an article
     uint64_t seed;                                       // of its random numbers
 };
-constexpr Interval stories { 16, 0, 0.2, 1 }, formalities { 12, 3, 0.2, 2 }, papers { 72, 36, 0.6, 3 };
+constexpr Interval storyInterval { 16, 0, 0.2, 1 }, formalityInterval { 12, 3, 0.2, 2 }, paperInterval { 72, 36, 0.6, 3 };
 
-// The number of a day, counted from another day for each share, so that their intervals don't all begin together. `key` is the hash of its code.
-uint64_t countedDay (const PlannedDay& day, const Interval& interval, uint64_t key) { return day.calendarDay + key % interval.days; }
+// Counts the days from another beginning for each share, so that their intervals don't all begin together.
+uint64_t countDays (const PlannedDay& day, const Interval& interval, uint64_t shareKey) { return day.calendarDay + shareKey % interval.days; }
 
-// The number of the interval that a day belongs to. What an article tells follows from it, so that two in a row tell different things.
-uint64_t numberOfInterval (const v1::ObjInfo& share, const Interval& interval, const PlannedDay& day)
+// Numbers the articles of one kind on a share, so that two in a row tell different things.
+uint64_t numberOfArticle (const v1::ObjInfo& share, const Interval& interval, const PlannedDay& day)
 {
-    const auto key = hashText (share.code);
-    const auto startOfShare = key % 100;                 // so that articles on two shares tell different things, too
-    return startOfShare + countedDay (day, interval, key) / interval.days;
+    const auto shareKey = hashText (share.code), firstNumber = shareKey % 100;
+    return firstNumber + countDays (day, interval, shareKey) / interval.days;
 }
 
-// Draws the only day of an interval on which there can be an article. The result is a number like those of countedDay().
-uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t key, uint64_t seed)
+// Draws the only day of an interval on which an article can appear.
+uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t shareKey, uint64_t seed)
 {
-    const auto possibleDays = interval.days - interval.quietDays;
-    return intervalNumber * interval.days + randomBits (key, seed + interval.seed, intervalNumber) % possibleDays;
+    const auto firstDay = intervalNumber * interval.days, possibleDays = interval.days - interval.quietDays;
+    return firstDay + randomBits (shareKey, seed + interval.seed, intervalNumber) % possibleDays;
 }
 
-// Whether there is an article on a share on a day. Each interval brings one article at most, on a day drawn at random. `key` is the hash of its code.
-bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t key, uint64_t seed)
+// Whether an article appears although the exchange is closed: one of six does, but none in the middle of a holiday.
+bool appearsWithoutTrade (const PlannedDay& day, uint64_t random) { return ! day.isMiddleOfHoliday && (random >> 32) % 6 == 0; }
+
+// Decides at random whether an article on a share appears on this day.
+bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareKey, uint64_t seed)
 {
-    const auto today = countedDay (day, interval, key);
-    const auto intervalNumber = today / interval.days;
-    const bool isDrawnDay = today == drawDay (interval, intervalNumber, key, seed);
-    if (! isDrawnDay || day.isMiddleOfHoliday)
+    const auto today = countDays (day, interval, shareKey), intervalNumber = today / interval.days;
+    if (today != drawDay (interval, intervalNumber, shareKey, seed))
         return false;
-    const auto random = randomBits (key, seed + interval.seed, intervalNumber);
-    const bool bringsArticle = randomFraction (randomBits (random)) < interval.chance;
-    const bool isWrittenWithoutTrade = (random >> 32) % 6 == 0;          // little is written while the exchange is closed
-    return bringsArticle && (day.hasTrade || isWrittenWithoutTrade);
+    const auto random = randomBits (shareKey, seed + interval.seed, intervalNumber);
+    const bool isArticleWritten = randomFraction (randomBits (random)) < interval.chance;
+    return isArticleWritten && (day.hasTrade || appearsWithoutTrade (day, random));
 }
 
-// Some companies buy back their own shares, again and again. The number is random, but always the same for a company.
-uint64_t bitsOfBuyback (uint64_t key) { return randomBits (key, 0xb0b); }
+// One company in eight buys back its own shares, again and again.
 constexpr int monthsBetweenBuybacks = 18;
-bool buysBack (uint64_t key) { return bitsOfBuyback (key) / monthsBetweenBuybacks % 8 == 0; }            // one company in eight
+uint64_t randomOfBuyback (uint64_t shareKey) { return randomBits (shareKey, 0xb0b); }
+bool buysBack (uint64_t shareKey) { return randomOfBuyback (shareKey) / monthsBetweenBuybacks % 8 == 0; }
 
+// For how many months a company has been buying back its own shares, or 0 between two buybacks.
+int monthsOfBuyback (uint64_t shareKey, int month)
+{
+    constexpr int longestBuyback = 8;
+    const int randomStart = static_cast<int> (randomOfBuyback (shareKey) % monthsBetweenBuybacks);
+    const int monthsSinceStart = (month + randomStart) % monthsBetweenBuybacks;
+    return monthsSinceStart <= longestBuyback ? monthsSinceStart : 0;
+}
+
+constexpr const char* openingArticleIndex = "SH000001";
 constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
-// What is the same for all securities on a day that begins at `itsMidnight`.
 PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
 {
+    const auto yesterday = midnight - secondsPerDay, noon = midnight + secondsPerDay / 2, tomorrow = midnight + secondsPerDay;
     hasTrade = isTradingDay (midnight);
-    isMiddleOfHoliday = ! hasTrade && ! isTradingDay (midnight - secondsPerDay) && ! isTradingDay (midnight + secondsPerDay);
-    calendarDay = static_cast<uint64_t> ((midnight + secondsPerDay / 2) / secondsPerDay);        // at noon in Beijing, it is the same date in UTC
+    isMiddleOfHoliday = ! hasTrade && ! isTradingDay (yesterday) && ! isTradingDay (tomorrow);
+    calendarDay = static_cast<uint64_t> (noon / secondsPerDay);
     tradingDay = tradingDayNumber (midnight);
     month = monthNumber (midnight);
-    dateOfMonth = std::stoi (dateText (midnight).substr (8));            // "2024-05-10"
-    const auto endOfMonthBefore = midnight - dateOfMonth * secondsPerDay;
-    tradingDayOfMonth = tradingDay - tradingDayNumber (endOfMonthBefore);
+    const auto firstOfMonth = firstDayOfMonth (month);
+    dateOfMonth = 1 + static_cast<int> ((midnight - firstOfMonth) / secondsPerDay);
+    tradingDayOfMonth = tradingDay - tradingDayNumber (firstOfMonth - secondsPerDay);
 }
 
 bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
 
-// For how many months a company has been buying back its own shares, if it announces that on this day; otherwise 0. It does so once a month.
-int buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day)
+// For how many months a company has been buying back its own shares, or 0 if it announces no buyback on this day.
+int monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day)
 {
-    const auto key = hashText (share.code);
-    const int tradingDayOfAnnouncement = 1 + static_cast<int> (key % 3);         // in the month
-    const bool announcesToday = day.hasTrade && day.tradingDayOfMonth == tradingDayOfAnnouncement;
-    if (! announcesToday || ! buysBack (key) || hasFixedNewsDays (share.code))
-        return 0;
-    constexpr int longestBuyback = 8;                    // months
-    const int monthsAhead = static_cast<int> (bitsOfBuyback (key) % monthsBetweenBuybacks);      // so that companies don't all begin together
-    const int monthsSinceBeginning = (day.month + monthsAhead) % monthsBetweenBuybacks;
-    return monthsSinceBeginning <= longestBuyback ? monthsSinceBeginning : 0;
+    const auto shareKey = hashText (share.code);
+    const int dayOfAnnouncement = 1 + static_cast<int> (shareKey % 3);
+    const bool isDayOfAnnouncement = day.hasTrade && day.tradingDayOfMonth == dayOfAnnouncement;
+    const bool canAnnounce = isDayOfAnnouncement && buysBack (shareKey) && ! hasFixedNewsDays (share.code);
+    return canAnnounce ? monthsOfBuyback (shareKey, day.month) : 0;
 }
 
-// Numbers the stories that the news tells of a company, so that each tells something else than the one before.
+// Numbers the news stories on a company, so that each tells something else than the one before.
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
 {
     const PlannedDay day (midnight);
     if (! hasFixedNewsDays (share.code))
-        return numberOfInterval (share, stories, day);
-    // There is a story in each six trading days, and an additional one in each sixty, which appears just before the other story of its day.
-    const int storiesUntilToday = day.tradingDay / 6 + day.tradingDay / 60;
-    const bool isAdditionalStory = kind == ArticleKind::companyExtra;
-    return static_cast<uint64_t> (isAdditionalStory ? storiesUntilToday - 1 : storiesUntilToday);
+        return numberOfArticle (share, storyInterval, day);
+    const int ordinaryStories = day.tradingDay / 6, additionalStories = day.tradingDay / tradingDaysOfCycle;
+    const bool isBeforeLatest = kind == ArticleKind::companyExtra;
+    return static_cast<uint64_t> (ordinaryStories + additionalStories - (isBeforeLatest ? 1 : 0));
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
 
-// Numbers the formalities that a company announces, such as a meeting, so that each is about something else than the one before.
+// Numbers a company's routine announcements, such as those of meetings, so that two in a row are about different things.
 uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day)
 {
     if (hasFixedNewsDays (share.code))
-        return static_cast<uint64_t> (tradingDayNumber (day) / 60);      // there is one in each sixty trading days
-    return numberOfInterval (share, formalities, PlannedDay (day));
+        return static_cast<uint64_t> (tradingDayNumber (day) / tradingDaysOfCycle);
+    return numberOfArticle (share, formalityInterval, PlannedDay (day));
 }
 
-// The last day before `midnight` with an article on a share; 0: there was none in the present interval, and none in some intervals before it.
+// Finds the last day before `midnight` with an article on a share. The result is 0 if the latest intervals brought none.
 static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t earlierIntervals)
 {
-    const auto key = hashText (share.code);
-    const auto today = countedDay (PlannedDay (midnight), interval, key);
-    const auto presentInterval = today / interval.days;
-    for (uint64_t intervalsAgo = 0; intervalsAgo <= earlierIntervals; ++intervalsAgo)
+    const auto shareKey = hashText (share.code);
+    const auto today = countDays (PlannedDay (midnight), interval, shareKey);
+    const auto latest = today / interval.days, earliest = latest - earlierIntervals;
+    for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
     {
-        const auto drawnDay = drawDay (interval, presentInterval - intervalsAgo, key, seed);
-        if (drawnDay >= today)
+        const auto possibleDay = drawDay (interval, intervalNumber, shareKey, seed);
+        if (possibleDay >= today)
             continue;
-        const PlannedDay day (midnight - static_cast<int64_t> (today - drawnDay) * secondsPerDay);
-        if (appearsOn (day, interval, key, seed))        // many intervals bring no article, not even on the drawn day
+        const auto daysAgo = static_cast<int64_t> (today - possibleDay);
+        const PlannedDay day (midnight - daysAgo * secondsPerDay);
+        if (appearsOn (day, interval, shareKey, seed))
             return day.midnight;
     }
     return 0;
 }
 
-// The last day before this one with a research paper on the company; 0: there was none within a year.
+// Finds the day of the last research paper on a company. The result is 0 if there was none within a year.
 int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    constexpr uint64_t intervalsOfYear = 1 + 365 / papers.days;
-    const auto dayOfPaper = lastDayWithArticle (day, papers, share, seed, intervalsOfYear);
-    const bool isWithinYear = dayOfPaper > day - 365 * secondsPerDay;
-    return isWithinYear ? dayOfPaper : 0;
+    constexpr uint64_t intervalsOfYear = 1 + 365 / paperInterval.days;
+    const auto dayOfPaper = lastDayWithArticle (day, paperInterval, share, seed, intervalsOfYear), yearAgo = day - 365 * secondsPerDay;
+    return dayOfPaper > yearAgo ? dayOfPaper : 0;
 }
 
 // The last day before this one with news on what the company does; 0: there was none within a month.
 int64_t dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    constexpr uint64_t intervalsOfMonth = 1 + 30 / stories.days;
-    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, stories, share, seed, intervalsOfMonth);
+    constexpr uint64_t intervalsOfMonth = 1 + 30 / storyInterval.days;
+    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, storyInterval, share, seed, intervalsOfMonth);
 }
 
 namespace
@@ -167,21 +171,18 @@ public:
             addDuringTrade (ArticleKind::alert);
     }
 
-    // Plans the announcements of a company: what it does, how far it has bought back its own shares, and formalities such as a meeting.
+    // Plans what a company announces: its news, and routine such as a meeting.
     void addAnnouncements() const
     {
         if (hasStory() && ! isStoryAboutInvestors())
             addAt (minuteOfAnnouncement(), ArticleKind::affair);
-        // A buyback is told of in the first days of a month. The company's other formalities keep some days away from these.
-        const bool isFarFromBuyback = ! buysBack (key) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
-        const bool hasOtherFormality = isFarFromBuyback && appearsOn (day, formalities, key, seed);
-        if (buybackMonthsToldOn (about, day) > 0 || hasOtherFormality)
+        if (announcesBuyback() || announcesRoutine())
             addBetween (minuteOfDay (16, 0), minuteOfDay (21, 0), ArticleKind::formality);
     }
 
     void addPapers() const
     {
-        if (appearsOn (day, papers, key, seed))
+        if (appearsOn (day, paperInterval, key, seed))
             addBetween (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
     }
 
@@ -194,35 +195,37 @@ public:
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
-    // Plans articles on an index: three indices have one during trade and one after it, all others only one on their close.
+    // Plans the articles on a stock index: one after trade and, for the best known indices, another one during trade.
     void addArticlesOnIndex() const
     {
         if (! day.hasTrade)
             return;
         struct Times { std::string_view code; int duringTrade, afterTrade; };
-        constexpr Times indicesWithTwo[] {
-            { "SH000001", minuteOfDay (9, 31), minuteOfDay (15, 2) },
-            { morningPieceIndex, minuteOfDay (10, 0), minuteOfDay (15, 35) },
-            { noonPieceIndex, minuteOfDay (11, 31), minuteOfDay (16, 35) }
+        constexpr Times bestKnown[] {
+            { openingArticleIndex, minuteOfDay (9, 31), minuteOfDay (15, 2) },
+            { morningArticleIndex, minuteOfDay (10, 0), minuteOfDay (15, 35) },
+            { noonArticleIndex, minuteOfDay (11, 31), minuteOfDay (16, 35) }
         };
-        const auto* times = std::ranges::find (indicesWithTwo, about.code, &Times::code);
-        const bool hasTwo = times != std::end (indicesWithTwo);
-        if (hasTwo)
-            addAt (times->duringTrade, ArticleKind::marketOpen);
-        addAt (hasTwo ? times->afterTrade : minuteOfDay (15, 12), ArticleKind::marketClose);
+        const auto* times = std::ranges::find (bestKnown, about.code, &Times::code);
+        if (times == std::end (bestKnown))
+            return addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
+        addAt (times->duringTrade, ArticleKind::marketDuringTrade);
+        addAt (times->afterTrade, ArticleKind::marketClose);
     }
 
-    // Plans the articles on the share with fixed news days. The first news day of each sixty trading days has two stories, and an announcement.
+    // Plans what is written about the share that has news on fixed days.
     void addOnFixedDays (Subject subject) const
     {
-        const int dayOfSixty = day.tradingDay % 60;
-        const bool isNewsDay = day.hasTrade && std::ranges::count (newsDaysOfSixty, dayOfSixty) > 0;
-        const bool isBusyDay = day.hasTrade && dayOfSixty == newsDaysOfSixty[0];
-        if (isNewsDay && subject == Subject::news)
+        const int dayOfCycle = day.tradingDay % tradingDaysOfCycle;
+        const bool isNewsDay = day.hasTrade && std::ranges::count (newsDaysOfCycle, dayOfCycle) > 0;
+        if (! isNewsDay)
+            return;
+        const bool isFirstNewsDay = dayOfCycle == newsDaysOfCycle[0];
+        if (subject == Subject::news)
             addAt (minuteOfDay (7, 40), ArticleKind::company);
-        if (isBusyDay && subject == Subject::news)
+        if (subject == Subject::news && isFirstNewsDay)
             addAt (minuteOfDay (7, 30), ArticleKind::companyExtra);
-        if (isBusyDay && subject == Subject::announcement)
+        if (subject == Subject::announcement && isFirstNewsDay)
             addAt (minuteOfDay (7, 0), ArticleKind::formality);
     }
 
@@ -245,27 +248,34 @@ private:
             addAt (afternoon + minuteOfTrade - minutesBeforeNoon, kind);
     }
 
-    bool hasStory() const { return appearsOn (day, stories, key, seed); }
-    bool isStoryAboutInvestors() const { return market::isStoryAboutInvestors (numberOfInterval (about, stories, day)); }
-    // Plans a story on a company: who buys its share, or what the company has announced some minutes before.
+    bool hasStory() const { return appearsOn (day, storyInterval, key, seed); }
+    bool isStoryAboutInvestors() const { return market::isStoryAboutInvestors (numberOfArticle (about, storyInterval, day)); }
+    bool announcesBuyback() const { return monthsOfAnnouncedBuyback (about, day) > 0; }
+    // Companies that buy back their own shares announce routine only in the second half of a month, far from news of the buyback.
+    bool announcesRoutine() const
+    {
+        const bool isFarFromBuyback = ! buysBack (key) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
+        return isFarFromBuyback && appearsOn (day, formalityInterval, key, seed);
+    }
+
+    // Plans a news story on a company: who buys its share, or what the company has just announced.
     void addStory() const
     {
         if (isStoryAboutInvestors())
-            return addBetween (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
-        const auto randomForWriting = randomOfAnnouncement() >> 16;      // the lower bits decide when the company announces it
-        const int minutesOfWriting = 12 + static_cast<int> (randomForWriting % 32);
-        addAt (minuteOfAnnouncement() + minutesOfWriting, ArticleKind::company);
+            addBetween (minuteOfDay (7, 0), minuteOfDay (20, 0), ArticleKind::company);
+        else
+            addAt (minuteOfAnnouncement() + minutesOfWriting(), ArticleKind::company);
     }
 
     uint64_t randomOfAnnouncement() const { return randomBits (randomOfDay, 0xaf); }
-    // Companies announce news while there is no trade: until 8:03 in the morning, or from 16:00 to 20:15.
+    int minutesOfWriting() const { return 12 + static_cast<int> ((randomOfAnnouncement() >> 16) % 32); }
+    // When a company announces its news: in the morning or in the evening, while there is no trade.
     int minuteOfAnnouncement() const
     {
-        const auto randomMinute = randomOfAnnouncement() >> 8;
         const bool isInTheMorning = randomOfAnnouncement() % 3 == 0;
-        if (isInTheMorning)
-            return minuteOfDay (7, 0) + static_cast<int> (randomMinute % 64);
-        return minuteOfDay (16, 0) + static_cast<int> (randomMinute % 256);
+        const int earliest = isInTheMorning ? minuteOfDay (7, 0) : minuteOfDay (16, 0);
+        const uint64_t possibleMinutes = isInTheMorning ? 64 : 256;
+        return earliest + static_cast<int> ((randomOfAnnouncement() >> 8) % possibleMinutes);
     }
 
     const v1::ObjInfo& about;
@@ -305,7 +315,7 @@ void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned
     out.push_back ({ day + minute * 60, &about, ArticleKind::publishedSeats });
 }
 
-// Who writes the research papers on a company: always the same analyst, as long as the company stays in its industry.
+// Who writes the research papers on a company.
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
     constexpr std::array names { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
@@ -313,13 +323,12 @@ Analyst analystOf (const Exchange& exchange, const std::string& code)
     const auto* industry = exchange.industryOf (code);
     if (industry == nullptr)
         return { names[0], researchHouses[0] };
-
-    // Two analysts share some industries that stand together in the table, as these are related. A random number decides which of them writes.
     const auto industries = industryTable();
-    const auto row = static_cast<size_t> (std::ranges::find (industries, industry->name, &Industry::name) - industries.begin());
+    const auto industryNumber = static_cast<size_t> (std::ranges::find (industries, industry->name, &Industry::name) - industries.begin());
     constexpr size_t numPairs = names.size() / 2;
-    const size_t pair = row * numPairs / industries.size();
-    const size_t analyst = 2 * pair + randomBits (hashText (code), 4) % 2;
+    const size_t pair = industryNumber * numPairs / industries.size();
+    const size_t memberOfPair = randomBits (hashText (code), 4) % 2;
+    const size_t analyst = 2 * pair + memberOfPair;
     return { names[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market

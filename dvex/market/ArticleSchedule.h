@@ -25,15 +25,15 @@ bool hasFixedNewsDays (std::string_view code);           // of a share whose art
 
 // Pieces on the whole market belong to an index, too. In the evening: where the main force put its money, and who bought by the trading seats.
 // During trade: how many shares rise and are at their limits, half an hour after the opening and at noon.
-constexpr const char* morningPieceIndex = "SH000300";
-constexpr const char* noonPieceIndex = "SZ399001";
+constexpr const char* morningArticleIndex = "SH000300";
+constexpr const char* noonArticleIndex = "SZ399001";
 
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t day, ArticleKind kind);
 bool     isStoryAboutInvestors (uint64_t numberOfStory); // else about what the company does, and has announced just before
 uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day);
 int64_t  dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a year
 int64_t  dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed);        // 0: none within a month
-int      buybackMonthsToldOn (const v1::ObjInfo& share, const PlannedDay& day);          // 0: no buyback of own shares is told of
+int      monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day);     // 0: no buyback of own shares is told of
 
 struct Analyst { const char* name; const char* house; };
 inline constexpr std::array researchHouses { "衡岳证券", "云麓证券", "澄湖证券", "北屿证券", "松原研究", "霁川证券" };
