@@ -73,12 +73,12 @@ inline constexpr std::string_view wordNames[] {
     "yearIncomeMove", "yearResult", "yearMove", "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove", "wholeYear", "profit",
     "soFarProfit", "incomePercent", "profitPercent", "soFarPercent", "moveBefore", "margin", "marginBefore", "shortMargin", "grossMargin",
     "grossMarginBefore", "shortGrossMargin", "inARow", "worstGrowth", "bestGrowth", "soFarProfitBefore", "lossOfFourQuarters", "lossOfEquity",
-    "comparedPeers", "earningPeers", "publishedPeers", "lead", "peersMove", "peersPercent", "priceDate", "pb", "medianPe", "pe", "shortPe",
+    "peersWithGrowth", "peersWithProfit", "peersWithReport", "lead", "peersMove", "peersPercent", "priceDate", "pb", "medianPe", "pe", "shortPe",
     "lastPaperDate", "timeSinceLastPaper", "pricePercent", "priceMove", "peGap", "exactPeGap", "lowerDays", "comparedDays", "expectedYear",
     "expectedProfit", "expectedResult", "expectedMove", "expectedPercent", "expectedPe", "shortExpectedPe", "expectedBefore", "revision",
     "earnedPart", "earnedPartBefore", "rest", "restProfit", "restMove", "restPercent", "yield", "shortYield", "dividend", "payout", "newsDate",
     "deal", "dealPart", "year", "percentage", "shortDealPart", "dilution", "dealProfit", "dealPartOfProfit", "headline", "debt", "medianDebt",
-    "unpaidMove", "unsoldMove", "ratingText", "basis", "priceText", "ratedTurn", "ratedPercent", "ratedMove", "peBefore", "medianPeBefore"
+    "unpaidMove", "unsoldMove", "ratingText", "basis", "priceText", "roseOrFell", "ratedPercent", "ratedMove", "peBefore", "medianPeBefore"
 };
 
 inline constexpr std::string_view exhibitNames[] {

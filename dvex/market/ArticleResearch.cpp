@@ -88,7 +88,19 @@ std::string spanText (int64_t seconds)                   // "5周", "6个月"
     const auto days = seconds / secondsPerDay, roundedWeeks = (days + 3) / 7, roundedMonths = (days + 15) / 30;
     return roundedWeeks <= 16 ? std::to_string (roundedWeeks) + "周" : std::to_string (roundedMonths) + "个月";
 }
+double highestProfit (std::span<const Period> periods) { return std::ranges::max (periods, {}, &Period::profit).profit; }
+double lowestProfit (std::span<const Period> periods) { return std::ranges::min (periods, {}, &Period::profit).profit; }
+bool isGrowthKnown (const AnalystView& view) { return view.isProfitable() && ! std::isnan (view.ratedGrowth()); }
 std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
+
+// How a rating has changed: "维持“买入”评级".
+std::string changeOfRating (Rating before, Rating now)
+{
+    const std::string nameBefore = nameOf (before), name = nameOf (now);
+    if (now == before)
+        return "维持“" + name + "”评级";
+    return "评级由“" + nameBefore + (now > before ? "”上调至“" : "”下调至“") + name + "”";
+}
 
 // Finds the facts that the sentences of a research paper can name: words such as "income", marks such as "profitUp", and tables.
 class ResearchPaper
@@ -101,10 +113,10 @@ public:
     // Chooses what a research paper is about, and writes its headline.
     void findHeadline()
     {
-        tell ("name", article.name);
+        setText ("name", article.name);
         const bool isShareWarnedOf = article.name.find ("ST") != std::string::npos;      // the exchange adds these letters to the name
-        facts.mark ("riskWarning", isShareWarnedOf);
-        tellIndustry();
+        setFlag ("riskWarning", isShareWarnedOf);
+        describeIndustry();
         if (view.hasReport())
             findTopics();
         else
@@ -112,406 +124,413 @@ public:
         writeHeadline();
     }
 
-    // Finds what a research paper tells below its headline. Some of that is known already, because the headline needed it.
+    // Finds the facts for the text below the headline.
     void findBody()
     {
-        if (has ("newReport"))                           // between two reports, the headline has needed the prospects already
-            tellProspects();
-        const bool sellsGoods = ! has ("finance");       // the debts of banks and insurers are their trade, and they have no goods
-        if (view.hasReport() && view.industry != nullptr && sellsGoods)
+        if (view.hasReport() && ! isKnown ("priceDate"))
+            describeProspects();
+        const bool hasDebtsToCompare = view.hasReport() && view.industry != nullptr && ! hasFlag ("finance");
+        if (hasDebtsToCompare)
         {
-            tellDebts();
-            tellUnpaidAndUnsold();
+            describeDebts();
+            describeUnpaidBillsAndUnsoldGoods();
         }
-        if (facts.textOf ("rating").empty())
-            tellRating();
+        if (! isKnown ("rating"))
+            describeRating();
         addExhibits (exchange, article, view, facts);
     }
 
     ArticleFacts facts;
 
 private:
-    void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
-    bool has (Mark mark) const { return facts.has (mark); }
-    void offerTopic (Mark topic) { possibleTopics.push_back (topic); }
-    void offerTopicIf (bool isTrue, Mark topic) { if (isTrue) offerTopic (topic); }
+    void setText (Word word, std::string text) { facts.tell (word, std::move (text)); }
+    void setFlag (Mark flag, bool isSo = true) { facts.mark (flag, isSo); }
+    bool hasFlag (Mark flag) const { return facts.has (flag); }
+    bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
+    bool hasSteadyProfit() const { return view.isProfitable() && ! view.mixesProfitAndLoss(); }
+    int64_t previousTradingDay() const { return midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
+    void addTopic (Mark topic) { possibleTopics.push_back (topic); }
+    void addTopicIf (bool isTrue, Mark topic) { if (isTrue) addTopic (topic); }
+    void addTopicForHalfOfPapers (Mark topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }
     const Period& latestPeriod() const { return view.periods[0]; }       // a quarter, or a whole year if its report is the latest one
     const Period& periodBefore() const { return view.periods[1]; }
 
-    // What a research paper tells of the company's industry: its name, what to watch there, and its risks.
-    void tellIndustry()
+    void describeIndustry()
     {
         if (view.industry == nullptr)
             return;
         const auto& name = view.industry->name;
-        tell ("industry", industryText (name));
-        for (const auto& group : industryGroups)
-            if (group.has (name))
-            {
-                facts.mark ("finance", group.isFinance);
-                tell ("whatToWatch", group.whatToWatch);
-                tell ("firstRisk", group.firstRisk);
-                tell ("secondRisk", group.secondRisk);
-            }
+        setText ("industry", industryText (name));
+        const auto* group = std::ranges::find_if (industryGroups, [&] (const IndustryGroup& each) { return each.has (name); });
+        if (group == std::end (industryGroups))
+            return;
+        setFlag ("finance", group->isFinance);
+        setText ("whatToWatch", group->whatToWatch);
+        setText ("firstRisk", group->firstRisk);
+        setText ("secondRisk", group->secondRisk);
     }
 
     // Finds what a research paper can be about. For some weeks after a report, the first paper is about the company's results.
     void findTopics()
     {
-        tellNamesOfPeriods();
-        tellPeriods();
-        tellResults();
-        tellPeers();
+        describeNamesOfPeriods();
+        describePeriods();
+        describeResults();
+        describePeers();
         constexpr int64_t timeOfNewReports = 45 * secondsPerDay;
         const auto published = view.published();
         const bool isReportNew = article.time < published + timeOfNewReports;
         const bool isFirstPaperOnReport = background.formerPaperDay < published;
         if (isReportNew && isFirstPaperOnReport)
-            facts.mark ("newReport");
+            setFlag ("newReport");
         else
             findTopicsBetweenReports();
     }
 
-    // Finds what a research paper can be about while there is no new report: the company's prospects, a new rating or the latest news.
+    // Finds what a research paper can be about when there is no new report.
     void findTopicsBetweenReports()
     {
-        const bool isLastingLoss = has ("loses") && ! has ("turned");
-        if (! isLastingLoss)                             // other results are no topic any more
+        const bool areResultsOldNews = view.isProfitable() || latestPeriod().changedSign();
+        if (areResultsOldNews)
             possibleTopics.clear();
-        tellProspects();
-        const bool isRatingCompared = seed % 3 == 0;     // not in each paper, because it takes long
-        if (isRatingCompared && background.formerPaperDay != 0 && view.isProfitable())
-            tellRating();
-        if (has ("upgraded") || has ("downgraded"))
+        describeProspects();
+        if (comparesRatings())
+            describeRating();
+        const bool isRatingNew = hasFlag ("upgraded") || hasFlag ("downgraded");
+        if (isRatingNew)
             possibleTopics = { "about_newRating" };
-        tellNews();
+        describeNews();
     }
 
-    // How a research paper calls the latest period, which is a whole year or a quarter, the year so far, and the periods that they are compared with.
-    void tellNamesOfPeriods()
+    // Looking for a new rating takes long, so only one research paper of three does it.
+    bool comparesRatings() const { return seed % 3 == 0 && background.formerPaperDay != 0 && view.isProfitable(); }
+
+    void describeNamesOfPeriods()
     {
         const int quarter = view.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
         const auto year = std::to_string (view.latest().year) + "年", previousYear = std::to_string (view.latest().year - 1) + "年";
-        facts.mark ("annual", view.isYear());
-        facts.mark ("firstQuarter", quarter == 1);
-        tell ("period", view.isYear() ? year : quarterText (quarter));
-        tell ("periodWithYear", view.isYear() ? year : year + quarterText (quarter));
-        tell ("periodBefore", view.isYear() ? previousYear : quarterText (quarterBefore));
-        tell ("soFar", view.isYear() ? year : soFarText (quarter));
-        tell ("soFarWithYear", view.isYear() ? year : year + soFarText (quarter));
-        tell ("yearBefore", view.isYear() ? "上年" : "上年同期");
+        setFlag ("annual", view.isYear());
+        setFlag ("firstQuarter", quarter == 1);
+        setText ("period", view.isYear() ? year : quarterText (quarter));
+        setText ("periodWithYear", view.isYear() ? year : year + quarterText (quarter));
+        setText ("periodBefore", view.isYear() ? previousYear : quarterText (quarterBefore));
+        setText ("soFar", view.isYear() ? year : soFarText (quarter));
+        setText ("soFarWithYear", view.isYear() ? year : year + soFarText (quarter));
+        setText ("yearBefore", view.isYear() ? "上年" : "上年同期");
     }
 
     struct PeriodWords { Word income, incomeMove, result, profitMove; };
-    // What a research paper tells of one period: income and profit, and how they have changed since the year before.
-    void tellPeriod (const PeriodWords& words, const Period& period, const std::string& nameOfYearBefore)
+    void describePeriod (const PeriodWords& words, const Period& period, const std::string& nameOfYearBefore)
     {
-        tell (words.income, moneyText (period.income));
-        tell (words.incomeMove, growthText (period.incomeGrowth()));
-        tell (words.result, resultText (period.profit));
-        tell (words.profitMove, profitMove (period, nameOfYearBefore));
+        setText (words.income, moneyText (period.income));
+        setText (words.incomeMove, growthText (period.incomeGrowth()));
+        setText (words.result, resultText (period.profit));
+        setText (words.profitMove, profitMove (period, nameOfYearBefore));
     }
 
-    // What a research paper tells of the latest period, of its year so far, of the last whole year, and of the last quarter alone.
-    void tellPeriods()
+    void describePeriods()
     {
         const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeWholeYear = std::to_string (view.wholeYearNumber - 1) + "年";
-        tellPeriod ({ "income", "incomeMove", "result", "profitMove" }, latestPeriod(), yearBefore);
-        tellPeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.yearToDate, yearBefore);
-        tellPeriod ({ "yearIncome", "yearIncomeMove", "yearResult", "yearMove" }, view.wholeYear, yearBeforeWholeYear);
-        tellPeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
-        tell ("wholeYear", std::to_string (view.wholeYearNumber) + "年");
-        tell ("profit", moneyText (latestPeriod().profit));              // without the word for a profit or a loss, for headlines
-        tell ("soFarProfit", moneyText (view.yearToDate.profit));
+        describePeriod ({ "income", "incomeMove", "result", "profitMove" }, latestPeriod(), yearBefore);
+        describePeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.yearToDate, yearBefore);
+        describePeriod ({ "yearIncome", "yearIncomeMove", "yearResult", "yearMove" }, view.wholeYear, yearBeforeWholeYear);
+        describePeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
+        setText ("wholeYear", std::to_string (view.wholeYearNumber) + "年");
+        setText ("profit", moneyText (latestPeriod().profit));           // without the word for a profit or a loss, for headlines
+        setText ("soFarProfit", moneyText (view.yearToDate.profit));
     }
 
-    // What a research paper tells of the company's results. After a turn from losses to profits, or back, it speaks of the whole year so far.
-    void tellResults()
+    void describeResults()
     {
-        facts.mark ("loses", ! view.isProfitable());
-        facts.mark ("turned", latestPeriod().changedSign());
-        facts.mark ("profitsAndLosses", view.mixesProfitAndLoss());
-        const double incomeGrowth = has ("turned") ? view.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth();
-        facts.mark ("incomeUp", incomeGrowth >= noticeablePercent);
-        facts.mark ("incomeDown", incomeGrowth <= -noticeablePercent);
-        if (has ("turned"))
-            return tellTurn();
-
-        tell ("incomePercent", shortPercent (incomeGrowth));
-        tell ("profitPercent", shortPercent (latestPeriod().growth()));
-        tell ("soFarPercent", shortPercent (view.yearToDate.growth()));
-        if (has ("loses"))
-            return tellLosses();
-        tellProfit();
-        offerTopicsOfProfit();
+        setFlag ("loses", ! view.isProfitable());
+        setFlag ("turned", latestPeriod().changedSign());
+        setFlag ("profitsAndLosses", view.mixesProfitAndLoss());
+        const double incomeGrowth = hasFlag ("turned") ? view.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth();
+        setFlag ("incomeUp", incomeGrowth >= noticeablePercent);
+        setFlag ("incomeDown", incomeGrowth <= -noticeablePercent);
+        if (hasFlag ("turned"))
+            return describeTurn();
+        setText ("incomePercent", shortPercent (incomeGrowth));
+        setText ("profitPercent", shortPercent (latestPeriod().growth()));
+        setText ("soFarPercent", shortPercent (view.yearToDate.growth()));
+        if (hasFlag ("loses"))
+            return describeLosses();
+        describeProfit();
+        addTopicsOfProfit();
     }
 
-    // What a research paper tells of a profit that follows a profit: how it has grown, and why.
-    void tellProfit()
+    void describeProfit()
     {
         const double growth = latestPeriod().growth(), incomeGrowth = latestPeriod().incomeGrowth();
-        facts.mark ("profitUp", growth >= noticeablePercent);
-        facts.mark ("profitDown", growth <= -noticeablePercent);
-        facts.mark ("growsLittle", growth < 10);
-        facts.mark ("beatsIncome", growth >= incomeGrowth + noticeablePercent);
-        facts.mark ("lagsIncome", growth <= incomeGrowth - noticeablePercent);
-        facts.mark ("weakLastQuarter", view.isYear() && view.quarter.growth() <= view.yearToDate.growth() - 10);
-        tellPeriodBefore();
+        setFlag ("profitUp", growth >= noticeablePercent);
+        setFlag ("profitDown", growth <= -noticeablePercent);
+        setFlag ("growsLittle", growth < 10);
+        setFlag ("beatsIncome", growth >= incomeGrowth + noticeablePercent);
+        setFlag ("lagsIncome", growth <= incomeGrowth - noticeablePercent);
+        setFlag ("weakLastQuarter", view.isYear() && view.quarter.growth() <= view.yearToDate.growth() - 10);
+        describePeriodBefore();
         if (! view.isYear())
-            tellRangeOfGrowth();
-        if (! has ("finance"))                           // banks and the like have no costs of goods
+            describeRangeOfGrowth();
+        if (! hasFlag ("finance"))                       // banks and the like have no costs of goods
         {
-            tellMargin();
-            tellGrossMargin();
+            describeMargin();
+            describeGrossMargin();
         }
     }
 
-    // What a research paper tells of the quarter or year before the latest one: how its profit had changed since the year before that.
-    void tellPeriodBefore()
+    void describePeriodBefore()
     {
-        const int yearOfPeriod = view.latest().year - 1; // if the periods are whole years
-        const auto comparedWith = view.isYear() ? std::to_string (yearOfPeriod - 1) + "年" : "上年同期";
-        const auto result = periodBefore().changedSign() ? resultText (periodBefore().profit) + "，" : "";
-        tell ("moveBefore", result + profitMove (periodBefore(), comparedWith));
+        const auto twoYearsAgo = std::to_string (view.latest().year - 2) + "年";
+        auto text = profitMove (periodBefore(), view.isYear() ? twoYearsAgo : "上年同期");
+        if (periodBefore().changedSign())
+            text = resultText (periodBefore().profit) + "，" + text;
+        setText ("moveBefore", text);
     }
 
-    // What a research paper tells of the net margin: how much of the income is left as profit, and whether that has changed since the year before.
-    void tellMargin()
+    // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
+    void describeMargin()
     {
         const double margin = latestPeriod().margin(), marginBefore = latestPeriod().marginYearBefore();
-        tell ("margin", percentText (margin));
-        tell ("marginBefore", percentText (marginBefore));
-        tell ("shortMargin", fixedText (margin, 1) + "%");
-        facts.mark ("marginUp", margin >= 1.03 * marginBefore);
-        facts.mark ("marginDown", margin <= 0.97 * marginBefore);
+        setText ("margin", percentText (margin));
+        setText ("marginBefore", percentText (marginBefore));
+        setText ("shortMargin", fixedText (margin, 1) + "%");
+        setFlag ("marginUp", margin >= 1.03 * marginBefore);
+        setFlag ("marginDown", margin <= 0.97 * marginBefore);
     }
 
-    // What a research paper tells of the gross margin, which is the part of the income that is left after the cost of the goods.
-    void tellGrossMargin()
+    // Describes which part of its income the company keeps after paying for its goods.
+    void describeGrossMargin()
     {
         const auto& figures = exchange.figures();
         const double margin = figures.financial (article.code, article.time)->grossMargin;
         const double marginBefore = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter)->grossMargin;
-        tell ("grossMargin", percentText (margin));
-        tell ("grossMarginBefore", percentText (marginBefore));
-        tell ("shortGrossMargin", shortPercent (margin));
-        facts.mark ("grossMarginUp", margin >= marginBefore + 0.3);
-        facts.mark ("grossMarginDown", margin <= marginBefore - 0.3);
-
-        // If neither the gross margin nor the income explains how the profit has changed, the reason lies in other expenses.
-        const auto& year = view.yearToDate;
-        const double change = std::abs (margin - marginBefore);
-        const double changeOfNetMargin = std::abs (year.margin() - year.marginYearBefore());
-        const bool isGrossMarginSteady = change < 2 && change < changeOfNetMargin / 3;
-        const bool isIncomeSteady = std::abs (year.incomeGrowth()) < 20;
-        facts.mark ("otherExpenses", isGrossMarginSteady && isIncomeSteady);
+        constexpr double noticeableChange = 0.3;
+        setText ("grossMargin", percentText (margin));
+        setText ("grossMarginBefore", percentText (marginBefore));
+        setText ("shortGrossMargin", shortPercent (margin));
+        setFlag ("grossMarginUp", margin >= marginBefore + noticeableChange);
+        setFlag ("grossMarginDown", margin <= marginBefore - noticeableChange);
+        setFlag ("otherExpenses", haveOtherExpensesChanged (std::abs (margin - marginBefore)));
     }
 
-    // Offers what a research paper can be about if a profit follows a profit. Which topic is drawn depends on their order.
-    void offerTopicsOfProfit()
+    // Whether the profit has changed for other reasons than sales and the cost of goods.
+    bool haveOtherExpensesChanged (double changeOfGrossMargin) const
     {
-        const bool isUp = has ("profitUp"), isDown = has ("profitDown");
-        offerChangesOfGrowth();
-        offerLongRuns();
-        if (! view.isYear())
-            offerRecords();
-        offerTopicIf ((isUp && ! has ("incomeUp")) || (isDown && ! has ("incomeDown")), "about_profitAlone");
-        offerTopicIf (! isUp && ! isDown, "about_steadyProfit");
-        const bool hasGrownSinceJanuary = view.isWithinYear() && view.yearToDate.growth() >= 5;
-        offerTopicIf (hasGrownSinceJanuary && isGrowthFaster(), "about_fasterQuarter");
-        offerTopicIf (hasGrownSinceJanuary && isUp && isGrowthSlower(), "about_slowerQuarter");
-        offerTopicIf ((isUp && has ("marginUp")) || (isDown && has ("marginDown")), "about_margin");
-        offerTopicIf (possibleTopics.empty(), "about_profit");
+        const auto& year = view.yearToDate;
+        const double changeOfNetMargin = std::abs (year.margin() - year.marginYearBefore());
+        const bool areCostsOfGoodsSteady = changeOfGrossMargin < 2 && changeOfGrossMargin < changeOfNetMargin / 3;
+        const bool areSalesSteady = std::abs (year.incomeGrowth()) < 20;
+        return areCostsOfGoodsSteady && areSalesSteady;
+    }
+
+    // Finds what a research paper can be about if the company keeps earning money.
+    void addTopicsOfProfit()
+    {
+        const bool isUp = hasFlag ("profitUp"), isDown = hasFlag ("profitDown");
+        const bool hasIncomeMoved = (isUp && hasFlag ("incomeUp")) || (isDown && hasFlag ("incomeDown"));
+        const bool hasMarginMoved = (isUp && hasFlag ("marginUp")) || (isDown && hasFlag ("marginDown"));
+        const bool hasGrownThisYear = view.isWithinYear() && view.yearToDate.growth() >= 5;
+        addChangesOfGrowth();
+        addLongRuns();
+        addRecords();
+        addTopicIf ((isUp || isDown) && ! hasIncomeMoved, "about_profitAlone");
+        addTopicIf (! isUp && ! isDown, "about_steadyProfit");
+        addTopicIf (hasGrownThisYear && isGrowthFaster(), "about_fasterQuarter");
+        addTopicIf (hasGrownThisYear && isUp && isGrowthSlower(), "about_slowerQuarter");
+        addTopicIf (hasMarginMoved, "about_margin");
+        addTopicIf (possibleTopics.empty(), "about_profit");
     }
 
     bool isGrowthFaster() const { return latestPeriod().growth() >= periodBefore().growth() + 10; }
     bool isGrowthSlower() const { return latestPeriod().growth() <= periodBefore().growth() - 10; }
 
-    // A research paper can be about a profit that grows faster or slower than in the period before, or that has begun to rise or to fall.
-    void offerChangesOfGrowth()
+    void addChangesOfGrowth()
     {
         const double growth = latestPeriod().growth(), growthBefore = periodBefore().growth();
-        offerTopicIf (growth >= 5 && growthBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
-        offerTopicIf (has ("profitUp") && isGrowthSlower(), "about_slowerGrowth");
-        offerTopicIf (has ("profitUp") && growthBefore <= -1, "about_recovery");
-        offerTopicIf (has ("profitDown") && growthBefore >= 1, "about_newFall");
+        addTopicIf (growth >= 5 && growthBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
+        addTopicIf (hasFlag ("profitUp") && isGrowthSlower(), "about_slowerGrowth");
+        addTopicIf (hasFlag ("profitUp") && growthBefore <= -1, "about_recovery");
+        addTopicIf (hasFlag ("profitDown") && growthBefore >= 1, "about_newFall");
     }
 
-    // If the profit has risen or fallen for many quarters or years in a row, a research paper can be about that.
-    void offerLongRuns()
+    // Adds a topic if the profit has risen or fallen for many quarters or years in a row.
+    void addLongRuns()
     {
-        const auto countInARow = [&] (auto isSo) { return std::ranges::find_if_not (view.periods, isSo, &Period::growth) - view.periods.begin(); };
-        const auto rises = countInARow ([] (double growth) { return growth > 0; });      // back from the latest period
-        const auto falls = countInARow ([] (double growth) { return growth < 0; });
+        const auto rises = countInARow ([] (const Period& period) { return period.growth() > 0; });
+        const auto falls = countInARow ([] (const Period& period) { return period.growth() < 0; });
         const auto longest = std::max (rises, falls);
-        if (longest == std::ssize (view.periods))        // the row is longer than what is known, so its length can't be told
+        const bool isBeginningKnown = longest < std::ssize (view.periods);
+        if (! isBeginningKnown)
             return;
-        tell ("inARow", std::to_string (longest) + (view.isYear() ? "年" : "个季度"));
         const int longRise = view.isYear() ? 3 : 5, longFall = view.isYear() ? 2 : 3;
-        offerTopicIf (has ("profitUp") && rises >= longRise, "about_longRise");
-        offerTopicIf (has ("profitDown") && falls >= longFall, "about_longFall");
+        setText ("inARow", std::to_string (longest) + (view.isYear() ? "年" : "个季度"));
+        addTopicIf (hasFlag ("profitUp") && rises >= longRise, "about_longRise");
+        addTopicIf (hasFlag ("profitDown") && falls >= longFall, "about_longFall");
     }
 
-    // A research paper can be about the best or the worst quarter of three years. But many companies always earn most, or least, in the same quarter.
-    // So it isn't told if the quarter of a year ago was the best or the worst of its year, too.
-    void offerRecords()
+    // For how many quarters or years something has been so, up to the latest one.
+    std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (view.periods, isSo) - view.periods.begin(); }
+
+    // Adds a topic if the latest quarter was the best or the worst of three years, and not only because of the season.
+    void addRecords()
     {
-        const std::span quarters (view.periods);         // newest first
-        const auto highest = [] (auto someQuarters) { return std::ranges::max (someQuarters, {}, &Period::profit).profit; };
-        const auto lowest = [] (auto someQuarters) { return std::ranges::min (someQuarters, {}, &Period::profit).profit; };
-        const auto earlierQuarters = quarters.subspan (1);
-        const auto fourQuartersUntilYearAgo = quarters.subspan (4, 4);
-        const double profit = latestPeriod().profit, profitYearAgo = latestPeriod().profitYearBefore;
-        const bool wasHighestYearAgo = profitYearAgo >= highest (fourQuartersUntilYearAgo);
-        const bool wasLowestYearAgo = profitYearAgo <= lowest (fourQuartersUntilYearAgo);
-        offerTopicIf (has ("profitUp") && profit > highest (earlierQuarters) && ! wasHighestYearAgo, "about_highestProfit");
-        offerTopicIf (has ("profitDown") && profit < lowest (earlierQuarters) && ! wasLowestYearAgo, "about_lowestProfit");
+        if (view.isYear())
+            return;
+        const std::span newestFirst (view.periods);
+        const auto earlierQuarters = newestFirst.subspan (1), yearBefore = newestFirst.subspan (4, 4);
+        const double profit = latestPeriod().profit, profitOfSameSeason = latestPeriod().profitYearBefore;
+        const bool isBestSeason = profitOfSameSeason >= highestProfit (yearBefore);
+        const bool isWorstSeason = profitOfSameSeason <= lowestProfit (yearBefore);
+        addTopicIf (hasFlag ("profitUp") && profit > highestProfit (earlierQuarters) && ! isBestSeason, "about_highestProfit");
+        addTopicIf (hasFlag ("profitDown") && profit < lowestProfit (earlierQuarters) && ! isWorstSeason, "about_lowestProfit");
     }
 
-    // What a research paper tells of the last four quarters: how far their growth lay apart, and whether the profit went up and down.
-    void tellRangeOfGrowth()
+    void describeRangeOfGrowth()
     {
         const auto lastFour = std::span (view.periods).first (4);
         if (std::ranges::any_of (lastFour, &Period::changedSign))        // there is no growth between a profit and a loss
             return;
         const double lowest = std::ranges::min (lastFour, {}, &Period::growth).growth();
         const double highest = std::ranges::max (lastFour, {}, &Period::growth).growth();
-        facts.mark ("unsteadyProfit", lowest < 0 && highest > 0 && highest - lowest >= 30);
-        tell ("worstGrowth", percentOf (lowest));
-        tell ("bestGrowth", percentOf (highest));
+        setFlag ("unsteadyProfit", lowest < 0 && highest > 0 && highest - lowest >= 30);
+        setText ("worstGrowth", percentOf (lowest));
+        setText ("bestGrowth", percentOf (highest));
     }
 
-    // What a research paper tells of a company that earns money after a year of losses, or loses money after a year of profits.
-    void tellTurn()
+    // Describes a company that has begun to earn money, or to lose it.
+    void describeTurn()
     {
         const auto& year = view.yearToDate;
-        tell ("soFarProfitBefore", moneyText (year.profitYearBefore));
-        tell ("margin", percentOf (year.margin()));
-        tell ("marginBefore", percentOf (year.marginYearBefore()));
-        tellGrossMargin();
-
-        const auto isSinceTurn = [&] (const Period& period) { return (period.profit > 0) == view.isProfitable(); };
-        const auto periodsSinceTurn = std::ranges::find_if_not (view.periods, isSinceTurn) - view.periods.begin();
-        tell ("inARow", std::to_string (periodsSinceTurn) + "个季度");
-        offerTopic ("about_turn");
-        offerTopicIf (! view.isYear() && periodsSinceTurn > 1, "about_quartersSinceTurn");
+        setText ("soFarProfitBefore", moneyText (year.profitYearBefore));
+        setText ("margin", percentOf (year.margin()));
+        setText ("marginBefore", percentOf (year.marginYearBefore()));
+        describeGrossMargin();
+        addTopic ("about_turn");
+        if (view.isYear())
+            return;
+        const bool earnsNow = view.isProfitable();
+        const auto quarters = countInARow ([=] (const Period& quarter) { return (quarter.profit > 0) == earnsNow; });
+        setText ("inARow", std::to_string (quarters) + "个季度");
+        addTopicIf (quarters > 1, "about_quartersSinceTurn");
     }
 
-    // What a research paper tells of a loss that follows a loss: whether it has grown, and how much of its equity the company lost in four quarters.
-    void tellLosses()
+    // Describes a company that keeps losing money.
+    void describeLosses()
     {
-        const double additionalLoss = latestPeriod().profitYearBefore - latestPeriod().profit;
-        const bool losesMore = additionalLoss > 0;
-        facts.mark ("losesMore", losesMore);
-        facts.mark ("losesMoreSoFar", view.yearToDate.growth() < 0);
-        tell ("profitMove", "比" + facts.textOf ("yearBefore") + (losesMore ? "多亏" : "少亏") + moneyText (std::abs (additionalLoss)));
-        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters;
-        tell ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
-        tell ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / view.latest().equity));
-        offerTopic ("about_loss");
-        offerTopic ("about_lossOfEquity");
-        offerTopicIf (view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1, "about_lossSoFar");
+        const double loss = -latestPeriod().profit, lossBefore = -latestPeriod().profitYearBefore;
+        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters, changeThisYear = view.yearToDate.growth();
+        const bool losesMore = loss > lossBefore;
+        setFlag ("losesMore", losesMore);
+        setFlag ("losesMoreSoFar", changeThisYear < 0);
+        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (losesMore ? "多亏" : "少亏") + moneyText (std::abs (loss - lossBefore)));
+        setText ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
+        setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / view.latest().equity));
+        addTopic ("about_loss");
+        addTopic ("about_lossOfEquity");
+        addTopicIf (view.isWithinYear() && std::abs (changeThisYear) >= 1, "about_lossSoFar");
     }
 
-    // What a research paper tells of the industry's other companies: how many of them earn money, and how much faster or slower this company grows.
-    void tellPeers()
+    void describePeers()
     {
+        constexpr size_t fewestPeers = 5;
         const auto peers = view.peers();
-        if (peers.compared < 5)                          // their median would say little
+        if (peers.compared < fewestPeers)
             return;
-        tell ("comparedPeers", std::to_string (peers.compared));
-        tell ("earningPeers", std::to_string (peers.earning));
-        tell ("publishedPeers", std::to_string (peers.published));
-        if (has ("loses") || has ("turned"))             // there is no growth to compare
-            return;
-
-        const double lead = latestPeriod().growth() - peers.growth;      // percentage points
-        tell ("lead", fixedText (std::abs (lead), 1));
-        tell ("peersMove", growthText (peers.growth));
-        if (peers.growth > 0)
-            tell ("peersPercent", shortPercent (peers.growth));
-        facts.mark ("aheadOfPeers", lead >= 5);
-        facts.mark ("behindPeers", lead <= -5);
-        facts.mark ("peersFall", peers.growth < 0);
-        offerTopicIf (std::abs (lead) >= 15 && (has ("profitUp") || has ("profitDown")), "about_peers");
+        setText ("peersWithGrowth", std::to_string (peers.compared));
+        setText ("peersWithProfit", std::to_string (peers.earning));
+        setText ("peersWithReport", std::to_string (peers.published));
+        const bool keepsEarning = view.isProfitable() && ! latestPeriod().changedSign();
+        if (keepsEarning)
+            compareGrowthWithPeers (peers.growth);
     }
 
-    // What a research paper tells of the share's price, and of the profit and the dividend that buyers can expect for it.
-    void tellProspects()
+    void compareGrowthWithPeers (double usualGrowth)
     {
-        tellPrice();
-        tellForecast();
-        tellDividend();
+        const double lead = latestPeriod().growth() - usualGrowth;
+        const bool isLeadLarge = std::abs (lead) >= 15, isSteady = ! hasFlag ("profitUp") && ! hasFlag ("profitDown");
+        setText ("lead", fixedText (std::abs (lead), 1));
+        setText ("peersMove", growthText (usualGrowth));
+        if (usualGrowth > 0)
+            setText ("peersPercent", shortPercent (usualGrowth));
+        setFlag ("aheadOfPeers", lead >= 5);
+        setFlag ("behindPeers", lead <= -5);
+        setFlag ("peersFall", usualGrowth < 0);
+        addTopicIf (isLeadLarge && ! isSteady, "about_peers");
     }
 
-    // What a research paper tells of the share's price: how it has moved, and how it compares with what the company earns or owns.
-    void tellPrice()
+    // Describes what buyers of the share can expect.
+    void describeProspects()
+    {
+        describePrice();
+        describeExpectedProfit();
+        describeDividend();
+    }
+
+    void describePrice()
     {
         const auto& valuation = view.valuation();
-        if (valuation.day == 0)                          // the share had no price yet
+        const bool hasPrice = valuation.day != 0;
+        if (! hasPrice)
             return;
-        const auto lastTradingDay = midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1));
-        facts.mark ("suspended", valuation.day != lastTradingDay);
-        tell ("priceDate", dayText (valuation.day));
+        setFlag ("suspended", valuation.day != previousTradingDay());
+        setText ("priceDate", dayText (valuation.day));
         if (valuation.pb > 0)
-            tell ("pb", fixedText (valuation.pb, 2));
+            setText ("pb", fixedText (valuation.pb, 2));
         if (view.medianPe() > 0)
-            tell ("medianPe", fixedText (view.medianPe(), 2));
+            setText ("medianPe", fixedText (view.medianPe(), 2));
         if (background.formerPaperDay != 0)
-            tellMoveSinceLastPaper();
+            describeMoveSinceLastPaper();
         comparePriceWithEarnings();
     }
 
-    // Compares the price of the share with what the company earns. If that says little, a research paper can be about what the company owns.
+    // Compares the price of the share with what the company earns or, if it earns nothing, with what it owns.
     void comparePriceWithEarnings()
     {
-        const bool hasOtherTopics = ! possibleTopics.empty();
-        if (view.mixesProfitAndLoss())                   // some of the latest quarters brought a profit, others a loss
-            offerTopicIf (! hasOtherTopics, "about_bookValue");
-        else if (view.valuation().pe <= 0)               // the company makes a loss
-            offerTopic ("about_bookValue");
+        if (view.mixesProfitAndLoss())
+            addTopicIf (possibleTopics.empty(), "about_bookValue");
+        else if (view.valuation().pe <= 0)
+            addTopic ("about_bookValue");
         else
-            tellPriceToEarnings();
+            describePriceToEarnings();
     }
 
-    // What a research paper tells of the ratio of price to earnings, compared with other shares and with its own past.
-    void tellPriceToEarnings()
+    // Describes the ratio of price to earnings, compared with other shares and with its own past.
+    void describePriceToEarnings()
     {
         const double pe = view.valuation().pe;
-        tell ("pe", fixedText (pe, 2));
-        tell ("shortPe", fixedText (pe, 0));
+        setText ("pe", fixedText (pe, 2));
+        setText ("shortPe", fixedText (pe, 0));
         if (view.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
-        offerTopicIf (possibleTopics.empty(), "about_usualPe");
+        addTopicIf (possibleTopics.empty(), "about_usualPe");
     }
 
-    // What a research paper tells of how far the share has risen or fallen since the last paper on the company.
-    void tellMoveSinceLastPaper()
+    void describeMoveSinceLastPaper()
     {
         const double change = exchange.figures().change (article.code, background.formerPaperDay, article.time);
-        tell ("lastPaperDate", dayText (background.formerPaperDay));
-        tell ("timeSinceLastPaper", spanText (article.time - background.formerPaperDay));
-        tell ("pricePercent", shortPercent (change));
-        tell ("priceMove", moveText (change));
-        facts.mark ("priceUp", change >= 12);
-        offerTopicIf (change >= 12, "about_priceRise");
-        offerTopicIf (change <= -12, "about_priceFall");
+        setText ("lastPaperDate", dayText (background.formerPaperDay));
+        setText ("timeSinceLastPaper", spanText (article.time - background.formerPaperDay));
+        setText ("pricePercent", shortPercent (change));
+        setText ("priceMove", moveText (change));
+        setFlag ("priceUp", change >= 12);
+        addTopicIf (change >= 12, "about_priceRise");
+        addTopicIf (change <= -12, "about_priceFall");
     }
 
-    // Finds by how many percent the share's ratio of price to earnings lies above or below the median of its industry.
+    // Compares the share's ratio of price to earnings with what is usual in its industry.
     void comparePeWithIndustry()
     {
         const double percentDearer = view.percentAboveMedianPe();
-        tell ("peGap", shortPercent (percentDearer));
-        tell ("exactPeGap", percentText (percentDearer));
-        facts.mark ("cheaper", percentDearer <= -noticeablePercent);
-        facts.mark ("dearer", percentDearer >= noticeablePercent);
-        facts.mark ("muchCheaper", percentDearer <= -10);
-        facts.mark ("muchDearer", percentDearer >= 10);
-        offerTopicIf (percentDearer <= -10, "about_cheaper");
-        offerTopicIf (percentDearer >= 10 && percentDearer < 100, "about_dearer");
-        offerTopicIf (percentDearer >= 100, "about_twiceAsDear");
+        setText ("peGap", shortPercent (percentDearer));
+        setText ("exactPeGap", percentText (percentDearer));
+        setFlag ("cheaper", percentDearer <= -noticeablePercent);
+        setFlag ("dearer", percentDearer >= noticeablePercent);
+        setFlag ("muchCheaper", percentDearer <= -10);
+        setFlag ("muchDearer", percentDearer >= 10);
+        addTopicIf (percentDearer <= -10, "about_cheaper");
+        addTopicIf (percentDearer >= 10 && percentDearer < 100, "about_dearer");
+        addTopicIf (percentDearer >= 100, "about_twiceAsDear");
     }
 
     // Finds on how many days of the last year the share's ratio of price to earnings was lower than now.
@@ -521,50 +540,47 @@ private:
         if (ratios.size() != tradingDaysOfYear)          // the share was listed within this year
             return;
         const double ratioNow = ratios.back().value;
-        const double lowest = std::ranges::min (ratios, {}, &DayFigure::value).value;
-        const double highest = std::ranges::max (ratios, {}, &DayFigure::value).value;
-        if (lowest <= 0)                                 // the company lost money within this year
+        const auto [lowest, highest] = std::ranges::minmax (ratios, {}, &DayFigure::value);
+        if (lowest.value <= 0)                           // the company lost money within this year
             return;
         const auto lowerDays = std::ranges::count_if (ratios, [=] (const DayFigure& each) { return each.value < ratioNow; });
-        tell ("lowerDays", std::to_string (lowerDays));
-        tell ("comparedDays", std::to_string (tradingDaysOfYear));
-        facts.mark ("lowestPe", ratioNow <= lowest);
-        facts.mark ("highestPe", ratioNow >= highest);
-        offerTopicIf (lowerDays <= tradingDaysOfYear / 10, "about_lowPe");
-        offerTopicIf (lowerDays >= tradingDaysOfYear * 9 / 10, "about_highPe");
+        setText ("lowerDays", std::to_string (lowerDays));
+        setText ("comparedDays", std::to_string (tradingDaysOfYear));
+        setFlag ("lowestPe", ratioNow <= lowest.value);
+        setFlag ("highestPe", ratioNow >= highest.value);
+        addTopicIf (lowerDays <= tradingDaysOfYear / 10, "about_lowPe");
+        addTopicIf (lowerDays >= tradingDaysOfYear * 9 / 10, "about_highPe");
     }
 
-    // What a research paper tells of the profit that analysts expect for the first year without a report.
-    void tellForecast()
+    void describeExpectedProfit()
     {
         if (! view.expected)
             return;
         const auto& forecast = *view.expected;
         const double growth = forecast.growth();         // percent
-        facts.mark ("hasForecast");
-        facts.mark ("forecastUp", growth >= noticeablePercent);
-        facts.mark ("forecastDown", growth <= -noticeablePercent);
-        facts.mark ("forecastTurns", forecast.changesSign());
-        tell ("expectedYear", std::to_string (forecast.year) + "年");
-        tell ("expectedProfit", moneyText (forecast.profit));
-        tell ("expectedResult", resultText (forecast.profit));
-        tellExpectedMove();
+        setFlag ("hasForecast");
+        setFlag ("forecastUp", growth >= noticeablePercent);
+        setFlag ("forecastDown", growth <= -noticeablePercent);
+        setFlag ("forecastTurns", forecast.changesSign());
+        setText ("expectedYear", std::to_string (forecast.year) + "年");
+        setText ("expectedProfit", moneyText (forecast.profit));
+        setText ("expectedResult", resultText (forecast.profit));
+        describeExpectedMove();
         comparePriceWithForecast();
-        offerTopic ("about_forecast");
+        addTopic ("about_forecast");
         if (forecast.formerForecast > 0)
-            tellRevision();
+            describeChangeOfForecast();
         if (! view.isYear())                             // the latest report is that of a quarter of the year that is forecast
             compareForecastWithYearSoFar();
     }
 
-    // What a research paper tells of how the expected profit compares with the year before. There is no percentage between a profit and a loss.
-    void tellExpectedMove()
+    void describeExpectedMove()
     {
         const auto& forecast = *view.expected;
         if (forecast.changesSign())
-            return tell ("expectedMove", std::to_string (forecast.year - 1) + "年为" + resultText (forecast.profitOfYearBefore));
-        tell ("expectedMove", growthText (forecast.growth()));
-        tell ("expectedPercent", shortPercent (forecast.growth()));
+            return setText ("expectedMove", std::to_string (forecast.year - 1) + "年为" + resultText (forecast.profitOfYearBefore));
+        setText ("expectedMove", growthText (forecast.growth()));
+        setText ("expectedPercent", shortPercent (forecast.growth()));
     }
 
     // Compares what the company costs with the profit that analysts expect. A high ratio needs a profit that grows fast.
@@ -574,76 +590,70 @@ private:
         if (companyValue <= 0 || profit <= 0)
             return;
         const double ratio = companyValue / profit;
-        tell ("expectedPe", fixedText (ratio, 2));
-        tell ("shortExpectedPe", fixedText (ratio, 0));
-        facts.mark ("growsTooSlowly", ratio >= 25 && growth < ratio / 3);
-        facts.mark ("growsFastEnough", ratio >= 12 && growth >= ratio);
+        setText ("expectedPe", fixedText (ratio, 2));
+        setText ("shortExpectedPe", fixedText (ratio, 0));
+        setFlag ("growsTooSlowly", ratio >= 25 && growth < ratio / 3);
+        setFlag ("growsFastEnough", ratio >= 12 && growth >= ratio);
     }
 
-    // What a research paper tells of how far analysts have changed the profit that they expect.
-    void tellRevision()
+    void describeChangeOfForecast()
     {
         const auto& forecast = *view.expected;
         const double revision = 100 * (forecast.profit / forecast.formerForecast - 1);
-        tell ("expectedBefore", moneyText (forecast.formerForecast));
-        tell ("revision", fixedText (std::abs (revision), 1) + "%");
-        facts.mark ("forecastRaised", revision >= 2);
-        facts.mark ("forecastLowered", revision <= -2);
-        offerTopicIf (std::abs (revision) >= 2, "about_newForecast");
+        setText ("expectedBefore", moneyText (forecast.formerForecast));
+        setText ("revision", fixedText (std::abs (revision), 1) + "%");
+        setFlag ("forecastRaised", revision >= 2);
+        setFlag ("forecastLowered", revision <= -2);
+        addTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
-    // What a research paper tells of this year's expected profit: how much has been earned by now, and how much the rest of the year has to bring.
     void compareForecastWithYearSoFar()
     {
         const auto& report = view.latest();
         const auto& forecast = *view.expected;
-        tell ("earnedPart", shortPercent (100 * report.profitYearToDate / forecast.profit));
+        setText ("earnedPart", shortPercent (100 * report.profitYearToDate / forecast.profit));
         const double rest = forecast.profit - report.profitYearToDate;
         const double restYearBefore = forecast.profitOfYearBefore - report.profitYearToDateBefore;
         if (rest <= 0 || restYearBefore <= 0)            // there is no growth between a profit and a loss
             return;
-
-        tell ("earnedPartBefore", shortPercent (100 * report.profitYearToDateBefore / forecast.profitOfYearBefore));
-        tellRestOfYear (rest, 100 * (rest / restYearBefore - 1));
+        setText ("earnedPartBefore", shortPercent (100 * report.profitYearToDateBefore / forecast.profitOfYearBefore));
+        describeRestOfYear (rest, 100 * (rest / restYearBefore - 1));
     }
 
-    // What a research paper tells of the quarters of this year that have no report yet: the profit that they have to bring, if the year is to end as
-    // analysts expect, and by how many percent that is more than in the same quarters of the year before.
-    void tellRestOfYear (double neededProfit, double neededGrowth)
+    // Describes how much the company must still earn this year to reach the profit that analysts expect.
+    void describeRestOfYear (double missingProfit, double neededGrowth)
     {
-        constexpr const char* namesOfRest[] { "后三季度", "下半年", "四季度" };   // after the first, second and third quarter
+        constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };
         const int quarter = view.latest().quarter;
-        tell ("rest", namesOfRest[quarter - 1]);
-        tell ("restProfit", moneyText (neededProfit));
-        tell ("restMove", growthText (neededGrowth));
-        tell ("restPercent", shortPercent (neededGrowth));
-        facts.mark ("restSteady", std::abs (neededGrowth) < noticeablePercent);
-        facts.mark ("restMayFall", neededGrowth <= 0);
-        facts.mark ("restMustRise", neededGrowth >= 15);
-        offerTopicIf (quarter > 1, "about_progress");    // one quarter would say little about the year
+        setText ("rest", restAfterQuarter[quarter - 1]);
+        setText ("restProfit", moneyText (missingProfit));
+        setText ("restMove", growthText (neededGrowth));
+        setText ("restPercent", shortPercent (neededGrowth));
+        setFlag ("restSteady", std::abs (neededGrowth) < noticeablePercent);
+        setFlag ("restMayFall", neededGrowth <= 0);
+        setFlag ("restMustRise", neededGrowth >= 15);
+        addTopicIf (quarter > 1, "about_progress");
     }
 
-    // What a research paper tells of the dividends of a year: how much they are beside the price of the share, and beside the profit.
-    void tellDividend()
+    void describeDividend()
     {
         const double dividend = exchange.yearlyDividend (article.code, article.time);
         const auto& valuation = view.valuation();
         if (dividend <= 0 || valuation.price <= 0)
             return;
         const double yield = 100 * dividend / valuation.price;
-        tell ("yield", percentText (yield));
-        tell ("shortYield", fixedText (yield, 1) + "%");
-        tell ("dividend", fixedText (dividend, 2));
-        facts.mark ("paysMuch", yield >= 2.5);
-        const bool hasSteadyProfit = view.isProfitable() && ! view.mixesProfitAndLoss();
-        if (! has ("paysMuch") || ! hasSteadyProfit)
+        setText ("yield", percentText (yield));
+        setText ("shortYield", fixedText (yield, 1) + "%");
+        setText ("dividend", fixedText (dividend, 2));
+        setFlag ("paysMuch", yield >= 2.5);
+        if (! hasFlag ("paysMuch") || ! hasSteadyProfit())
             return;
-        tell ("payout", shortPercent (yield * valuation.pe));            // pe is the price as a multiple of the profit
-        offerTopic ("about_dividend");
+        setText ("payout", shortPercent (yield * valuation.pe));         // pe is the price as a multiple of the profit
+        addTopic ("about_dividend");
     }
 
-    // What a research paper tells of the latest news on what the company does, such as an order. There are sentences on some subjects only.
-    void tellNews()
+    // Describes the latest news on the company, such as a large order.
+    void describeNews()
     {
         if (background.newsDay == 0)
             return;
@@ -652,66 +662,70 @@ private:
         const auto* subject = std::ranges::find_if (subjects, [&] (Mark each) { return news.has (each); });
         if (subject == std::end (subjects))
             return;
-        facts.mark (*subject);
-        tell ("newsDate", dayText (background.newsDay));
+        setFlag (*subject);
+        setText ("newsDate", dayText (background.newsDay));
         for (const Word word : { Word ("deal"), Word ("dealPart"), Word ("year"), Word ("percentage") })
-            tell (word, news.textOf (word));
+            setText (word, news.textOf (word));
         compareDealWithCompany();
-
-        // Half of the papers shall be about the news: so this topic is offered as often as all others together.
-        possibleTopics.resize (2 * possibleTopics.size(), "about_news");
+        addTopicForHalfOfPapers ("about_news");
     }
 
-    // What a research paper tells of the deal in the latest news: how large it is for the company. The news gives it as a part of one year's income.
     void compareDealWithCompany()
     {
-        const auto percentOfIncome = facts.textOf ("dealPart"), yearOfIncome = facts.textOf ("year");        // "3.50%", "2023"
+        const auto percentOfIncome = facts.textOf ("dealPart"), yearOfIncome = facts.textOf ("year");
+        const auto& year = view.wholeYear;
         const bool isIncomeKnown = yearOfIncome == std::to_string (view.wholeYearNumber);
         if (percentOfIncome.empty() || ! isIncomeKnown)
             return;
-        const auto& year = view.wholeYear;
-        const double deal = year.income * std::stod (percentOfIncome) / 100;
-        const double companyValue = view.valuation().value;
-        tell ("shortDealPart", shortPercent (std::stod (percentOfIncome)));
-        if (companyValue > 0)                            // a company may get the money for a deal by selling new shares
-            tell ("dilution", shortPercent (100 * deal / (companyValue + deal)));
-        if (year.profit > 0 && ! view.mixesProfitAndLoss())
-        {
-            tell ("dealProfit", moneyText (deal * year.profit / year.income));
-            tell ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
-        }
+        const double percent = std::stod (percentOfIncome), deal = year.income * percent / 100;
+        setText ("shortDealPart", shortPercent (percent));
+        describeNewShares (deal);
+        if (! hasSteadyProfit())
+            return;
+        setText ("dealProfit", moneyText (deal * year.profit / year.income));
+        setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
     }
 
-    // Writes the headline about one of the possible topics, which is drawn at random. If a figure for a topic is missing, the next one is tried.
+    // Describes which part of the company new shareholders would own if they paid for a deal.
+    void describeNewShares (double deal)
+    {
+        const double companyValue = view.valuation().value;
+        if (companyValue > 0)
+            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));
+    }
+
+    // Writes the headline about one of the possible topics, drawn at random.
     void writeHeadline()
     {
-        const auto firstTopic = randomBits (seed, 0x7e5);
-        bool isWritten = false;
-        for (size_t i = 0; i < possibleTopics.size() && ! isWritten; ++i)
-            isWritten = writeHeadlineAbout (possibleTopics[(firstTopic + i) % possibleTopics.size()]);
+        const auto firstChoice = randomBits (seed, 0x7e5);
+        for (size_t i = 0; i < possibleTopics.size() && ! isKnown ("headline"); ++i)
+            writeHeadlineAbout (possibleTopics[(firstChoice + i) % possibleTopics.size()]);
     }
 
-    // Writes a headline such as "市盈率18倍，与同业相当". Its first half tells the topic; the second one begins with a comma and adds something that fits.
-    // Returns false if the first half can't be written, because the company lacks one of its figures.
-    bool writeHeadlineAbout (Mark topic)
+    // Writes a headline such as "市盈率18倍，与同业相当", if the figures for its first half are known.
+    void writeHeadlineAbout (Mark topic)
     {
-        constexpr unsigned firstWording = 0;
-        auto factsWithTopic = facts;
-        factsWithTopic.mark (topic);
+        auto factsOfTopic = factsAbout (topic);
+        const auto paragraphs = say (headlinesOfResearch(), factsOfTopic, seed, 0);
+        const bool hasFirstHalf = ! paragraphs.empty() && ! paragraphs[0].starts_with ("，");
+        if (! hasFirstHalf)
+            return;
+        facts = std::move (factsOfTopic);
+        setText ("headline", paragraphs[0]);
+    }
+
+    // The facts of a research paper that is about this topic.
+    ArticleFacts factsAbout (Mark topic) const
+    {
+        auto result = facts;
+        result.mark (topic);
         for (const auto& grouped : groupedTopics)
             if (grouped.topic == topic)
-                factsWithTopic.mark (grouped.group);
-        const auto headline = say (headlinesOfResearch(), factsWithTopic, seed, firstWording);
-        const bool hasFirstHalf = ! headline.empty() && ! headline[0].starts_with ("，");     // else it begins with the comma between the halves
-        if (! hasFirstHalf)
-            return false;
-        facts = std::move (factsWithTopic);
-        tell ("headline", headline[0]);
-        return true;
+                result.mark (grouped.group);
+        return result;
     }
 
-    // What a research paper tells of the company's debts, compared with those of its industry.
-    void tellDebts()
+    void describeDebts()
     {
         const auto& figures = exchange.figures();
         std::vector<double> debtsOfIndustry;
@@ -720,14 +734,13 @@ private:
                 debtsOfIndustry.push_back (report->debtRatio);
         const double debt = figures.financial (article.code, article.time)->debtRatio;   // percent of what the company owns
         const double median = medianOf (std::move (debtsOfIndustry));
-        tell ("debt", percentText (debt));
-        tell ("medianDebt", percentText (median));
-        facts.mark ("indebted", debt >= 55 && debt >= median + 5);
-        facts.mark ("littleDebt", debt <= 35 && debt <= median - 5);
+        setText ("debt", percentText (debt));
+        setText ("medianDebt", percentText (median));
+        setFlag ("indebted", debt >= 55 && debt >= median + 5);
+        setFlag ("littleDebt", debt <= 35 && debt <= median - 5);
     }
 
-    // What a research paper tells of unpaid bills and unsold goods. They are a risk if they grow much faster than the income.
-    void tellUnpaidAndUnsold()
+    void describeUnpaidBillsAndUnsoldGoods()
     {
         const auto& figures = exchange.figures();
         const auto now = figures.financial (article.code, article.time);
@@ -735,74 +748,73 @@ private:
         const double growthOfUnpaid = 100 * (now->receivables / yearAgo->receivables - 1);
         const double growthOfUnsold = 100 * (now->inventories / yearAgo->inventories - 1);
         const double riskyGrowth = 20 + std::max (0.0, view.yearToDate.incomeGrowth());
-        tell ("unpaidMove", growthText (growthOfUnpaid));
-        tell ("unsoldMove", growthText (growthOfUnsold));
-        facts.mark ("unpaidBillsGrow", growthOfUnpaid >= riskyGrowth);
-        facts.mark ("unsoldGoodsGrow", growthOfUnsold >= riskyGrowth);
+        setText ("unpaidMove", growthText (growthOfUnpaid));
+        setText ("unsoldMove", growthText (growthOfUnsold));
+        setFlag ("unpaidBillsGrow", growthOfUnpaid >= riskyGrowth);
+        setFlag ("unsoldGoodsGrow", growthOfUnsold >= riskyGrowth);
     }
 
-    // What a research paper tells of its rating: what it builds on, and how it has changed since the last paper on the company.
-    void tellRating()
+    void describeRating()
     {
         if (! view.hasReport())
-            return tell ("rating", "--");
+            return setText ("rating", "--");
         const auto rating = view.rating();
-        tell ("rating", nameOf (rating));
-        facts.mark ("recommended", rating >= Rating::add);
+        setText ("rating", nameOf (rating));
+        setFlag ("recommended", rating >= Rating::add);
         if (view.isProfitable())
             explainRating();
         if (background.formerPaperDay == 0)
-            tell ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
+            setText ("ratingText", std::string ("首次给予“") + nameOf (rating) + "”评级");
         else
-            compareRating (rating);
+            compareRatingWithLastPaper (rating);
     }
 
-    // Names the reasons for a rating: the growth of the profit, and what the share costs beside others of its industry.
+    // Names the reasons for a rating: how the profit grows, and what the share costs.
     void explainRating()
     {
         const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
-        const bool isGrowthKnown = ! std::isnan (view.ratedGrowth());    // there is none after a loss
-        tell ("basis", year + (isGrowthKnown ? "利润" + growthText (view.ratedGrowth()) : "扭亏为盈"));
+        const bool hasLostBefore = std::isnan (view.ratedGrowth());
+        setText ("basis", year + (hasLostBefore ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
+        const double percentDearer = view.isPeComparable() ? view.percentAboveMedianPe() : 0;
         if (! view.isPeComparable())
-            tell ("priceText", "市盈率无可比较");
-        else if (std::abs (view.percentAboveMedianPe()) < 10)
-            tell ("priceText", "市盈率与行业中位数相当");
+            setText ("priceText", "市盈率无可比较");
+        else if (std::abs (percentDearer) < 10)
+            setText ("priceText", "市盈率与行业中位数相当");
         else
-            tell ("priceText", (view.percentAboveMedianPe() < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (view.percentAboveMedianPe()));
+            setText ("priceText", (percentDearer < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (percentDearer));
     }
 
-    // Compares the rating with that of the last paper on the company.
-    void compareRating (Rating rating)
+    void compareRatingWithLastPaper (Rating rating)
     {
-        const std::string name = nameOf (rating);
         const AnalystView formerView (exchange, article.code, background.formerPaperDay);
         const auto formerRating = formerView.rating();
-        if (formerRating == rating)
-            return tell ("ratingText", "维持“" + name + "”评级");
-        const bool isHigher = rating > formerRating;
-        tell ("ratingText", "评级由“" + std::string (nameOf (formerRating)) + (isHigher ? "”上调至“" : "”下调至“") + name + "”");
-        const bool haveBothGrowth = ! std::isnan (view.ratedGrowth()) && ! std::isnan (formerView.ratedGrowth());
-        if (view.isProfitable() && formerView.isProfitable() && haveBothGrowth)
-            explainNewRating (formerView, isHigher);
+        setText ("ratingText", changeOfRating (formerRating, rating));
+        if (rating != formerRating && isGrowthKnown (view) && isGrowthKnown (formerView))
+            explainNewRating (formerView, rating > formerRating);
     }
 
-    // Names the reasons for a higher or lower rating than in the last paper. A rating adds up points for growth, price and the latest report.
+    // Names the reasons for a higher or lower rating than in the last paper.
     void explainNewRating (const AnalystView& formerView, bool isHigher)
     {
-        const auto isReason = [=] (int points, int formerPoints) { return isHigher ? points > formerPoints : points < formerPoints; };
-        facts.mark ("upgraded", isHigher);
-        facts.mark ("downgraded", ! isHigher);
-        facts.mark ("becauseOfGrowth", isReason (view.growthPoints(), formerView.growthPoints()));
-        facts.mark ("becauseOfPrice", isReason (view.pricePoints(), formerView.pricePoints()));
-        facts.mark ("becauseOfReport", isReason (view.latestPoints(), formerView.latestPoints()));
+        const auto& better = isHigher ? view : formerView;
+        const auto& worse = isHigher ? formerView : view;
+        setFlag ("upgraded", isHigher);
+        setFlag ("downgraded", ! isHigher);
+        setFlag ("becauseOfGrowth", better.growthPoints() > worse.growthPoints());
+        setFlag ("becauseOfPrice", better.pricePoints() > worse.pricePoints());
+        setFlag ("becauseOfReport", better.latestPoints() > worse.latestPoints());
+        setText ("roseOrFell", isHigher ? "升" : "降");
+        setText ("peBefore", knownText (formerView.valuation().pe));
+        setText ("medianPeBefore", knownText (formerView.medianPe()));
+        compareGrowthWithLastPaper (formerView.ratedGrowth(), view.ratedGrowth());
+    }
 
-        const auto growth = percentOf (view.ratedGrowth()), formerGrowth = percentOf (formerView.ratedGrowth());
-        facts.mark ("ratedProfitUp", view.ratedGrowth() > 0);
-        tell ("ratedTurn", isHigher ? "升" : "降");
-        tell ("ratedPercent", shortPercent (view.ratedGrowth()));
-        tell ("ratedMove", growth == formerGrowth ? "仍为" + growth : "由" + formerGrowth + "变为" + growth);
-        tell ("peBefore", knownText (formerView.valuation().pe));
-        tell ("medianPeBefore", knownText (formerView.medianPe()));
+    void compareGrowthWithLastPaper (double growthBefore, double growthNow)
+    {
+        const auto before = percentOf (growthBefore), now = percentOf (growthNow);
+        setFlag ("ratedProfitUp", growthNow > 0);
+        setText ("ratedPercent", shortPercent (growthNow));
+        setText ("ratedMove", before == now ? "仍为" + now : "由" + before + "变为" + now);
     }
 
     const Exchange& exchange;

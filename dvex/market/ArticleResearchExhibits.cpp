@@ -38,74 +38,65 @@ Exhibit summaryOf (const AnalystView& view, const std::string& rating)
     return table;
 }
 
-// A table for the results of several periods, without rows yet. Only a company that earns money has a column with the growth of its profit.
-Exhibit tableOfResults (const AnalystView& view, const char* title, const char* period)
+// Removes the growth of the profit from a table of results, for a company that loses money.
+Exhibit withoutProfitGrowth (Exhibit table)
 {
-    if (view.isProfitable())
-        return { .title = title, .columns = { period, "净利润", "同比", "营业收入", "同比" } };
-    return { .title = title, .columns = { period, "净利润", "营业收入", "同比" } };
+    constexpr int column = 2;
+    table.columns.erase (table.columns.begin() + column);
+    for (auto& row : table.rows)
+        row.cells.erase (row.cells.begin() + column);
+    return table;
 }
 
-// Adds the results of a quarter or a year to a table of results: its name, the profit with its growth, and the income with its growth.
-void addPeriod (Exhibit& table, const AnalystView& view, const std::string& name, const Period& period)
+void addPeriod (Exhibit& table, const std::string& name, const Period& period)
 {
-    const auto profit = moneyCell (period.profit), income = moneyCell (period.income), incomeGrowth = changeCell (period.incomeGrowth());
-    if (view.isProfitable())
-        addRow (table, { { name }, profit, growthCell (period.growth(), period.profit), income, incomeGrowth });
-    else
-        addRow (table, { { name }, profit, income, incomeGrowth });
+    addRow (table, { { name }, moneyCell (period.profit), growthCell (period.growth(), period.profit),
+                     moneyCell (period.income), changeCell (period.incomeGrowth()) });
 }
 
-// A chart with a year of the share's ratio of price to earnings, and the median of its industry. There is none if the share was listed or its
-// company lost money within that year.
+// A chart that compares the share's ratio of price to earnings with its industry, if the company has earned money for a whole year.
 std::optional<Exhibit> chartOfRatios (const Exchange& exchange, const Article& article, const v1::stBlock& industry)
 {
-    const auto own = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
-    const auto median = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear, article.time);
-    const bool isWholeYearKnown = own.size() == tradingDaysOfYear && median.size() == own.size();
-    if (! isWholeYearKnown || std::ranges::min (own, {}, &DayFigure::value).value <= 0)
+    const auto ratios = exchange.figures().priceEarnings (article.code, tradingDaysOfYear, article.time);
+    const auto medians = exchange.figures().medianPriceEarnings (industry.code, tradingDaysOfYear, article.time);
+    const bool isWholeYearKnown = ratios.size() == tradingDaysOfYear && medians.size() == tradingDaysOfYear;
+    if (! isWholeYearKnown || std::ranges::min (ratios, {}, &DayFigure::value).value <= 0)
         return {};
-    Exhibit::Line ownLine { article.name, {} }, medianLine { industryText (industry.name) + "中位数", {} };
-    std::ranges::transform (own, std::back_inserter (ownLine.values), &DayFigure::value);
-    std::ranges::transform (median, std::back_inserter (medianLine.values), &DayFigure::value);
+    Exhibit::Line shareLine { article.name, {} }, industryLine { industryText (industry.name) + "中位数", {} };
+    std::ranges::transform (ratios, std::back_inserter (shareLine.values), &DayFigure::value);
+    std::ranges::transform (medians, std::back_inserter (industryLine.values), &DayFigure::value);
     return Exhibit { .title = "市盈率（倍）",
-                     .lines = { std::move (ownLine), std::move (medianLine) },
-                     .from = dateText (own.front().day),
-                     .to = dateText (own.back().day),
-                     .decimals = 1 };
+                     .lines = { std::move (shareLine), std::move (industryLine) },
+                     .from = dateText (ratios.front().day), .to = dateText (ratios.back().day), .decimals = 1 };
 }
 
-// A table with the results of the newest six quarters, from the newest seven reports. Each report covers its whole year so far, so the result of its
-// last quarter alone is the difference from the report before.
+// A table with the results of the newest six quarters.
 Exhibit resultsByQuarter (const AnalystView& view, const std::vector<Report>& reports)
 {
-    auto table = tableOfResults (view, "单季业绩", "季度");
+    Exhibit table { .title = "单季业绩", .columns = { "季度", "净利润", "同比", "营业收入", "同比" } };
     table.hasBars = view.yearToDate.profit > 0 && view.yearToDate.profitYearBefore > 0;  // bars show growth, which only profits have
     for (size_t i = 0; i < 6; ++i)
     {
         const auto &report = reports[i], &reportBefore = reports[i + 1];
         const auto name = std::to_string (report.year) + "Q" + std::to_string (report.quarter);
-        addPeriod (table, view, name, lastQuarterOf (report, reportBefore));
+        addPeriod (table, name, lastQuarterOf (report, reportBefore));
     }
-    return table;
+    return view.isProfitable() ? table : withoutProfitGrowth (table);
 }
 
 // A table with the profit that analysts expect of the next year, and below that with the results of the last whole years.
 Exhibit resultsByYear (const AnalystView& view, const std::vector<Report>& reports)
 {
-    auto table = tableOfResults (view, "年度业绩", "年度");
+    Exhibit table { .title = "年度业绩", .columns = { "年度", "净利润", "同比", "营业收入", "同比" } };
     if (const auto& expected = view.expected)
     {
-        const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, profit = moneyCell (expected->profit), unknown { "--" };
-        if (view.isProfitable())
-            addRow (table, { name, profit, growthCell (expected->growth(), expected->profit), unknown, unknown });
-        else
-            addRow (table, { name, profit, unknown, unknown });
+        const Exhibit::Cell name { std::to_string (expected->year) + " 预测" }, unknown { "--" };
+        addRow (table, { name, moneyCell (expected->profit), growthCell (expected->growth(), expected->profit), unknown, unknown });
     }
     for (const auto& report : reports)
         if (report.quarter == 4)
-            addPeriod (table, view, std::to_string (report.year), yearToDateOf (report));
-    return table;
+            addPeriod (table, std::to_string (report.year), yearToDateOf (report));
+    return view.isProfitable() ? table : withoutProfitGrowth (table);
 }
 } // namespace
 

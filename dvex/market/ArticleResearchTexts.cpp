@@ -136,7 +136,7 @@ const Sentence headlines[] = {
     { 12, "about_lossOfEquity losesMore", "，{period}亏损扩大{profitPercent}" },
     { 12, "about_lossOfEquity !losesMore", "，{period}亏损收窄{profitPercent}" },
 
-    { 12, "about_newRating becauseOfGrowth ratedProfitUp", "，利润增速{ratedTurn}至{ratedPercent}" },
+    { 12, "about_newRating becauseOfGrowth ratedProfitUp", "，利润增速{roseOrFell}至{ratedPercent}" },
     { 12, "about_newRating upgraded becauseOfGrowth !ratedProfitUp", "，利润降幅有望收窄" },
     { 12, "about_newRating downgraded becauseOfGrowth !ratedProfitUp", "，利润预计下降{ratedPercent}" },
     { 12, "about_newRating becauseOfReport profitUp", "，{period}利润增{profitPercent}" },
@@ -309,12 +309,12 @@ const Sentence research[] = {
     { 25, "newReport grossMarginUp !marginUp !marginDown !turned", "{soFar}毛利率由{grossMarginBefore}升至{grossMargin}，升幅被费用抵消。" },
     { 25, "newReport grossMarginDown !marginUp !marginDown !turned", "{soFar}毛利率由{grossMarginBefore}降至{grossMargin}，靠压缩费用保住了净利率。" },
 
-    { 23, "turned !loses", "{industry}已公布同期业绩的{publishedPeers}家公司中，{earningPeers}家盈利。" },
-    { 23, "loses", "{industry}已公布同期业绩的{publishedPeers}家公司中，{earningPeers}家盈利。" },
+    { 23, "turned !loses", "{industry}已公布同期业绩的{peersWithReport}家公司中，{peersWithProfit}家盈利。" },
+    { 23, "loses", "{industry}已公布同期业绩的{peersWithReport}家公司中，{peersWithProfit}家盈利。" },
     { 23, "aheadOfPeers !about_peers", "{industry}同期净利润变化的中位数为{peersMove}，公司领先{lead}个百分点。" },
-    { 23, "aheadOfPeers !about_peers", "在{industry}已公布业绩的{comparedPeers}家盈利公司中，中位数为{peersMove}，公司领先{lead}个百分点。" },
+    { 23, "aheadOfPeers !about_peers", "在{industry}已公布业绩的{peersWithGrowth}家盈利公司中，中位数为{peersMove}，公司领先{lead}个百分点。" },
     { 23, "behindPeers !about_peers", "{industry}同期净利润变化的中位数为{peersMove}，公司落后{lead}个百分点。" },
-    { 23, "behindPeers !about_peers", "在{industry}已公布业绩的{comparedPeers}家盈利公司中，中位数为{peersMove}，公司落后{lead}个百分点。" },
+    { 23, "behindPeers !about_peers", "在{industry}已公布业绩的{peersWithGrowth}家盈利公司中，中位数为{peersMove}，公司落后{lead}个百分点。" },
     { 23, "!loses !aheadOfPeers !behindPeers !about_peers", "{industry}同期净利润变化的中位数为{peersMove}，公司处在中游。" },
 
     // What speaks against it.
