@@ -15,11 +15,14 @@ enum Subject : uint64_t { traits = 0xf1, luckOfQuarter = 0xf2, luckOfIncome = 0x
 
 // In what a company differs from others, all its life.
 enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingProfit = 6, dayOfReport = 10,       // 11 to 14: one for each quarter
-                        debt = 20, currentLiabilities, currentAssets, fixedAssets, inventories, receivables, capitalReserve, undistributedProfit,
+                        debt = 20, currentLiabilities, currentAssets, fixedAssets, inventories, receivables, reserve, undistributedProfit,
                         cash, grossMargin };
 
 // From 0 to 1: where a company stands among all others.
 double traitOf (const Share& share, uint64_t trait) { return randomFraction (share.key, traits, trait); }
+
+// A random part between two percentages, always the same for a company. 35 percent is 0.35.
+double randomPart (int least, int most, const Share& share, Trait trait) { return least / 100.0 + (most - least) / 100.0 * traitOf (share, trait); }
 
 const Industry& industryOf (const Share& share)
 {
@@ -30,87 +33,87 @@ const Industry& industryOf (const Share& share)
 bool isBank (const Industry& industry) { return industry.debt > 80; }    // banks earn, and owe, much the same at any time
 
 // How well a company earns compared with others of its industry: around 1. The dearest shares earn best.
-double profitabilityOf (const Share& share) { return 0.67 + 0.6 * traitOf (share, quality) + 0.01 * std::sqrt (share.usualPrice); }
+double profitabilityOf (const Share& share) { return randomPart (67, 127, share, Trait::quality) + 0.01 * std::sqrt (share.usualPrice); }
 
 // Losses as parts of the profit that would be usual: of companies that lose money every year, and of others in a single year.
 constexpr double steadyLossRatio = 0.7, singleLossRatio = 0.9;
 constexpr double steadyLossGrowth = 0.12;                // a year
-double profitGrowthOf (const Share& share) { return -0.06 + 0.3 * traitOf (share, growth); }             // a year
+double fluctuationOf (const Share& share) { return share.scenario == Scenario::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16; }
+double profitGrowthOf (const Share& share) { return randomPart (-6, 24, share, Trait::growth); }         // a year
 
-// A factor for a figure of the balance that changes little from one report to the next. The factor is 1 on average, and at most `reach` away from 1.
+// A factor near 1 that changes slowly from one report to the next. `reach` is its largest distance from 1.
 double slowChange (const Share& share, Trait figure, const Report& report, double reach)
 {
-    const auto luckAtBeginningOf = [&] (int year) { return traitOf (share, randomBits (figure, static_cast<uint64_t> (year))); };
-    const double partOfYear = report.quarter / 4.0;
-    const double luck = std::lerp (luckAtBeginningOf (report.year), luckAtBeginningOf (report.year + 1), partOfYear);            // from 0 to 1
+    const double luckThisYear = traitOf (share, randomBits (figure, static_cast<uint64_t> (report.year)));
+    const double luckNextYear = traitOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
+    const double luck = std::lerp (luckThisYear, luckNextYear, report.quarter / 4.0);
     return 1 + reach * (2 * luck - 1);
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 double roundToTenThousandths (double value) { return std::floor (value * 10000 + 0.5) / 10000; }
+double percentOf (double part, double whole) { return roundToHundredths (100 * part / whole); }
+double growthInPercent (double before, double now) { return (before > 0) == (now > 0) ? percentOf (now - before, std::abs (before)) : dvex::unknown; }
 } // namespace
 
 // What an ordinary simulated company like this one earns in a year, as part of the price that its share keeps coming back to.
 double Company::earningsYield (const Share& share, int year)
 {
-    const double priceToEarnings = industryOf (share).priceEarnings * (0.65 + 0.75 * traitOf (share, priceEarnings));
+    const double priceToEarnings = industryOf (share).priceEarnings * randomPart (65, 140, share, Trait::priceEarnings);
     return exponential (profitGrowthOf (share) * (year - 2024)) / priceToEarnings;
 }
 
 // What an ordinary company like this one earned in 2024, in yuan.
-double Company::usualProfit (const Share& share) const { return share.usualPrice * share.totalShares * earningsYield (share, 2024); }
+static double usualProfit (const Share& share) { return share.usualPrice * share.totalShares * Company::earningsYield (share, 2024); }
 
-// Makes up what a simulated company earns in a quarter, in yuan: below 0 if it loses money in that year.
+// Makes up what a simulated company earns in a quarter, in yuan. A loss is below 0.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
-    double profitIn2024 = usualProfit (share), yearlyGrowth = profitGrowthOf (share);
+    double yearlyProfit = usualProfit (share);
     if (share.losesEveryYear)
-    {
-        profitIn2024 *= -steadyLossRatio;
-        yearlyGrowth = steadyLossGrowth;
-    }
+        yearlyProfit *= -steadyLossRatio;
     else if (model.losesMoneyIn (share, year))
-        profitIn2024 *= -singleLossRatio;
-    const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));           // a factor
-    constexpr double partsOfQuarters[] = { 0.22, 0.26, 0.28, 0.24 };     // of the year's profit
-    double usualDeviation = isBank (industryOf (share)) ? 0.02 : 0.16;   // from a smooth growth, as part of the profit
-    if (share.scenario == Scenario::loss)                // an example company that shows users a steady loss
-        usualDeviation = 0.01;
-    const double luck = 1 + usualDeviation * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
-    return rounded (profitIn2024 * partsOfQuarters[quarter - 1] * growthSince2024 * luck);
+        yearlyProfit *= -singleLossRatio;
+    constexpr double partsOfYear[] = { 0.22, 0.26, 0.28, 0.24 };
+    const double yearlyGrowth = share.losesEveryYear ? steadyLossGrowth : profitGrowthOf (share);
+    const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
+    const double luck = 1 + fluctuationOf (share) * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
+    return rounded (yearlyProfit * partsOfYear[quarter - 1] * growthSince2024 * luck);
 }
 
-// Makes up the day on which a simulated company publishes its report on a quarter, mostly one of the last allowed. Quarter 4 stands for the year.
-int64_t Company::publishedOn (const Share& share, int year, int quarter) const
+// The first and the last day on which a company may publish its report on a quarter.
+static std::pair<int64_t, int64_t> daysToPublish (const Share& share, int year, int quarter)
 {
-    const double partOfTimeUsed = std::sqrt (traitOf (share, dayOfReport + static_cast<uint64_t> (quarter)));     // mostly near 1
-    const auto dayBetween = [&] (int64_t first, int64_t last)
-    {
-        const auto possibleDays = static_cast<double> ((last - first) / secondsPerDay + 1);
-        return first + static_cast<int64_t> (partOfTimeUsed * possibleDays) * secondsPerDay;
-    };
-    if (quarter == 1)
-    {
-        const auto dayAfterAnnualReport = publishedOn (share, year - 1, 4) + secondsPerDay;
-        return dayBetween (std::max (timeOfDate (year, 4, 12), dayAfterAnnualReport), timeOfDate (year, 4, 30));
-    }
-    if (quarter == 2)
-        return dayBetween (timeOfDate (year, 8, 1), timeOfDate (year, 8, 31));
+    if (quarter == 4)
+        return { timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28) };
     if (quarter == 3)
-        return dayBetween (timeOfDate (year, 10, 10), timeOfDate (year, 10, 31));
-    return dayBetween (timeOfDate (year + 1, 3, 5), timeOfDate (year + 1, 4, 28));
+        return { timeOfDate (year, 10, 10), timeOfDate (year, 10, 31) };
+    if (quarter == 2)
+        return { timeOfDate (year, 8, 1), timeOfDate (year, 8, 31) };
+    const auto dayAfterAnnualReport = Company::publishedOn (share, year - 1, 4) + secondsPerDay;
+    return { std::max (timeOfDate (year, 4, 12), dayAfterAnnualReport), timeOfDate (year, 4, 30) };
 }
 
-// The latest report that a simulated company has published at a time. A newcomer has published none: its report has quarter 0.
+// Makes up the day on which a simulated company publishes its report on a quarter.
+int64_t Company::publishedOn (const Share& share, int year, int quarter)
+{
+    const auto [firstDay, lastDay] = daysToPublish (share, year, quarter);
+    const auto possibleDays = static_cast<double> ((lastDay - firstDay) / secondsPerDay + 1);
+    const double mostlyLate = std::sqrt (traitOf (share, Trait::dayOfReport + static_cast<uint64_t> (quarter)));
+    return firstDay + static_cast<int64_t> (mostlyLate * possibleDays) * secondsPerDay;
+}
+
+// The latest report that a simulated company has published at a time. If there is none, its quarter is 0.
 Report Company::latestReport (const Share& share, int64_t time) const
 {
     if (share.scenario == Scenario::newcomer)
         return {};
-    for (int year = yearOf (time);; --year)
-        for (int quarter = 4; quarter >= 1; --quarter)
+    for (int year = yearOf (time); year > 0; --year)
+        for (int quarter = 4; quarter > 0; --quarter)
             if (publishedOn (share, year, quarter) <= time)
                 return reportOn (share, year, quarter);
+    return {};
 }
 
 // Makes up the income from which a simulated company made this profit or loss in a year, or in its first quarters: all in yuan.
@@ -135,85 +138,91 @@ Report Company::reportOn (const Share& share, int year, int lastQuarter) const
         report.profitOfFourQuarters += quarterProfit (share, year - 1, quarter);
     report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
     report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
-    const double operatingProfitPerYuan = 1.12 + 0.1 * traitOf (share, operatingProfit);         // of profit, from which taxes are taken off
+    const double operatingProfitPerYuan = randomPart (112, 122, share, Trait::operatingProfit);          // of profit, from which taxes are taken off
     report.operatingProfitYearToDate = rounded (report.profitYearToDate * operatingProfitPerYuan);
     report.equity = equityAfter (share, year, lastQuarter);
     return report;
 }
 
-// Makes up how much a simulated company's equity grows from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
-double Company::equityGrowthSince2024 (const Share& share, double returnOnEquity, double time) const
+// How much of the time from the beginning of 2024 to `time` lies in a year: below 0 if `time` is earlier.
+static double timeWithin (int year, double time) { return std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1); }
+
+// Makes up how much a company's equity grows from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
+double Company::equityGrowthSince2024 (const Share& share, double equityIn2024, double time) const
 {
-    const double years = time - 2024;                    // below 0, if it's earlier: then growth is taken back
-    if (share.losesEveryYear)                            // all losses together, each year's being larger than the last
+    const double years = time - 2024, returnOnEquity = usualProfit (share) / equityIn2024;
+    if (share.losesEveryYear)
         return -(steadyLossRatio * returnOnEquity * (exponential (steadyLossGrowth * years) - 1) / steadyLossGrowth);
     const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share), yearlyLoss = singleLossRatio * returnOnEquity;
     double growth = yearlyGrowth * years;
     const int yearOfTime = static_cast<int> (time);
     for (int year = std::min (yearOfTime, 2024); year <= std::max (yearOfTime, 2024); ++year)
-        if (model.losesMoneyIn (share, year))            // the loss takes the place of this year's growth
-        {
-            const double start = std::clamp (2024, year, year + 1), end = std::clamp<double> (time, year, year + 1);     // within this year
-            growth -= (yearlyGrowth + yearlyLoss) * (end - start);
-        }
+        if (model.losesMoneyIn (share, year))
+            growth -= (yearlyGrowth + yearlyLoss) * timeWithin (year, time);
     return growth;
 }
 
-// Makes up a simulated company's equity at the end of a quarter, in yuan: what belongs to its owners. It follows from that of the beginning of 2024.
+// Makes up a simulated company's equity at the end of a quarter, in yuan.
 double Company::equityAfter (const Share& share, int year, int quarter) const
 {
-    const double equityIn2024 = 100 * usualProfit (share) / (industryOf (share).equityReturn * profitabilityOf (share));
-    const double returnOnEquity = usualProfit (share) / equityIn2024;
-    const double endOfQuarter = year + 0.25 * quarter;   // in years
-    return rounded (equityIn2024 * exponential (equityGrowthSince2024 (share, returnOnEquity, endOfQuarter)));
+    const double yearlyReturnInPercent = industryOf (share).equityReturn * profitabilityOf (share);
+    const double equityIn2024 = 100 * usualProfit (share) / yearlyReturnInPercent;
+    const double growth = equityGrowthSince2024 (share, equityIn2024, year + 0.25 * quarter);
+    return rounded (equityIn2024 * exponential (growth));
 }
 
-// Makes up which part of all that a simulated company has is owed to others. It changes a little from one report to the next, least for banks.
+// Makes up which part of its assets a simulated company owes to others.
 static double partOwed (const Share& share, const Report& report)
 {
     const auto& industry = industryOf (share);
-    const double comparedWithIndustry = isBank (industry) ? 0.98 + 0.04 * traitOf (share, debt) : 0.6 + 0.65 * traitOf (share, debt);
-    const double change = slowChange (share, debt, report, isBank (industry) ? 0.005 : 0.1);
-    return std::min (0.95, industry.debt / 100 * comparedWithIndustry * change);
+    const double usualPart = industry.debt / 100;
+    if (isBank (industry))
+        return std::min (0.95, usualPart * randomPart (98, 102, share, Trait::debt) * slowChange (share, Trait::debt, report, 0.005));
+    return std::min (0.95, usualPart * randomPart (60, 125, share, Trait::debt) * slowChange (share, Trait::debt, report, 0.1));
 }
 
-// Makes up what a simulated company has and owes. Each company has its own traits, from 0 to 1: with 0.6 + 0.35 * trait, a part is 60 to 95 percent.
-static void fillBalance (v1::Financial& f, const Share& share, const Report& report)
+// Makes up what a simulated company owes and owns, in yuan.
+static void fillDebtsAndAssets (v1::Financial& f, const Share& share, const Report& report)
 {
-    const double owed = partOwed (share, report);
-    f.totalLiabilities = rounded (f.equity * owed / (1 - owed));
+    const double owed = partOwed (share, report), owned = 1 - owed;
+    f.totalLiabilities = rounded (f.equity * owed / owned);
     f.totalAssets = f.equity + f.totalLiabilities;
-    f.debtRatio = roundToHundredths (100 * f.totalLiabilities / f.totalAssets);
-    f.currentLiabilities = rounded (f.totalLiabilities * (0.6 + 0.35 * traitOf (share, currentLiabilities)));
+    f.debtRatio = percentOf (f.totalLiabilities, f.totalAssets);
+    f.currentLiabilities = rounded (f.totalLiabilities * randomPart (60, 95, share, Trait::currentLiabilities));
     f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
-    f.currentAssets = rounded (f.totalAssets * (0.35 + 0.35 * traitOf (share, currentAssets)));
-    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * (0.4 + 0.4 * traitOf (share, fixedAssets)));
-    f.inventories = rounded (f.currentAssets * (0.1 + 0.25 * traitOf (share, inventories)) * slowChange (share, inventories, report, 0.3));
-    f.receivables = rounded (f.currentAssets * (0.1 + 0.3 * traitOf (share, receivables)) * slowChange (share, receivables, report, 0.3));
-    f.capitalReserve = rounded (f.equity * (0.2 + 0.3 * traitOf (share, capitalReserve)) * slowChange (share, capitalReserve, report, 0.05));
-    f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
-    f.undistributedPerShare = roundToTenThousandths (f.equity * (0.15 + 0.3 * traitOf (share, undistributedProfit)) / f.totalShares);
-    f.cashPerShare = roundToTenThousandths (f.equity * (0.03 + 0.15 * traitOf (share, cash)) * slowChange (share, cash, report, 0.8) / f.totalShares);
+    f.currentAssets = rounded (f.totalAssets * randomPart (35, 70, share, Trait::currentAssets));
+    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * randomPart (40, 80, share, Trait::fixedAssets));
+    f.inventories = rounded (f.currentAssets * randomPart (10, 35, share, Trait::inventories) * slowChange (share, Trait::inventories, report, 0.3));
+    f.receivables = rounded (f.currentAssets * randomPart (10, 40, share, Trait::receivables) * slowChange (share, Trait::receivables, report, 0.3));
 }
 
-// Fills in how much of its income a simulated company keeps, and how profit and income have grown since the year before: all in percent.
+static void fillReserves (v1::Financial& f, const Share& share, const Report& report)
+{
+    f.capitalReserve = rounded (f.equity * randomPart (20, 50, share, Trait::reserve) * slowChange (share, Trait::reserve, report, 0.05));
+    f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
+    f.undistributedPerShare = roundToTenThousandths (f.equity * randomPart (15, 45, share, Trait::undistributedProfit) / f.totalShares);
+    const double usualCash = f.equity * randomPart (3, 18, share, Trait::cash);
+    f.cashPerShare = roundToTenThousandths (usualCash * slowChange (share, Trait::cash, report, 0.8) / f.totalShares);
+}
+
+// Makes up the gross margin of a simulated company, in percent. It is close to what is usual in the industry.
+static double makeUpGrossMargin (const Share& share, const Report& report, double operatingMargin)
+{
+    const double usualMargin = industryOf (share).grossMargin * randomPart (80, 120, share, Trait::grossMargin) * profitabilityOf (share);
+    const double margin = usualMargin * slowChange (share, Trait::grossMargin, report, 0.1);
+    const double lowest = std::max (2.0, operatingMargin + 2), highest = 93;
+    return roundToHundredths (std::clamp (margin, lowest, highest));
+}
+
+// Fills in the profit margins and the growth of a simulated company, in percent.
 static void fillMarginsAndGrowth (v1::Financial& f, const Share& share, const Report& report)
 {
-    f.netMargin = roundToHundredths (100 * report.profitYearToDate / report.incomeYearToDate);
-    f.operatingMargin = roundToHundredths (100 * report.operatingProfitYearToDate / report.incomeYearToDate);
-    const auto& industry = industryOf (share);
-    const bool sellsGoods = industry.grossMargin > 0;    // unlike banks
+    f.netMargin = percentOf (report.profitYearToDate, report.incomeYearToDate);
+    f.operatingMargin = percentOf (report.operatingProfitYearToDate, report.incomeYearToDate);
+    const bool sellsGoods = industryOf (share).grossMargin > 0;
     if (sellsGoods)
-    {
-        const double margin = industry.grossMargin * (0.8 + 0.4 * traitOf (share, grossMargin)) * profitabilityOf (share)
-                            * slowChange (share, grossMargin, report, 0.1);
-        const double leastMargin = std::max (2.0, f.operatingMargin + 2);        // the operating margin has further costs taken off
-        f.grossMargin = roundToHundredths (std::clamp (margin, leastMargin, 93.0));
-    }
-    const bool isProfit = report.profitYearToDate > 0, wasProfit = report.profitYearToDateBefore > 0;
-    if (isProfit == wasProfit)                           // a change from profit to loss can't be told in percent
-        f.profitGrowth = roundToHundredths (100 * (report.profitYearToDate - report.profitYearToDateBefore)
-                                            / std::abs (report.profitYearToDateBefore));
+        f.grossMargin = makeUpGrossMargin (share, report, f.operatingMargin);
+    f.profitGrowth = growthInPercent (report.profitYearToDateBefore, report.profitYearToDate);
     f.incomeGrowth = roundToHundredths (100 * (report.incomeYearToDate / report.incomeYearToDateBefore - 1));
 }
 
@@ -247,8 +256,9 @@ std::shared_ptr<v1::Financial> Company::financial (const Share& share, int64_t t
     f.equity = report.equity;
     f.basicEps = roundToTenThousandths (report.profitYearToDate / f.totalShares);        // earnings per share
     f.netAssetsPerShare = roundToTenThousandths (f.equity / f.totalShares);
-    f.roe = roundToHundredths (100 * report.profitYearToDate / f.equity);        // return on equity
-    fillBalance (f, share, report);
+    f.roe = percentOf (report.profitYearToDate, f.equity);       // return on equity
+    fillDebtsAndAssets (f, share, report);
+    fillReserves (f, share, report);
     fillMarginsAndGrowth (f, share, report);
     f.supplement (supplementOf (share, report));
     return record;

@@ -21,15 +21,14 @@ public:
 
     Report latestReport (const Share& share, int64_t time) const;
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
-    int64_t publishedOn (const Share& share, int year, int quarter) const;
+    static int64_t publishedOn (const Share& share, int year, int quarter);
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
     static double earningsYield (const Share& share, int year);
 
 private:
-    double usualProfit (const Share& share) const;
     Report reportOn (const Share& share, int year, int lastQuarter) const;
     double equityAfter (const Share& share, int year, int quarter) const;
-    double equityGrowthSince2024 (const Share& share, double returnOnEquity, double time) const;
+    double equityGrowthSince2024 (const Share& share, double equityIn2024, double time) const;
 
     const DailyModel& model;
 };
