@@ -10,11 +10,19 @@ namespace market
 {
 namespace
 {
+using Minutes = std::array<Minute, tradingMinutesPerDay>;
 bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || bar.close == bar.lowerLimit; }
-int priceWithin (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
+int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
+double stretchFor (int wantedHeight, double height) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
+double parabolaAt (int minute, int length, double height) { return height * 4 / (length * length) * minute * (length - minute); }
+int randomUpTo (int most, uint64_t random) { return static_cast<int> (random % static_cast<uint64_t> (most + 1)); }
+void setOnlyPrice (int price, Minute& minute) { minute.last = minute.high = minute.low = price; }
+void setPossibleAmount (int64_t amount, Minute& minute) { minute.amount = std::clamp (amount, leastAmount (minute), mostAmount (minute)); }
+int64_t roomOf (const Minute& m, int64_t missingMoney) { return missingMoney > 0 ? mostAmount (m) - m.amount : m.amount - leastAmount (m); }
+uint32_t toLots (double count) { return static_cast<uint32_t> (std::min (count, 4e9)); }
 
 // How much is traded in a minute of a simulated day, compared with others: as on real exchanges, most after the opening, the break and at the close.
-double usualWeight (int minute)
+constexpr double usualWeight (int minute)
 {
     if (isAuction (minute))
         return minute == 0 ? 3.5 : 4;
@@ -26,59 +34,60 @@ double usualWeight (int minute)
     return 1 + afterOpening + beforeClose + afterBreak;
 }
 
-// The part of the day's volume that each minute usually has.
-const MinuteValues& usualVolume()
+constexpr MinuteValues findUsualVolume()
 {
-    static const auto table = []
-    {
-        MinuteValues parts;
-        for (int m = 0; m < tradingMinutesPerDay; ++m)
-            parts[at (m)] = usualWeight (m);
-        const double sum = std::accumulate (parts.begin(), parts.end(), 0.0);
-        for (auto& part : parts)
-            part /= sum;
-        return parts;
-    }();
-    return table;
+    MinuteValues parts {};
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+        parts[static_cast<size_t> (m)] = usualWeight (m);
+    const double sum = std::accumulate (parts.begin(), parts.end(), 0.0);
+    for (auto& part : parts)
+        part /= sum;
+    return parts;
 }
+constexpr auto usualVolume = findUsualVolume();
 
-// Makes up a lively first hour, which shows users large moves: the price goes far to one side, then far to the other, and back. `key` is random.
+// A lively first hour, which shows users large moves: the price goes far to one side, then far to the other, and back. `key` is random.
 struct FirstHour
 {
     const DayBar& bar;
     const uint64_t key;
     const bool dayReachesLimit = bar.high == bar.upperLimit;
     const bool startsUpwards = dayReachesLimit || (key >> 40 & 1) != 0;
-    const int firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12;        // minutes
+    const int firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12, end = secondTurn + 14;         // minutes
     // How far the price goes to each side, as a part of the day's way there. Below 1, the day's highest or lowest price comes later.
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
     int upTo255 (int firstBit) const { return static_cast<int> (key >> firstBit & 0xff); }
 
-    // A wave that leads the price: from 0 at the opening to 1 at the first turn, to -1 at the second turn, and back to 0 for the rest of the day.
+    // A wave that rises to 1, falls to -1 and comes back to 0.
     double waveAt (int minute) const
     {
-        const int end = secondTurn + 14;
         if (minute < firstTurn)
             return static_cast<double> (minute) / firstTurn;
         if (minute < secondTurn)
             return 1 - 2.0 * (minute - firstTurn) / (secondTurn - firstTurn);
-        return minute < end ? static_cast<double> (minute - end) / (end - secondTurn) : 0;
+        return minute < end ? -static_cast<double> (end - minute) / (end - secondTurn) : 0;
     }
 
-    // How far a minute's price is from the straight line between open and close: a wave, and a part of a random walk, whose latest step was `step`.
-    double distanceFromLine (int minute, double walk, double step) const
+    // How far a minute's price is from a straight line through the day: by the wave, and by a part of its random movements.
+    double distanceFromLine (int minute, double walk, double latestStep) const
     {
         const double wave = startsUpwards ? waveAt (minute) : -waveAt (minute);
         if (dayReachesLimit)
+            return walk * std::clamp ((90 - minute) / 50.0, 0.5, 1.0) + 1.4 * (bar.high - bar.low) * wave;
+        const double height = wave > 0 ? partOfWayUp * (bar.high - bar.open) : partOfWayDown * (bar.open - bar.low);
+        const double partOfWalk = std::clamp ((minute - 20) / 50.0, 0.25, 0.8), partOfStep = 0.8 - partOfWalk;
+        return walk * partOfWalk + latestStep * partOfStep + wave * height;
+    }
+
+    void addWaveTo (MinuteValues& walk) const
+    {
+        double walkBefore = 0;
+        for (int m = 0; m < tradingMinutesPerDay; ++m)
         {
-            const double partOfWalk = std::clamp ((90 - minute) / 50.0, 0.5, 1.0);       // all of it for 40 minutes, half of it later
-            const double heightOfWave = 1.4 * (bar.high - bar.low);                      // beyond the day's range, into which it is pressed later
-            return walk * partOfWalk + heightOfWave * wave;
+            const double walkNow = walk[at (m)];
+            walk[at (m)] = distanceFromLine (m, walkNow, walkNow - walkBefore);
+            walkBefore = walkNow;
         }
-        const double heightOfWave = wave > 0 ? partOfWayUp * (bar.high - bar.open) : partOfWayDown * (bar.open - bar.low);
-        // At first only a quarter of the walk counts, so that the price stays near the wave, later 0.8. The latest step always counts by 0.8.
-        const double partOfWalk = std::clamp ((minute - 20) / 50.0, 0.25, 0.8), restOfStep = 0.8 - partOfWalk;
-        return walk * partOfWalk + step * restOfStep + wave * heightOfWave;
     }
 };
 
@@ -88,134 +97,146 @@ struct Extremes
     void include (double price) { highest = std::max (highest, price); lowest = std::min (lowest, price); }
 };
 
+struct PricedMinute { double averagePrice; Minute* minute; };
 struct MinuteRange { int earliest, latest; };
+constexpr double influenceOfMarket = 0.8;
+int upTo65535 (uint64_t random) { return static_cast<int> (random & 0xffff); }
 uint64_t bitsForHigh (uint64_t key) { return key >> 8; }                 // random ones, for the way to the day's highest price
 uint64_t bitsForLow (uint64_t key) { return key >> 16; }
 } // namespace
 
 // How a day runs, before its trades are made up.
-struct DaySketch
+struct DayPlan
 {
-    MinuteValues walk;                   // how the price strays at random from its way from open to close, in any unit
+    MinuteValues walk;                   // how far the price strays at random from a straight line between open and close
     MinuteValues prices;                 // at the end of each minute, in price steps
-    MinuteValues bustle;                 // how busy each minute is, from 0 to 1
-    Extremes extremes;                   // of all prices that a minute has had while the sketch was made
+    MinuteValues activity;               // how busy each minute is, from 0 to 1
+    Extremes extremes;                   // of all prices that a minute has had while the plan was made
     int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
+    bool isAtLimit (int minute) const { return minute < leavesLimit || minute >= returnsToLimit; }
 };
 
-// How much of a simulated day's volume has usually been traded when the day has come so far: from nearly 0 to 1.
-double usualPartOfVolume (Progress progress)
+// The part of a day's volume that has usually been traded before each minute.
+static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBefore()
 {
-    static const auto partsBefore = []                   // before each minute: summed up once, as all shares ask for it again and again
-    {
-        std::array<double, tradingMinutesPerDay + 1> parts {};
-        std::partial_sum (usualVolume().begin(), usualVolume().end(), parts.begin() + 1);
-        return parts;
-    }();
-    if (progress >= wholeDay)
-        return 1;
-    const double partBefore = partsBefore[at (progress.minute)], partAfter = partsBefore[at (progress.minute + 1)];
-    return std::max (1e-3, partBefore + (partAfter - partBefore) * progress.slots / slotsPerMinute);
+    std::array<double, tradingMinutesPerDay + 1> parts {};
+    std::partial_sum (usualVolume.begin(), usualVolume.end(), parts.begin() + 1);
+    return parts;
 }
 
-// Begins to make up a simulated day by a random walk from 0 to 0 for its price. `shape` is how all shares rise and fall together on this day.
-static DaySketch drawWalk (uint64_t key, const IntradayShape& shape)
+// Which part of a day's volume has usually been traded when the day has come so far.
+double usualPartOfVolume (Progress progress)
 {
-    DaySketch sketch;
+    static constexpr auto volumeBefore = findVolumeBefore();
+    if (progress >= wholeDay)
+        return 1;
+    const double atStartOfMinute = volumeBefore[at (progress.minute)], atEndOfMinute = volumeBefore[at (progress.minute + 1)];
+    return std::max (1e-3, atStartOfMinute + (atEndOfMinute - atStartOfMinute) * progress.slots / slotsPerMinute);
+}
+
+// Tilts and stretches a series of values, so that it begins and ends at 0 and has about this height.
+static void fitIntoHeight (double height, MinuteValues& values)
+{
+    constexpr double nearlyFlat = 1e-9;
+    Extremes extremes { .highest = nearlyFlat, .lowest = -nearlyFlat };
+    const double start = values.front(), risePerMinute = (values.back() - start) / lastMinute;
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    {
+        values[at (m)] -= start + risePerMinute * m;
+        extremes.include (values[at (m)]);
+    }
+    const double stretch = height / (extremes.highest - extremes.lowest);
+    for (auto& value : values)
+        value *= stretch;
+}
+
+// Makes up the random movements of a share's price on a day. It partly follows the market.
+static DayPlan drawWalk (uint64_t key, const IntradayShape& market)
+{
+    DayPlan plan;
     double walk = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const auto bits = randomBits (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
-        const auto upTo65535 = [&] (int firstBit) { return static_cast<int> (bits >> firstBit & 0xffff); };
-        const double step = (upTo65535 (0) + upTo65535 (16) - 65535) / 27000.0;          // below or above 0, and mostly small
-        const double bustle = upTo65535 (32) / 65536.0;                                  // how busy the minute is
-        const double onlyThisMinute = 2.6 * (upTo65535 (48) / 65536.0 - 0.5);            // a deviation that the next minute forgets
+        const auto random = randomBits (key + static_cast<uint64_t> (m) * 0x9e3779b97f4a7c15u);
+        const double activity = upTo65535 (random >> 32) / 65536.0;
+        const double step = (upTo65535 (random) + upTo65535 (random >> 16) - 65535) / 27000.0;
+        const double shortDeviation = 2.6 * (upTo65535 (random >> 48) / 65536.0 - 0.5);
         if (m > 0)
-            walk += step * (0.5 + 1.2 * bustle);         // busy minutes move more
-        sketch.walk[at (m)] = walk + 0.8 * shape[at (m)] + onlyThisMinute;
-        sketch.bustle[at (m)] = bustle;
+            walk += step * (0.5 + 1.2 * activity);
+        plan.walk[at (m)] = walk + influenceOfMarket * market[at (m)] + shortDeviation;
+        plan.activity[at (m)] = activity;
     }
-    const double start = sketch.walk.front(), risePerMinute = (sketch.walk.back() - start) / lastMinute;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)       // tilts the walk, so that it begins and ends at 0
-        sketch.walk[at (m)] -= start + risePerMinute * m;
-    return sketch;
+    return plan;
 }
 
-// Leads the made-up price of a day to `target` once, by a hill or a valley of 24 to 73 minutes. It begins in a random minute of `beginnings`.
-static void leadTo (int target, uint64_t random, MinuteRange beginnings, DaySketch& sketch)
+// Leads the price of a simulated day to `target` and back, in about an hour.
+static void leadTo (int target, uint64_t random, MinuteRange beginnings, DayPlan& plan)
 {
-    const int length = 24 + static_cast<int> (random % 50);
-    const auto possibleBeginnings = static_cast<uint64_t> (beginnings.latest + 1 - beginnings.earliest);
-    const int begin = beginnings.earliest + static_cast<int> ((random >> 16) % possibleBeginnings);
-    const double height = target - sketch.prices[at (begin + length / 2)];       // of the middle of a parabola
-    const double steepness = height * 4 / (length * length);
+    const int length = 24 + randomUpTo (49, random);
+    const int begin = beginnings.earliest + randomUpTo (beginnings.latest - beginnings.earliest, random >> 16);
+    const double height = target - plan.prices[at (begin + length / 2)];
     for (int m = 0; m <= length; ++m)
     {
-        auto& price = sketch.prices[at (begin + m)];
-        price += steepness * m * (length - m);
-        sketch.extremes.include (price);
+        auto& price = plan.prices[at (begin + m)];
+        price += parabolaAt (m, length, height);
+        plan.extremes.include (price);
     }
 }
 
-// Leads the made-up price of a day to the day's highest and lowest price, unless it went nearly half of the way there at random.
-static void reachBothSides (const DayBar& bar, uint64_t key, DaySketch& sketch)
+// Leads the price of a simulated day to its highest and lowest price, unless it has already come near them.
+static void reachBothSides (const DayBar& bar, uint64_t key, DayPlan& plan)
 {
-    constexpr MinuteRange anyTime { 4, 153 };            // to begin: a later way there and back might not end before the close
-    constexpr double farEnough = 0.4;                    // of the way. The rest comes when all prices are stretched to the day's range
+    constexpr MinuteRange anyTime { 4, 153 };
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    if (bar.high > top && sketch.extremes.highest < top + farEnough * (bar.high - top))
-        leadTo (bar.high, bitsForHigh (key), anyTime, sketch);
-    if (bar.low < bottom && sketch.extremes.lowest > bottom - farEnough * (bottom - bar.low))
-        leadTo (bar.low, bitsForLow (key), anyTime, sketch);
+    const double nearHigh = top + 0.4 * (bar.high - top), nearLow = bottom - 0.4 * (bottom - bar.low);
+    if (bar.high > top && plan.extremes.highest < nearHigh)
+        leadTo (bar.high, bitsForHigh (key), anyTime, plan);
+    if (bar.low < bottom && plan.extremes.lowest > nearLow)
+        leadTo (bar.low, bitsForLow (key), anyTime, plan);
 }
 
-// Makes up when a lively day reaches its highest and lowest price, if its first hour wasn't planned to: one of them soon, the other in the afternoon.
-static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& firstHour, DaySketch& sketch)
+// Leads the price of a lively day to its highest and lowest price, if the first hour didn't reach them.
+static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& firstHour, DayPlan& plan)
 {
-    constexpr MinuteRange soon { 62, 70 }, inAfternoon { 140, 160 };
+    constexpr MinuteRange inMorning { 62, 70 }, inAfternoon { 140, 160 };
     const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1;
     const bool goesUpFirst = (key >> 57 & 1) != 0;
     if (isHighMissing && goesUpFirst)
-        leadTo (bar.high, bitsForHigh (key), soon, sketch);
+        leadTo (bar.high, bitsForHigh (key), inMorning, plan);
     if (isLowMissing)
-        leadTo (bar.low, bitsForLow (key), goesUpFirst ? inAfternoon : soon, sketch);
+        leadTo (bar.low, bitsForLow (key), goesUpFirst ? inAfternoon : inMorning, plan);
     if (isHighMissing && ! goesUpFirst)
-        leadTo (bar.high, bitsForHigh (key), inAfternoon, sketch);
+        leadTo (bar.high, bitsForHigh (key), inAfternoon, plan);
 }
 
-// Stretches the made-up prices of a day (by 0.5 to 2.5) to the range from its lowest to its highest price. Those still outside are mirrored back.
-static void fitIntoRange (const DayBar& bar, DaySketch& sketch)
+// Stretches the prices of a simulated day to the range between its lowest and highest price.
+static void fitIntoRange (const DayBar& bar, DayPlan& plan)
 {
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const auto stretchFor = [] (int wantedReach, double reach) { return reach > 0 ? std::clamp (wantedReach / reach, 0.5, 2.5) : 1; };
-    const double stretchAbove = stretchFor (bar.high - top, sketch.extremes.highest - top);      // of what lies above the open and the close
-    const double stretchBelow = stretchFor (bottom - bar.low, bottom - sketch.extremes.lowest);
-    for (auto& price : sketch.prices)
+    const double stretchAbove = stretchFor (bar.high - top, plan.extremes.highest - top);
+    const double stretchBelow = stretchFor (bottom - bar.low, bottom - plan.extremes.lowest);
+    for (auto& price : plan.prices)
     {
         if (price > top)
             price = top + (price - top) * stretchAbove;
         else if (price < bottom)
             price = bottom - (bottom - price) * stretchBelow;
         if (price > bar.high)
-            price = std::max<double> (bar.low, 2 * bar.high - price);
+            price = 2 * bar.high - price;
         else if (price < bar.low)
-            price = std::min<double> (bar.high, 2 * bar.low - price);
+            price = 2 * bar.low - price;
+        price = std::clamp<double> (price, bar.low, bar.high);
     }
 }
 
-// The prices of a simulated share that stands at its price limit but for some minutes. In these it hurries through `way`, made up for a longer time.
-static MinuteValues pricesAroundLimit (int limit, int leavesLimit, int minutesAway, std::span<const double> way)
+// Squeezes a series of prices into fewer minutes. The price farthest from `limit` is always kept.
+static void squeeze (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
 {
-    MinuteValues prices;
-    prices.fill (limit);
-    const int minutesOfWay = static_cast<int> (way.size());
-    for (int m = 0; m < minutesAway; ++m)
-        prices[at (leavesLimit + m)] = way[at (m * minutesOfWay / minutesAway)];
-    // The price farthest from the limit must not be left out: it is the day's highest or lowest.
-    const auto farthest = std::ranges::max_element (way, {}, [&] (double price) { return std::abs (price - limit); });
-    const int minuteOfFarthest = static_cast<int> (farthest - way.begin()) * minutesAway / minutesOfWay;
-    prices[at (leavesLimit + minuteOfFarthest)] = *farthest;
-    return prices;
+    const size_t length = prices.size(), newLength = fewerMinutes.size();
+    for (size_t m = 0; m < newLength; ++m)
+        fewerMinutes[m] = prices[m * length / newLength];
+    const auto farthest = std::ranges::max_element (prices, {}, [&] (double price) { return std::abs (price - limit); });
+    fewerMinutes[at (static_cast<int> (farthest - prices.begin())) * newLength / length] = *farthest;
 }
 
 // The first minute after the opening in which a made-up price comes to the day's price limit. If none does: the number of minutes in a day.
@@ -225,218 +246,183 @@ static int firstMinuteAtLimit (int limit, const MinuteValues& prices)
     return static_cast<int> (std::find_if (prices.begin() + 1, prices.end(), isAtLimit) - prices.begin());
 }
 
-// Lets a simulated share that closes at its price limit stand there most of the day, as real ones do. It is away for 8 minutes or more.
-static void holdLimit (const DayBar& bar, uint64_t key, DaySketch& sketch)
+// Lets a simulated share that closes at its price limit stand there for most of the day.
+static void holdLimit (const DayBar& bar, uint64_t key, DayPlan& plan)
 {
-    constexpr uint64_t timesAtLimit = 0x11d;             // for what random bits are drawn
-    const auto bits = randomBits (key, timesAtLimit);
-    const double luck = randomFraction (randomBits (bits));
+    constexpr uint64_t timesAtLimit = 0x11d;
+    const auto random = randomBits (key, timesAtLimit);
     const int limit = bar.close;
-    const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && bits % 4 != 0;          // three times in four
-    sketch.leavesLimit = opensAtLimit ? static_cast<int> (bits % 90) : 0;        // a minute of the first one and a half hours
-    const int minutesOfWay = staysOnceThere ? firstMinuteAtLimit (limit, sketch.prices) : lastMinute;
-    const auto way = std::span<const double> (sketch.prices).first (at (minutesOfWay));
-    constexpr int fewestMinutes = 8;
-    const int mostMinutes = sketch.leavesLimit > 0 ? 48 : std::max (fewestMinutes, minutesOfWay);        // 48: if it opened at the limit
-    const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);      // mostly few
-    sketch.prices = pricesAroundLimit (limit, sketch.leavesLimit, minutesAway, way);
-    sketch.returnsToLimit = sketch.leavesLimit + minutesAway;
+    const bool opensAtLimit = bar.open == limit, staysOnceThere = ! opensAtLimit && random % 4 != 0;
+    const int plannedMinutes = staysOnceThere ? firstMinuteAtLimit (limit, plan.prices) : lastMinute;
+    plan.leavesLimit = opensAtLimit ? randomUpTo (89, random) : 0;
+    const int fewestMinutes = 8, mostMinutes = plan.leavesLimit > 0 ? 48 : std::max (fewestMinutes, plannedMinutes);
+    const double luck = randomFraction (randomBits (random));
+    const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);
+    plan.returnsToLimit = plan.leavesLimit + minutesAway;
+    const auto plannedPrices = plan.prices;
+    plan.prices.fill (limit);
+    squeeze (std::span (plannedPrices).first (at (plannedMinutes)), limit, std::span (plan.prices).subspan (at (plan.leavesLimit), at (minutesAway)));
 }
 
-// Makes up a simulated day's prices: a straight line from open to close, and a random walk around it. A lively day also has a special `firstHour`.
-static void leadToClose (const DayBar& bar, const FirstHour* firstHour, DaySketch& sketch)
+// Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
+static void drawPrices (const DayBar& bar, DayPlan& plan)
 {
-    Extremes ofWalk { 1e-9, -1e-9 };                     // so that even a walk that stands still has a height
-    for (const double distance : sketch.walk)
-        ofWalk.include (distance);
-    const double stepsPerUnit = 0.95 * (bar.high - bar.low) / (ofWalk.highest - ofWalk.lowest);  // the walk fills nearly the day's range of prices
     const double top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     Extremes extremes { .highest = top, .lowest = bottom };
-    double walkBefore = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const double walk = stepsPerUnit * sketch.walk[at (m)], latestStep = walk - walkBefore;
         const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
-        const double distanceFromLine = firstHour != nullptr ? firstHour->distanceFromLine (m, walk, latestStep) : walk;
-        sketch.prices[at (m)] = line + distanceFromLine;
-        extremes.include (sketch.prices[at (m)]);
-        walkBefore = walk;
+        plan.prices[at (m)] = line + plan.walk[at (m)];
+        extremes.include (plan.prices[at (m)]);
     }
-    sketch.extremes = extremes;
+    plan.extremes = extremes;
 }
 
-// Makes up the price of each minute of a simulated day: a random walk is led from its open to its close, through its highest and lowest price.
-static DaySketch sketchDay (const DayBar& bar, uint64_t key, const IntradayShape& shape, DayPath::Kind kind)
+// Makes up the price of each minute of a simulated day, from its open to its close.
+static DayPlan planDay (const DayBar& bar, uint64_t key, const IntradayShape& market, DayPath::Kind kind)
 {
-    auto sketch = drawWalk (key, shape);
+    auto plan = drawWalk (key, market);
+    fitIntoHeight (0.95 * (bar.high - bar.low), plan.walk);
     const bool isLively = kind == DayPath::Kind::lively;
     const FirstHour firstHour { bar, key };
-    leadToClose (bar, isLively ? &firstHour : nullptr, sketch);
-    const bool knowsReachOfFirstHour = isLively && ! firstHour.dayReachesLimit;  // how near it came to the day's highest and lowest price
-    if (knowsReachOfFirstHour)
-        reachRestOfRange (bar, key, firstHour, sketch);
-    else                                                 // looks how near the random walk came
-        reachBothSides (bar, key, sketch);
-    fitIntoRange (bar, sketch);                          // so far, some prices may lie beyond the day's highest or lowest
-    if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)       // an index has no price limits
-        holdLimit (bar, key, sketch);
-    return sketch;
-}
-
-// Makes up the minutes of a simulated day, so that they add up to its bar, which is given.
-DayPath::DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& shape, Kind kind) : key (keyOfTrades)
-{
-    if (! bar.traded)
-        return;
-    const auto sketch = sketchDay (bar, key, shape, kind);
-    placeVolumes (bar, kind, sketch);
-    placePrices (bar, sketch);
-    if (kind == Kind::index)
-        placeAmountsByVolume (bar);
+    if (isLively)
+        firstHour.addWaveTo (plan.walk);
+    drawPrices (bar, plan);
+    if (isLively && ! firstHour.dayReachesLimit)
+        reachRestOfRange (bar, key, firstHour, plan);
     else
-        placeAmounts (bar);
+        reachBothSides (bar, key, plan);
+    fitIntoRange (bar, plan);
+    if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)
+        holdLimit (bar, key, plan);
+    return plan;
 }
 
-// Makes up only the last price of each minute of a simulated day: five times as fast as the whole day, whose minutes without trade have other prices.
+// Moves volume to dear minutes, so that the average price of a day's trades rises, or to cheap ones, if `missingRise` is below 0.
+static void raiseAverage (double missingRise, double average, double volumeOfDay, const MinuteValues& prices, MinuteValues& volumes)
+{
+    double variation = 0;
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        variation += volumes[m] * (prices[m] - average) * (prices[m] - average);
+    if (variation < 1e-3 * volumeOfDay)
+        return;
+    const double growthPerStep = missingRise * volumeOfDay / variation;
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        volumes[m] *= std::clamp (1 + growthPerStep * (prices[m] - average), 0.4, 2.5);
+}
+
+// Moves volume between the minutes of a simulated day until the average price of its trades is right.
+static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
+{
+    const double wantedAverage = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
+    const double tolerance = 0.05 + 0.002 * std::max (1, bar.high - bar.low);
+    auto prices = plan.prices;
+    for (int m = 1; m < lastMinute; ++m)
+        prices[at (m)] = 0.5 * (plan.prices[at (m)] + plan.prices[at (m - 1)]);
+    for (int attemptsLeft = 24; attemptsLeft > 0; --attemptsLeft)
+    {
+        double volumeOfDay = 0, turnover = 0;
+        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        {
+            volumeOfDay += volumes[m];
+            turnover += volumes[m] * prices[m];
+        }
+        const double average = turnover / volumeOfDay;
+        if (std::abs (average - wantedAverage) < tolerance)
+            return;
+        raiseAverage (wantedAverage - average, average, volumeOfDay, prices, volumes);
+    }
+}
+
+// Makes up how an index's volume is spread over a simulated day. Only the proportions count.
+static MinuteValues volumesOfIndex (const DayPlan& plan)
+{
+    auto volumes = usualVolume;
+    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
+        volumes[m] *= 0.8 + 0.4 * plan.activity[m];
+    return volumes;
+}
+
+// Makes up how a share's volume is spread over a simulated day. Only the proportions count.
+static MinuteValues volumesOfShare (const DayBar& bar, const DayPlan& plan)
+{
+    constexpr double partAtLimit = 0.25;
+    auto volumes = usualVolume;
+    const double priceRange = std::max (1, bar.high - bar.low);
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    {
+        auto& volume = volumes[at (m)];
+        const double activity = plan.activity[at (m)];
+        volume *= 0.3 + 1.6 * activity * activity;
+        if (plan.isAtLimit (m))
+            volume *= partAtLimit;
+        if (m > 0)
+            volume *= 0.6 + 12 * std::abs (plan.prices[at (m)] - plan.prices[at (m - 1)]) / priceRange;
+    }
+    meetAveragePrice (bar, plan, volumes);
+    return volumes;
+}
+
+// Divides the volume of a simulated day among its minutes. The opening and the closing auction get at least one lot each.
+static void placeVolumes (const DayBar& bar, DayPath::Kind kind, const DayPlan& plan, Minutes& minutes)
+{
+    const auto volumes = kind == DayPath::Kind::index ? volumesOfIndex (plan) : volumesOfShare (bar, plan);
+    const double volumeOfDay = std::accumulate (volumes.begin(), volumes.end(), 0.0);
+    const auto lotsOfOpening = std::min<int64_t> (1, bar.lots), lotsBeforeClosing = std::max (lotsOfOpening, bar.lots - 1);
+    double volumeSoFar = 0;
+    int64_t lotsBefore = 0;
+    for (int m = 0; m < lastMinute; ++m)
+    {
+        volumeSoFar += volumes[at (m)];
+        const auto fairLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (volumeSoFar / volumeOfDay));
+        const auto lotsSoFar = std::clamp (fairLots, lotsOfOpening, lotsBeforeClosing);
+        minutes[at (m)].lots = static_cast<uint32_t> (lotsSoFar - lotsBefore);
+        lotsBefore = lotsSoFar;
+    }
+    minutes.back().lots = static_cast<uint32_t> (bar.lots - lotsBefore);
+}
+
+// Makes up the last price of each minute of a simulated day.
 void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
-    const auto sketch = sketchDay (bar, key, shape, kind);
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        prices[m] = static_cast<int> (sketch.prices[m] + 0.5);
+    const auto plan = planDay (bar, key, shape, kind);
     prices.front() = bar.open;
+    for (size_t m = 1; m < lastMinute; ++m)
+        prices[m] = static_cast<int> (plan.prices[m] + 0.5);
     prices.back() = bar.close;
 }
 
-// The last price of one minute of a simulated day, exactly as if the whole day were made up. A minute without trade keeps the price before it.
+// The last price of a minute of a simulated day. A minute without trade keeps the price before it.
 int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute)
 {
     if (minute == lastMinute)
         return bar.close;
-    const auto sketch = sketchDay (bar, key, shape, kind);
-    DayPath day;
-    day.placeVolumes (bar, kind, sketch);
-    while (minute > 0 && day.minutes[at (minute)].lots == 0)
-        --minute;
-    return minute == 0 ? bar.open : priceWithin (bar, sketch.prices[at (minute)]);
+    const auto plan = planDay (bar, key, shape, kind);
+    Minutes minutes;
+    placeVolumes (bar, kind, plan, minutes);
+    int minuteOfTrade = minute;
+    while (minuteOfTrade > 0 && minutes[at (minuteOfTrade)].lots == 0)
+        --minuteOfTrade;
+    return minuteOfTrade == 0 ? bar.open : roundIntoRange (bar, plan.prices[at (minuteOfTrade)]);
 }
 
-// Raises a simulated day's average price (or lowers it) by moving volume to dearer minutes (or cheaper ones). False: all have nearly the same price.
-static bool raiseAverage (double missingRise, double average, double sumOfWeights, const MinuteValues& prices, MinuteValues& weights)
-{
-    double sumOfSquares = 0;                             // of the distances from the average
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        sumOfSquares += weights[m] * (prices[m] - average) * (prices[m] - average);
-    if (sumOfSquares < 1e-3 * sumOfWeights)
-        return false;
-    const double growthPerStep = missingRise * sumOfWeights / sumOfSquares;      // of a minute's volume, for each step of its price above the average
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)    // none may change too much at once
-        weights[m] *= std::clamp (1 + growthPerStep * (prices[m] - average), 0.4, 2.5);
-    return true;
-}
-
-// Lets more of a simulated day's volume fall on its dear minutes, or on its cheap ones, until all trades together have the day's average price.
-static void meetAveragePrice (const DayBar& bar, const DaySketch& sketch, MinuteValues& weights)
-{
-    const double wantedAverage = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
-    const double tolerance = 0.05 + 0.002 * std::max (1, bar.high - bar.low);    // in price steps
-    auto prices = sketch.prices;
-    for (int m = 1; m < lastMinute; ++m)                 // the average price of each minute, which begins where the one before ended
-        prices[at (m)] = 0.5 * (sketch.prices[at (m)] + sketch.prices[at (m - 1)]);
-    for (int roundsLeft = 24; roundsLeft > 0; --roundsLeft)              // each comes nearer
-    {
-        double sumOfWeights = 0, sumOfPrices = 0;
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        {
-            sumOfWeights += weights[m];
-            sumOfPrices += weights[m] * prices[m];
-        }
-        const double average = sumOfPrices / sumOfWeights;
-        const bool isMet = std::abs (average - wantedAverage) < tolerance;
-        if (isMet || ! raiseAverage (wantedAverage - average, average, sumOfWeights, prices, weights))
-            return;
-    }
-}
-
-// Makes up how much of an index's volume falls on each minute of a simulated day, compared with others: as usual, but more on busy minutes.
-static MinuteValues weightsOfIndex (const DaySketch& sketch)
-{
-    auto weights = usualVolume();
-    for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-        weights[m] *= 0.8 + 0.4 * sketch.bustle[m];      // from 0 to 1: how busy the minute is
-    return weights;
-}
-
-// Makes up how much of a share's volume falls on each minute of a simulated day, compared with others: more if it is busy or the price moves.
-static MinuteValues weightsOfShare (const DayBar& bar, const DaySketch& sketch)
-{
-    auto weights = usualVolume();
-    const double range = std::max (1, bar.high - bar.low);
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-    {
-        const double bustle = sketch.bustle[at (m)];     // from 0 to 1: how busy the minute is
-        weights[at (m)] *= 0.3 + 1.6 * bustle * bustle;
-        if (m < sketch.leavesLimit || m >= sketch.returnsToLimit)        // little is traded while the share is at its price limit
-            weights[at (m)] *= 0.25;
-        if (m > 0)
-            weights[at (m)] *= 0.6 + 12 * std::abs (sketch.prices[at (m)] - sketch.prices[at (m - 1)]) / range;
-    }
-    meetAveragePrice (bar, sketch, weights);
-    return weights;
-}
-
-// Makes up how a simulated day's volume divides among its minutes. Both auctions get at least one lot, so that the day has an open and a close.
-void DayPath::placeVolumes (const DayBar& bar, Kind kind, const DaySketch& sketch)
-{
-    const auto weights = kind == Kind::index ? weightsOfIndex (sketch) : weightsOfShare (bar, sketch);
-    const double sumOfWeights = std::accumulate (weights.begin(), weights.end(), 0.0);
-    const auto fewestSoFar = std::min<int64_t> (1, bar.lots);            // the lot of the opening auction
-    const auto mostSoFar = std::max (fewestSoFar, bar.lots - 1);         // leaves one for the closing auction
-    double weightSoFar = 0;
-    int64_t lotsBefore = 0;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-    {
-        weightSoFar += weights[at (m)];
-        const auto fairLots = static_cast<int64_t> (static_cast<double> (bar.lots) * (weightSoFar / sumOfWeights));
-        const auto lotsSoFar = m == lastMinute ? bar.lots : std::clamp (fairLots, fewestSoFar, mostSoFar);
-        minutes[at (m)].lots = static_cast<uint32_t> (lotsSoFar - lotsBefore);
-        lotsBefore = lotsSoFar;
-    }
-}
-
-// Makes up the highest and lowest price of a simulated minute. If much is traded, they lie beyond its first and last price, unless it's at the limit.
+// Makes up the highest and lowest price of a simulated minute. In busy minutes, they lie beyond its first and last price.
 static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minute& minute)
 {
-    const bool staysAtLimit = closesAtLimit (bar) && firstPrice == bar.close && minute.last == bar.close;
-    const auto mostSteps = static_cast<unsigned> (minute.lots >= 40 && ! staysAtLimit ? 1 + (bar.high - bar.low) / 60 : 0);
-    const int stepsAbove = static_cast<int> (random % (mostSteps + 1)), stepsBelow = static_cast<int> ((random >> 20) % (mostSteps + 1));
-    minute.high = std::min (bar.high, std::max (firstPrice, minute.last) + stepsAbove);
-    minute.low = std::max (bar.low, std::min (firstPrice, minute.last) - stepsBelow);
+    const bool isBusy = minute.lots >= 40, staysAtLimit = closesAtLimit (bar) && firstPrice == bar.close && minute.last == bar.close;
+    const int mostSteps = isBusy && ! staysAtLimit ? 1 + (bar.high - bar.low) / 60 : 0;
+    minute.high = std::min (bar.high, std::max (firstPrice, minute.last) + randomUpTo (mostSteps, random));
+    minute.low = std::max (bar.low, std::min (firstPrice, minute.last) - randomUpTo (mostSteps, random >> 20));
 }
 
-// Gives each minute of a simulated day its last, highest and lowest price. `sketch` has the made-up prices, which needn't be whole ones.
-void DayPath::placePrices (const DayBar& bar, const DaySketch& sketch)
+// Lets one minute of a simulated day reach its highest price, and one its lowest, unless the day opens or closes there.
+static void reachExtremes (const DayBar& bar, Minutes& minutes)
 {
-    const auto setOnlyPrice = [] (int price, Minute& minute) { minute.last = minute.high = minute.low = price; };
-    setOnlyPrice (bar.open, minutes.front());            // the opening auction
-    setOnlyPrice (bar.close, minutes.back());            // the closing auction
+    Minute *highest = nullptr, *lowest = nullptr;
     for (int m = 1; m < lastMinute; ++m)
     {
         auto& minute = minutes[at (m)];
-        const int firstPrice = minutes[at (m - 1)].last; // the minute begins where the one before ended
-        setOnlyPrice (minute.lots > 0 ? priceWithin (bar, sketch.prices[at (m)]) : firstPrice, minute);
-        if (minute.lots >= fewLots)                      // with fewer, it has only one price
-            placeRange (bar, firstPrice, randomBits (key, static_cast<uint64_t> (m)), minute);
-    }
-    reachExtremes (bar);
-}
-
-// Lets the made-up minutes that come nearest reach the day's highest and lowest price. If all minutes have a single price, the busiest reaches both.
-void DayPath::reachExtremes (const DayBar& bar)
-{
-    Minute *highest = nullptr, *lowest = nullptr;
-    for (auto& minute : std::span (minutes).subspan (1, lastMinute - 1))         // without the auctions
-    {
-        if (minute.lots < fewLots)                       // such a minute has only one price
+        if (hasOnePrice (m, minute))
             continue;
         if (highest == nullptr || minute.high > highest->high)
             highest = &minute;
@@ -451,129 +437,195 @@ void DayPath::reachExtremes (const DayBar& bar)
         lowest->low = bar.low;
 }
 
-// Makes up how an index's turnover of a day divides among its minutes: like its volume, as its points have nothing to do with money.
-void DayPath::placeAmountsByVolume (const DayBar& bar)
+// Gives each minute of a simulated day its last, highest and lowest price.
+static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t key, Minutes& minutes)
+{
+    setOnlyPrice (bar.open, minutes.front());
+    setOnlyPrice (bar.close, minutes.back());
+    for (int m = 1; m < lastMinute; ++m)
+    {
+        auto& minute = minutes[at (m)];
+        const int priceBefore = minutes[at (m - 1)].last;
+        setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[at (m)]) : priceBefore, minute);
+        if (! hasOnePrice (m, minute))
+            placeRange (bar, priceBefore, randomBits (key, static_cast<uint64_t> (m)), minute);
+    }
+    reachExtremes (bar, minutes);
+}
+
+// Divides an index's turnover of a simulated day among its minutes, in proportion to their volume.
+static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
 {
     int64_t lotsSoFar = 0, amountBefore = 0;
     for (auto& minute : minutes)
     {
         lotsSoFar += minute.lots;
-        const bool isAll = lotsSoFar == bar.lots;        // from the beginning, if the index has no volume
-        const double partOfDay = isAll ? 1 : static_cast<double> (lotsSoFar) / static_cast<double> (bar.lots);
+        const double partOfDay = static_cast<double> (lotsSoFar) / static_cast<double> (bar.lots);
         const auto amountSoFar = static_cast<int64_t> (static_cast<double> (bar.amount) * partOfDay);
         minute.amount = amountSoFar - amountBefore;
         amountBefore = amountSoFar;
     }
 }
 
-// How much more a minute's lots can cost at its prices, or how much less, if money must be taken away (`missingMoney` is below 0).
-static int64_t roomOf (const Minute& minute, int64_t missingMoney)
-{
-    return missingMoney > 0 ? mostAmount (minute) - minute.amount : minute.amount - leastAmount (minute);
-}
-
-// Lets all lots of a share's simulated day cost the average price of their minute, as a first guess. Returns what they cost together.
-int64_t DayPath::payAveragePrices()
+// Lets the trades of each minute cost about its average price. Returns what they cost on the whole day.
+static int64_t payAveragePrices (Minutes& minutes)
 {
     int64_t amountOfDay = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
-        const auto costAtAveragePrice = (int64_t { firstPriceOf (m) } + minute.last + minute.high + minute.low) * minute.lots / 4;
-        minute.amount = std::clamp (costAtAveragePrice, leastAmount (minute), mostAmount (minute));
+        const auto sumOfFourPrices = int64_t { PathView { minutes.data() }.firstPriceOf (m) } + minute.last + minute.high + minute.low;
+        setPossibleAmount (sumOfFourPrices * minute.lots / 4, minute);
         amountOfDay += minute.amount;
     }
     return amountOfDay;
 }
 
-// Makes up how much money was paid in each minute of a share's simulated day. If it can't add up to the day's turnover, lots move to other minutes.
-void DayPath::placeAmounts (const DayBar& bar)
+// How many lots one minute can give to another, so that quiet minutes stay quiet, and busy ones busy.
+static uint32_t movableLots (const Minute& giver, const Minute& taker)
 {
-    for (int attemptsLeft = 20;; --attemptsLeft)
+    const bool isGiverQuiet = giver.lots < fewLots, isTakerQuiet = taker.lots < fewLots;
+    const auto canGive = isGiverQuiet ? giver.lots - 1 : std::min (giver.lots - fewLots, giver.lots / 2);
+    const auto canTake = isTakerQuiet ? fewLots - 1 - taker.lots : taker.lots;
+    return std::min (canGive, canTake);
+}
+
+static std::vector<PricedMinute> sortByPrice (std::span<Minute> minutes, bool isCheapestFirst)
+{
+    std::vector<PricedMinute> sorted;
+    for (auto& minute : minutes)
+        if (minute.lots > 0)
+            sorted.push_back ({ static_cast<double> (minute.amount) / minute.lots, &minute });
+    const auto comesFirst = [&] (double a, double b) { return isCheapestFirst ? a < b : a > b; };
+    std::ranges::stable_sort (sorted, comesFirst, &PricedMinute::averagePrice);
+    return sorted;
+}
+
+// Moves trades from cheap minutes to dear ones, so that the day's turnover grows by `missingMoney`. If it is below 0, they move the other way.
+static void moveLots (int64_t missingMoney, Minutes& minutes)
+{
+    const auto sorted = sortByPrice (std::span (minutes).subspan (1, lastMinute - 1), missingMoney > 0);
+    double stillMissing = std::abs (static_cast<double> (missingMoney));
+    for (int first = 0, last = static_cast<int> (sorted.size()) - 1; first < last && stillMissing > 0; ++first, --last)
     {
-        const auto missingMoney = bar.amount - payAveragePrices();       // below 0: the minutes have too much
-        int64_t room = 0;                                // how much more (or less, if there is too much money) the same lots can cost
-        for (const auto& minute : minutes)
-            room += roomOf (minute, missingMoney);
-        if (std::abs (missingMoney) <= room || attemptsLeft == 0)
-            return addAmounts (missingMoney, room);
-        const auto broughtByPrices = missingMoney > 0 ? room / 2 : -room / 2;            // in the next attempt: half of what they can
-        moveLots (missingMoney - broughtByPrices);
+        const auto &giver = sorted[at (first)], &taker = sorted[at (last)];
+        const double gainPerLot = std::abs (taker.averagePrice - giver.averagePrice);
+        if (gainPerLot <= 0)
+            return;
+        const auto lots = std::min (movableLots (*giver.minute, *taker.minute), toLots (stillMissing / gainPerLot + 1));
+        giver.minute->lots -= lots;
+        taker.minute->lots += lots;
+        stillMissing -= gainPerLot * lots;
     }
 }
 
-// Adds missing money to a day's made-up minutes (below 0: takes it away), in proportion to their room: how much more, or less, their lots can cost.
-void DayPath::addAmounts (int64_t missingMoney, int64_t roomOfDay)
+// Adds up to `most` to the money paid in a minute, or takes it away if `missingMoney` is below 0. Returns how much it was.
+static int64_t changeAmount (int64_t most, int64_t missingMoney, Minute& minute)
 {
-    int64_t left = std::abs (missingMoney);              // still to be added, or taken away
-    const auto withSign = [&] (int64_t money) { return missingMoney > 0 ? money : -money; };
-    const auto changeByUpTo = [&] (int64_t most, Minute& minute)
-    {
-        const auto change = std::min ({ left, most, roomOf (minute, missingMoney) });
-        minute.amount += withSign (change);
-        left -= change;
-    };
-    const double partOfRoom = roomOfDay > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (roomOfDay)) : 0;
-    for (auto& minute : minutes)
-        changeByUpTo (static_cast<int64_t> (static_cast<double> (roomOf (minute, missingMoney)) * partOfRoom), minute);
-    for (auto& minute : minutes)                         // what rounding left over goes wherever there is room
-        changeByUpTo (left, minute);
-    amountWithoutMinute = withSign (left);               // no minute can have it, but the day's bar does
+    const auto change = std::min (most, roomOf (minute, missingMoney));
+    minute.amount += missingMoney > 0 ? change : -change;
+    return change;
 }
 
-// Widens a minute's range of prices to the average price that was paid, by a fifth at most. A file gives only the last price of each minute.
-static void reachAveragePrice (Minute& minute)
+// Divides missing money among the minutes of a simulated day, or takes it away if it is below 0. Returns what is left over.
+static int64_t addAmounts (int64_t missingMoney, int64_t roomOfDay, Minutes& minutes)
 {
+    int64_t left = std::abs (missingMoney);
+    const double partOfRoom = roomOfDay > 0 ? std::min (1.0, static_cast<double> (left) / static_cast<double> (roomOfDay)) : 0;
+    for (auto& minute : minutes)
+    {
+        const auto fairPart = static_cast<int64_t> (static_cast<double> (roomOf (minute, missingMoney)) * partOfRoom);
+        left -= changeAmount (std::min (left, fairPart), missingMoney, minute);
+    }
+    for (auto& minute : minutes)
+        left -= changeAmount (left, missingMoney, minute);
+    return missingMoney > 0 ? left : -left;
+}
+
+// Makes up how much money was paid in each minute of a simulated day, so that it adds up to the day's turnover. Returns what is left over.
+static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
+{
+    for (int attemptsLeft = 20;; --attemptsLeft)
+    {
+        const auto missingMoney = bar.amount - payAveragePrices (minutes);
+        int64_t room = 0;
+        for (const auto& minute : minutes)
+            room += roomOf (minute, missingMoney);
+        if (std::abs (missingMoney) <= room || attemptsLeft == 0)
+            return addAmounts (missingMoney, room, minutes);
+        const auto addedLater = missingMoney > 0 ? room / 2 : -room / 2;
+        moveLots (missingMoney - addedLater, minutes);
+    }
+}
+
+// Makes up the minutes of a simulated day, so that they add up to its bar, which is given.
+DayPath::DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& shape, Kind kind) : key (keyOfTrades)
+{
+    if (! bar.traded)
+        return;
+    const auto plan = planDay (bar, key, shape, kind);
+    placeVolumes (bar, kind, plan, minutes);
+    placePrices (bar, plan, key, minutes);
+    if (kind == Kind::index)
+        placeAmountsByVolume (bar, minutes);
+    else
+        amountWithoutMinute = placeAmounts (bar, minutes);
+}
+
+// Estimates the highest and lowest price of a minute from its first, last and average price.
+static void estimateRange (int firstPrice, Minute& minute)
+{
+    minute.high = std::max (minute.last, firstPrice);
+    minute.low = std::min (minute.last, firstPrice);
+    if (minute.lots == 0)
+        return;
     const auto average = static_cast<int> (std::clamp<int64_t> (minute.amount / minute.lots, minute.last * 4 / 5, minute.last * 6 / 5));
-    const bool isRoundedDown = minute.amount % minute.lots != 0;
-    minute.high = std::max (minute.high, isRoundedDown ? average + 1 : average);
+    const bool hasFraction = minute.amount % minute.lots != 0;
+    minute.high = std::max (minute.high, hasFraction ? average + 1 : average);
     minute.low = std::min (minute.low, average);
 }
 
-// Adds a row of a file, which tells what was traded at a time and what it cost, to the minute of the day in which this was.
+// Adds a row of a price file to the minute in which it was traded.
 static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
 {
     minute.last = scale.inSteps (row.close);
-    minute.lots += static_cast<uint32_t> (std::min (row.volume + 0.5, 4e9));           // 4e9: as many as the type holds
+    minute.lots += toLots (row.volume + 0.5);
     minute.amount += static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5);
 }
 
-// A day whose minutes aren't made up, but come from a file. It gives one price for each minute. `bar` becomes what they add up to.
+// Reads the minutes of a day from the rows of a price file. `bar` becomes what they add up to.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key)
 {
     DayPath path;
     path.key = key;
-    bar.scale.sharesPerLot = 1;                          // a file counts single shares
-    bar.traded = true;
     const auto midnight = midnightOf (bar.day);
     auto row = rows.begin();
-    int latestPrice = bar.scale.inSteps (rows.front().close);            // which a minute without trade keeps
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = path.minutes[at (m)];
-        minute.last = latestPrice;
+        minute.last = m > 0 ? path.minutes[at (m - 1)].last : bar.scale.inSteps (row->close);
         for (; row != rows.end() && row->time <= endOfMinute (midnight, m); ++row)
             addRow (*row, bar.scale, minute);
-        latestPrice = minute.last;
-        minute.high = std::max (latestPrice, path.firstPriceOf (m));
-        minute.low = std::min (latestPrice, path.firstPriceOf (m));
-        if (minute.lots > 0)
-            reachAveragePrice (minute);
+        estimateRange (path.firstPriceOf (m), minute);
     }
+    bar.traded = true;
+    bar.scale.sharesPerLot = 1;
     path.sumUp (bar);
     return path;
 }
 
-// Makes the bar of a simulated day what its minutes add up to.
+// Makes the bar of a day what its minutes add up to.
 void DayPath::sumUp (DayBar& bar) const
 {
-    bar.lots = bar.amount = bar.high = bar.low = 0;
+    bar.lots = bar.high = bar.low = 0;
+    bar.amount = amountWithoutMinute;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[at (m)];
         if (minute.lots == 0)
             continue;
-        if (bar.lots == 0)                               // these are the day's first trades
+        const bool isFirstTrade = bar.lots == 0;
+        if (isFirstTrade)
             bar.open = bar.low = firstPriceOf (m);
         bar.high = std::max (bar.high, minute.high);
         bar.low = std::min (bar.low, minute.low);
@@ -581,7 +633,6 @@ void DayPath::sumUp (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
-    bar.amount += amountWithoutMinute;                   // the minutes have only what their lots can have cost
 }
 
 // What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.
@@ -600,76 +651,37 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     return minute;
 }
 
-// The same simulated day after a user has traded, now. The made-up rest goes on from his price. `bar` becomes what the new day adds up to.
+// The same simulated day after a user has traded. Later prices go on from his. `bar` becomes what the new day adds up to.
 DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) const
 {
-    SlotTrades slots;                                    // what is traded in each three seconds of the present minute
-    fillTrades (now.minute, slots);
-    const auto latestSlot = slots.begin() + std::max (0, now.slots - 1);         // `now.slots` of them are over
-    const auto madeUp = *latestSlot;                     // his trade is added to what was made up for these seconds, which keeps its price
-    *latestSlot = { .price = price, .lots = madeUp.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = madeUp.lots, .otherPrice = madeUp.price };
-    std::fill (latestSlot + 1, slots.end(), SlotTrade());                        // the minute's later trades are dropped
-
+    SlotTrades trades;
+    fillTrades (now.minute, trades);
+    const auto latest = trades.begin() + std::max (0, now.slots - 1);
+    const auto before = *latest;
+    *latest = { .price = price, .lots = before.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = before.lots, .otherPrice = before.price };
+    std::fill (latest + 1, trades.end(), SlotTrade());
     auto path = *this;
-    path.minutes[at (now.minute)] = minuteOf (slots, price);
-    path.minutesWithManualTrade[now.minute] = slots;
-    const int madeUpPrice = minutes[at (now.minute)].last;
-    path.shiftPricesAfter (now.minute, price - madeUpPrice, bar);
+    path.minutes[at (now.minute)] = minuteOf (trades, price);
+    path.minutesWithManualTrade[now.minute] = trades;
+    const int priceWithoutTrade = minutes[at (now.minute)].last;
+    path.shiftPricesAfter (now.minute, price - priceWithoutTrade, bar);
     path.sumUp (bar);
     return path;
 }
 
-// Shifts the made-up prices of a day's later minutes after a user has traded: by `shift` price steps, as far as the day's price limits allow.
+// Shifts the prices of a day's later minutes after a user has traded, as far as the price limits allow.
 void DayPath::shiftPricesAfter (int minuteOfTrade, int shift, const DayBar& bar)
 {
-    minutesWithManualTrade.erase (minutesWithManualTrade.upper_bound (minuteOfTrade), minutesWithManualTrade.end());
+    std::erase_if (minutesWithManualTrade, [&] (const auto& entry) { return entry.first > minuteOfTrade; });
     for (int m = minuteOfTrade + 1; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
-        const int priceBefore = minutes[at (m - 1)].last;                // which a minute without trade keeps
-        for (auto* price : { &minute.last, &minute.high, &minute.low })
-            *price = minute.lots > 0 ? std::clamp (*price + shift, bar.lowerLimit, bar.upperLimit) : priceBefore;
-        minute.amount = std::clamp (minute.amount + int64_t { shift } * minute.lots, leastAmount (minute), mostAmount (minute));
-    }
-}
-
-// How many lots may go from one minute to another. Minutes with fewer than `fewLots` lots have one price, others have several, and this must stay so.
-static uint32_t movableLots (const Minute& giver, const Minute& taker)
-{
-    const auto canGive = giver.lots < fewLots ? giver.lots - 1 : std::min (giver.lots - fewLots, giver.lots / 2);
-    const auto canTake = taker.lots < fewLots ? fewLots - 1 - taker.lots : taker.lots;
-    return std::min (canGive, canTake);
-}
-
-// Moves made-up lots to another minute. Each brings a day's turnover nearer to what it must be, by `gainPerLot`. Returns what all of them bring.
-static double moveLotsBetween (Minute& giver, Minute& taker, double gainPerLot, double missingMoney)
-{
-    const auto neededLots = static_cast<uint32_t> (std::min (missingMoney / gainPerLot + 1, 4e9));       // 4e9: as many as the type holds
-    const auto lots = std::min (movableLots (giver, taker), neededLots);
-    giver.lots -= lots;
-    taker.lots += lots;
-    return gainPerLot * lots;
-}
-
-// Moves made-up trades from a day's cheap minutes to dear ones, so that its turnover grows by `missingMoney`, or the other way, if that is below 0.
-void DayPath::moveLots (int64_t missingMoney)
-{
-    const int sign = missingMoney > 0 ? 1 : -1;
-    std::vector<std::pair<double, int>> byPrice;         // average prices, and their minutes. With the sign -1, the dearest comes first
-    for (int m = 1; m < lastMinute; ++m)
-        if (const auto& minute = minutes[at (m)]; minute.lots > 0)
-            byPrice.emplace_back (sign * static_cast<double> (minute.amount) / minute.lots, m);
-    std::sort (byPrice.begin(), byPrice.end());
-    double stillMissing = std::abs (static_cast<double> (missingMoney));
-    const int last = static_cast<int> (byPrice.size()) - 1;
-    for (int i = 0; i < last - i && stillMissing > 0; ++i)               // the first gives to the last, the second to the last but one, and so on
-    {
-        const auto [priceOfGiver, minuteOfGiver] = byPrice[at (i)];
-        const auto [priceOfTaker, minuteOfTaker] = byPrice[at (last - i)];
-        const double gainPerLot = priceOfTaker - priceOfGiver;
-        if (gainPerLot <= 0)
-            break;
-        stillMissing -= moveLotsBetween (minutes[at (minuteOfGiver)], minutes[at (minuteOfTaker)], gainPerLot, stillMissing);
+        if (minute.lots == 0)
+            setOnlyPrice (minutes[at (m - 1)].last, minute);
+        else
+            for (auto* price : { &minute.last, &minute.high, &minute.low })
+                *price = std::clamp (*price + shift, bar.lowerLimit, bar.upperLimit);
+        setPossibleAmount (minute.amount + int64_t { shift } * minute.lots, minute);
     }
 }
 

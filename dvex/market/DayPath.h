@@ -59,7 +59,6 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice);     // what
 
 using IntradayShape = std::array<float, tradingMinutesPerDay>;   // what all securities of a day have in common
 using MinuteValues = std::array<double, tradingMinutesPerDay>;
-struct DaySketch;                                                // how a day runs, before its trades are made up
 
 // Some minutes of a day, with their trades. Valid only as long as what it was made from.
 struct PathView
@@ -97,14 +96,6 @@ public:
 
 private:
     void sumUp (DayBar& bar) const;
-    void placeVolumes (const DayBar& bar, Kind kind, const DaySketch& sketch);
-    void placePrices (const DayBar& bar, const DaySketch& sketch);
-    void reachExtremes (const DayBar& bar);
-    void placeAmounts (const DayBar& bar);
-    int64_t payAveragePrices();
-    void placeAmountsByVolume (const DayBar& bar);
-    void addAmounts (int64_t missingMoney, int64_t roomOfDay);
-    void moveLots (int64_t missingMoney);
     void shiftPricesAfter (int minuteOfTrade, int shift, const DayBar& bar);
 
     std::array<Minute, tradingMinutesPerDay> minutes {};
