@@ -6,6 +6,7 @@
 
 namespace market
 {
+constexpr auto indexOfAllShares = "SH000001";
 constexpr double roundingError = 0.0005;  // prices that differ by less are equal
 
 // Whether a close is at the day's price limit. It may be a little off, as limits are rounded. If it is far `beyond` the limit, the day had none.
@@ -38,7 +39,6 @@ LimitUps::LimitUps (const Exchange& itsExchange) : exchange (itsExchange)
             codes.push_back (info.code);
 }
 
-// Forgets what happened on the day before.
 void LimitUps::beginDay (int64_t midnight)
 {
     latestDay = std::make_shared<Day> (Day { midnight, {}, {} });
@@ -47,36 +47,51 @@ void LimitUps::beginDay (int64_t midnight)
     latestChange.reset();
 }
 
-// What has happened today at the upper price limits, up to the latest tick. Until there is something new, each call returns the same object.
+// What has happened today at the upper price limits. Until there is something new, each call returns the same object.
 std::shared_ptr<const LimitUps::Day> LimitUps::today()
 {
     const std::lock_guard lock (mutex);
     const auto midnight = exchange.currentDay();
     if (latestDay->midnight != midnight)
         beginDay (midnight);
-    const auto change = exchange.changeCount ("SH000001");           // the index of the whole market changes whenever shares are traded
+    const auto change = exchange.changeCount (indexOfAllShares);
     if (latestChange != change)
     {
         latestChange = change;
-        lookAtNewTicks();
+        addLatestTrades();
     }
     return latestDay;
 }
 
-// Looks at all ticks since the last look. If they change anything, `latestDay` becomes a new object: callers may still read the old one.
-void LimitUps::lookAtNewTicks()
+// Brings the day's events and the counts of each sector up to date.
+void LimitUps::addLatestTrades()
 {
     findSharesAtLimit();
-    std::vector<LimitEvent> newEvents;
-    for (auto& [code, share] : sharesAtLimit)
-        addNewEvents (share, newEvents);
+    const auto newEvents = findNewEvents();
     auto sectors = countSectors();
     if (newEvents.empty() && sectors == latestDay->sectors)
         return;
-    std::ranges::sort (newEvents, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
     auto events = latestDay->events;
     events.insert (events.end(), newEvents.begin(), newEvents.end());
     latestDay = std::make_shared<Day> (Day { latestDay->midnight, std::move (events), std::move (sectors) });
+}
+
+// Lists each time that a share has reached its upper price limit, or fallen away from it, since the last look.
+std::vector<LimitEvent> LimitUps::findNewEvents()
+{
+    std::vector<LimitEvent> events;
+    for (auto& [code, share] : sharesAtLimit)
+        for (const auto& trade : exchange.ticks (code, share.latestTrade))
+        {
+            share.add (trade);
+            if (! share.hasNewEvent (trade))
+                continue;
+            share.wasAtLimitInLatestEvent = share.isAtLimit;
+            events.push_back ({ .code = code, .time = trade.time, .atLimit = share.isAtLimit, .daysInRow = share.daysInRow,
+                                .changePercent = 100 * (trade.price / share.previousClose - 1) });
+        }
+    std::ranges::sort (events, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
+    return events;
 }
 
 // Finds the shares whose price has reached its upper limit since the last look, and counts for how many days in a row it has.
@@ -93,30 +108,26 @@ void LimitUps::findSharesAtLimit()
     }
 }
 
-// Looks at a share's trades since the last look, and adds an event whenever its price has reached the upper limit or broken away from it.
-void LimitUps::addNewEvents (Share& share, std::vector<LimitEvent>& events) const
+// Takes note of a trade, and whether it was at the share's upper price limit.
+void LimitUps::Share::add (const v1::Tick& trade)
 {
-    for (const auto& tick : exchange.ticks (share.code, share.latestTick))
+    isAtLimit = trade.price >= limit - roundingError;
+    if (isAtLimit && reachedLimitAt == 0)
     {
-        const bool isFirstOfDay = share.latestTick == 0;
-        share.latestTick = tick.time;
-        share.isAtLimit = tick.price >= share.limit - roundingError;
-        if (share.isAtLimit && share.reachedLimitAt == 0)
-        {
-            share.reachedLimitAt = tick.time;
-            share.openedAtLimit = isFirstOfDay;
-        }
-        if (share.isAtLimit == share.wasAtLimitInLatestEvent)
-            continue;
-        const bool isFarBelow = tick.price < share.limit * (1 - 0.02);
-        const bool isDayOver = tick.time >= beijingMidnight (tick.time) + clock_times::close;
-        const bool mayComeBack = ! share.isAtLimit && ! isFarBelow && ! isDayOver;
-        if (mayComeBack)                                 // it is less than 2% below its limit, and hasn't broken away yet
-            continue;
-        share.wasAtLimitInLatestEvent = share.isAtLimit;
-        events.push_back ({ .code = share.code, .time = tick.time, .atLimit = share.isAtLimit, .daysInRow = share.daysInRow,
-                            .changePercent = 100 * (tick.price / share.previousClose - 1) });
+        reachedLimitAt = trade.time;
+        openedAtLimit = latestTrade == 0;
     }
+    latestTrade = trade.time;
+}
+
+// Whether a share has just reached its upper price limit, or has clearly fallen away from it.
+bool LimitUps::Share::hasNewEvent (const v1::Tick& latest) const
+{
+    if (isAtLimit == wasAtLimitInLatestEvent)
+        return false;
+    const bool isFarBelow = latest.price < limit * (1 - 0.02);
+    const bool isDayOver = latest.time >= beijingMidnight (latest.time) + clock_times::close;
+    return isAtLimit || isFarBelow || isDayOver;
 }
 
 // The shares that have been at their upper price limit today: first those still there, then those with the most days in a row, then the earliest.
@@ -131,22 +142,21 @@ std::vector<const LimitUps::Share*> LimitUps::rankLeaders() const
     return leadersFirst;
 }
 
-// How many shares of each sector have been at their upper price limit today, and which of them leads.
+// Counts the shares of each sector that have been at their upper price limit today.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
     for (const auto* share : rankLeaders())
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            const bool holdsMostCompanies = sector->members.size() > 300;
-            if (sector->kind == blockKinds::region || holdsMostCompanies)        // these don't tell what the shares have in common
+            const bool isTooBroad = sector->kind == blockKinds::region || sector->members.size() > 300;
+            if (isTooBroad)
                 continue;
-            auto& counts = sectors[sector->code];
-            if (counts.code.empty())                     // the first share of a sector leads it
-                counts = { .code = sector->code, .leader = share->code };
-            ++(share->isAtLimit ? counts.stillAtLimit : counts.brokenAway);
-            if (share->isAtLimit && ! share->openedAtLimit)
-                ++counts.reachedAfterOpening;
+            const LimitSector newSector { .code = sector->code, .leader = share->code };
+            auto& counts = sectors.try_emplace (sector->code, newSector).first->second;
+            counts.stillAtLimit += share->isAtLimit ? 1 : 0;
+            counts.brokenAway += share->isAtLimit ? 0 : 1;
+            counts.reachedAfterOpening += share->isAtLimit && ! share->openedAtLimit ? 1 : 0;
         }
     return sectors;
 }

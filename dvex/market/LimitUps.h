@@ -1,5 +1,4 @@
-// The day's limit-ups: each time that a share reaches its upper price limit or breaks away from it again, and which sectors
-// these shares come from.
+// Each time that a share reaches its upper price limit today or breaks away from it again, and which sectors these shares come from.
 #pragma once
 
 #include <map>
@@ -46,17 +45,19 @@ private:
         std::string code;
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;
-        int64_t latestTick = 0;                      // time of the latest tick that was looked at; 0: none yet
-        int64_t reachedLimitAt = 0;                  // time of the first tick at the limit; 0: none yet, the highest price lay between two ticks
+        int64_t latestTrade = 0;                     // time of the latest trade that was looked at; 0: none yet
+        int64_t reachedLimitAt = 0;                  // time of the first trade at the limit; 0: none yet, the highest price lay between two of them
         bool    openedAtLimit = false;
-        bool    isAtLimit = false;                   // by its latest tick
+        bool    isAtLimit = false;                   // by its latest trade
         bool    wasAtLimitInLatestEvent = false;
+        void    add (const v1::Tick& trade);
+        bool    hasNewEvent (const v1::Tick& latest) const;
     };
 
     void beginDay (int64_t midnight);
-    void lookAtNewTicks();
+    void addLatestTrades();
     void findSharesAtLimit();
-    void addNewEvents (Share& share, std::vector<LimitEvent>& events) const;
+    std::vector<LimitEvent> findNewEvents();
     std::vector<const Share*> rankLeaders() const;
     std::map<std::string, LimitSector> countSectors() const;
 
@@ -64,7 +65,7 @@ private:
     std::vector<std::string> codes;                  // of all shares
 
     std::mutex mutex;
-    std::optional<uint64_t> latestChange;            // change count of the market when its ticks were looked at last; none: not on this day
+    std::optional<uint64_t> latestChange;            // change count of the market when its trades were looked at last; none: not on this day
     std::shared_ptr<const Day> latestDay = std::make_shared<Day>();
     std::vector<double> upperLimits;                 // of the prices, by `codes`
     std::map<std::string, Share> sharesAtLimit;      // by code; those that broke away again, too

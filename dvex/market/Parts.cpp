@@ -18,8 +18,7 @@ struct Job
     std::exception_ptr failure {};
 };
 
-// Threads that wait for work, as making one takes longer than much of the work. Whoever brings a job works on it, too: it gets done even if all
-// threads are busy, and a part of a job may bring another job.
+// Threads that wait for work. Whoever brings a job works on it, too, so that it gets done even if all threads are busy.
 class Workers
 {
 public:
@@ -32,33 +31,33 @@ public:
     }
 
     // Runs all parts of a job, on the caller's thread and on those that are free. Returns when all parts are done.
-    void run (Job job)
+    void run (Job& job)
     {
         std::unique_lock lock (mutex);
         jobsToBegin.push_back (&job);
         for (size_t partsForOthers = job.count - 1; partsForOthers > 0; --partsForOthers)
             jobCame.notify_one();
         while (job.begun < job.count)
-            runNextPart (job, lock);
+            runNextPartUnlocked (job, lock);
         partDone.wait (lock, [&] { return job.done == job.count; });
         if (job.failure != nullptr)
             std::rethrow_exception (job.failure);
     }
 
 private:
-    // What each thread does: it waits for a job with parts that nobody has begun, and runs one of them.
+    // What each thread does as long as the program runs: it waits for a job, and runs a part of it.
     void workForever()
     {
         std::unique_lock lock (mutex);
         while (true)
         {
             jobCame.wait (lock, [this] { return ! jobsToBegin.empty(); });
-            runNextPart (*jobsToBegin.back(), lock);
+            runNextPartUnlocked (*jobsToBegin.back(), lock);
         }
     }
 
-    // Runs the next part of a job. The caller has locked the mutex, which is free only while the part runs.
-    void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
+    // Runs the next part of a job. The lock is open while the part runs, and closed again afterwards.
+    void runNextPartUnlocked (Job& job, std::unique_lock<std::mutex>& lock)
     {
         const auto part = job.begun;
         ++job.begun;
@@ -97,7 +96,8 @@ void runInParallel (size_t count, const std::function<void (size_t part)>& work)
     if (count <= 1)                       // there is nothing to share
         return;
     static auto& workers = *new Workers;  // never deleted, because a thread may still be working while the program ends
-    workers.run ({ work, count });
+    Job job { work, count };
+    workers.run (job);
 }
 
 } // namespace market

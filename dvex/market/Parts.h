@@ -11,8 +11,7 @@ void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 
 constexpr size_t numParallelParts = 4;
 
-// Divides the numbers below `count` into equal parts, and calls work (part, first, end) for each: the part has the numbers from `first` up to `end`,
-// but not `end` itself. Several threads share the work, unless it is too little for that. Returns when all is done.
+// Divides the numbers below `count` into equal parts, and calls work (part, first, end) for each, on several threads if it is much work.
 template <typename Work> void parallelForParts (size_t count, const Work& work, bool isMuchWork = true)
 {
     const auto runPart = [&] (size_t part) { work (part, part * count / numParallelParts, (part + 1) * count / numParallelParts); };

@@ -25,7 +25,7 @@ public:
 private:
     using Sum = std::optional<int64_t>;                                               // in yuan; none: there was no trade
     std::vector<Sum> sumsOfShares (int64_t firstDay, int64_t lastDay) const;
-    Sum sumOfShare (const Share& share, int first, int last, const Present& present) const;
+    Sum netOfDay (const Share& share, const DayBar& bar, const Present& present) const;
 
     const Directory& directory;
     const DailyModel& model;
