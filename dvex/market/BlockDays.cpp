@@ -478,8 +478,8 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnaps
 // Adds what is known of a member's company, and of the days before this one.
 static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
-    sum.circulating += facts.circulatingShares;
-    sum.total += facts.totalShares;
+    sum.circulatingShares += facts.circulatingShares;
+    sum.totalShares += facts.totalShares;
     sum.totalValue += facts.totalShares * facts.bar.scale.price (price);
     sum.profit += facts.profit;
     sum.equity += facts.equity;

@@ -22,7 +22,7 @@ struct BlockSnapshot
     int64_t  volume = 0, amount = 0, lastVolume = 0, lastTime = 0, bought = 0;
     uint32_t rising = 0, falling = 0;
     int      leader = -1;                 // number of the share
-    double   circulating = 0, total = 0, circulatingValue = 0, totalValue = 0, profit = 0, equity = 0, usualVolumePerMinute = 0;
+    double   circulatingShares = 0, totalShares = 0, circulatingValue = 0, totalValue = 0, profit = 0, equity = 0, usualVolumePerMinute = 0;
     Flows    flows {};                    // yuan
     int64_t  net2Days = 0, net4Days = 0, net9Days = 0;
     double   close3Days = 0, close5Days = 0;

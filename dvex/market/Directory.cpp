@@ -81,13 +81,10 @@ constexpr std::string_view beginningsOfRealNames[] = {
     "申万", "安信", "长城", "南京", "江南", "天山", "金山", "华夏", "宝能", "恒大", "万科", "三安", "通威", "隆基", "科大", "美林", "高盛", "高通", "三星", "金发",
 };
 
-// The row of a table that has this name; -1: none has.
 template <typename Table> int rowOf (const Table& table, std::string_view name)
 {
-    for (size_t i = 0; i < table.size(); ++i)
-        if (table[i].name == name)
-            return static_cast<int> (i);
-    return -1;
+    const auto nameOf = [] (const auto& row) { return std::string_view (row.name); };
+    return static_cast<int> (std::ranges::find (table, name, nameOf) - table.begin());
 }
 
 template <typename List> auto pickOne (const List& list, Random& random)
@@ -95,14 +92,16 @@ template <typename List> auto pickOne (const List& list, Random& random)
     return list[static_cast<size_t> (random.below (static_cast<int> (list.size())))];
 }
 
-// Whether companies of an industry are listed on a board. ChiNext is for young companies with dear shares, the STAR board for those in science.
+// Whether companies of an industry may be listed on a board.
 bool isListedOn (Board board, const Industry& industry)
 {
     constexpr unsigned sciences = technology | medicine | energy | material | machinery;
-    const bool isYoung = industry.priceEarnings > 15 && industry.companyValue < 150;             // neither banks nor mines
+    const bool isYoung = industry.priceEarnings > 15 && industry.companyValue < 150;
+    if (board == Board::chiNext)
+        return isYoung;
     if (board == Board::star)
         return isYoung && industry.priceEarnings >= 20 && (industry.business & sciences) != 0;
-    return isYoung || board != Board::chiNext;
+    return true;
 }
 
 // The rows of a table, each as often as its weight says, so that a random one can be picked.
@@ -114,10 +113,12 @@ template <typename Table, typename WeightOf> std::vector<int> rowsByWeight (cons
     return rows;
 }
 
-// Picks at random an industry whose companies may be listed on a board, as a row of the table. Industries with many companies come more often.
-int chooseIndustry (Board board, Random& random)
+// Picks an industry for a company, as a row of the table: the one that `preset` names, or a random one whose companies may be listed on the board.
+int chooseIndustry (Board board, const PresetShare* preset, Random& random)
 {
     const auto industries = industryTable();
+    if (preset != nullptr && preset->industry != nullptr)
+        return rowOf (industries, preset->industry);
     static const auto rows = rowsByWeight (industries, [] (const Industry& industry) { return industry.weight; });
     while (true)
     {
@@ -127,6 +128,7 @@ int chooseIndustry (Board board, Random& random)
     }
 }
 
+constexpr int notInSectors = -1;
 constexpr size_t bytesOfCharacter = 3;                   // of a Chinese one, in UTF-8
 
 const PresetShare* findPreset (std::string_view code)    // null: an ordinary company
@@ -148,42 +150,41 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);             // shares of the STAR board are dearer
 }
 
-// Makes up what a company is worth, in yuan. `luck` is 0 for the middle of its industry. The leaders are far larger, most of all among giants.
+// Makes up what a company is worth, in yuan. `luck` is 0 for the middle of its industry.
 double chooseCompanyValue (const Industry& industry, double sizeOnBoard, double luck)
 {
-    const double usualValue = 1e8 * industry.companyValue * sizeOnBoard;
-    if (luck < 0)
-        return usualValue * exponential (0.65 * luck);
-    const bool hasGiants = industry.companyValue > 120;
-    const double leadership = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
     constexpr double largestCompany = 2e12;
-    return std::min (largestCompany, usualValue * exponential (luck * leadership));
+    const double usualValue = 1e8 * industry.companyValue * sizeOnBoard;
+    const bool hasGiants = industry.companyValue > 120;
+    const double spreadOfLargeCompanies = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
+    const double spread = luck < 0 ? 0.65 : spreadOfLargeCompanies;
+    return std::min (largestCompany, usualValue * exponential (luck * spread));
 }
 
-// Makes up a share's usual price, and how many shares there are. `sizeOnBoard`: how large companies of its board are, compared with those of others.
+// Makes up a share's usual price, and how many shares there are. `sizeOnBoard`: how large companies of its board are, compared with others.
 void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
 {
-    constexpr double mostLuck = 2.3, largestWithRiskWarning = 6e9, fewestShares = 6e7;           // luck: 0 is the middle
+    constexpr double mostLuck = 2.3, largestWithRiskWarning = 6e9, fewestShares = 6e7;
     const double luckWithPrice = random.normal(), luckWithSize = std::min (mostLuck, random.normal());
     share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
     double value = chooseCompanyValue (industry, sizeOnBoard, luckWithSize);
     if (share.hasRiskWarning)
-        value = std::min (largestWithRiskWarning, 0.4 * value);          // such companies have lost most of their value
+        value = std::min (largestWithRiskWarning, 0.4 * value);
     share.totalShares = std::max (fewestShares, value / share.usualPrice);
-    const bool doAllCirculate = random.below (100) < 45;                 // else the founders keep some, which aren't traded
+    const bool doAllCirculate = random.below (100) < 45;
     share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
 }
 
-// Makes up the day on which a share was listed, as the number of a trading day. 0 stands for all days before 2011.
+// Makes up the day on which a share was listed, as the number of a trading day; 0: before the exchange's records begin.
 int chooseListedDay (const CodeRange& range, Random& random)
 {
-    constexpr int latestYear = 2023, daysWithListings = 100;             // trading days of a year, from its first one
-    const bool isFirstYear = random.below (100) < 45;                    // many shares come in the first year of their range of codes
+    constexpr int firstYearOfRecords = 2011, latestYear = 2023, daysWithListings = 100;
+    const bool isFirstYear = random.below (100) < 45;
     const int year = isFirstYear ? range.firstYear : range.firstYear + random.below (latestYear - range.firstYear + 1);
-    if (year < 2011)
+    if (year < firstYearOfRecords)
         return 0;
-    const bool isYearOfStarBoard = range.board == Board::star && year == 2019;           // it opened on 22 July
-    const auto earliest = isYearOfStarBoard ? timeOfDate (2019, 7, 22) : timeOfDate (year, 1, 1);
+    const auto startOfYear = timeOfDate (year, 1, 1), startOfStarBoard = timeOfDate (2019, 7, 22);
+    const auto earliest = range.board == Board::star ? std::max (startOfYear, startOfStarBoard) : startOfYear;
     return firstTradingDayFrom (earliest) + random.below (daysWithListings);
 }
 
@@ -204,18 +205,17 @@ void applyPreset (Share& share, const PresetShare& preset)
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
     constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3;     // subjects of random numbers
-    const bool isSafe = share.usualPrice * share.totalShares > 3e10 || industry.business == finance;             // large companies and banks
+    const bool isSafe = share.usualPrice * share.totalShares > 3e10 || industry.business == finance;
     const double chanceOfLosses = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
     const bool drewLosses = randomFraction (share.key, losses, everyYear) < chanceOfLosses;
-    const bool isExample = share.scenario != Scenario::none;             // it always shows users the same, such as a company with losses
+    const bool isExample = share.scenario != Scenario::none;
+    const bool isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
+    const bool hasResearch = randomBits (hashText (code), research) % 3 == 0;
+    const bool isUnknown = ! isForecast && ! hasResearch;
     share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLosses;
-    share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;        // four companies of five
-    share.hasResearch = randomBits (hashText (code), research) % 3 == 0;                  // one company of three
-    // Some companies that analysts had left alone turn from a profit to a loss and back. From then on, analysts follow them, too.
-    const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
-    share.mayLoseSomeYears = isLeftAlone && ! isSafe && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
-    if (share.mayLoseSomeYears)
-        share.isForecast = share.hasResearch = true;
+    share.mayLoseSomeYears = isUnknown && ! isSafe && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
+    share.isForecast = isForecast || share.mayLoseSomeYears;
+    share.hasResearch = hasResearch || share.mayLoseSomeYears;
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -254,43 +254,34 @@ void chooseWaysToTrade (Share& share, Random& random)
     share.isOnMarginList = isSound && random.below (100) < 72;
 }
 
-// Makes up everything about a company but its name. `preset` has the figures that are set for a well-known company or an example; null: none are.
+double roundToTenThousand (double number) { return std::floor (number / 10000) * 10000; }
+
+// Makes up everything about a company but its name. `preset`: what is given for a well-known company or an example; null: nothing is.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
-    const auto industries = industryTable();
-    const bool isIndustryGiven = preset != nullptr && preset->industry != nullptr;
     Share share;
     share.key = random.next();
     share.board = range.board;
     share.isInShanghai = code.starts_with ("SH");
-    share.industry = isIndustryGiven ? rowOf (industries, preset->industry) : chooseIndustry (range.board, random);
-    const auto& industry = industries[static_cast<size_t> (share.industry)];
+    share.industry = chooseIndustry (range.board, preset, random);
+    const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
-    const int limitOnMainBoard = share.hasRiskWarning ? 5 : 10;                          // how many percent its price may move on a day
-    share.limitPercent = share.isOnYoungBoard() ? 20 : limitOnMainBoard;
+    share.limitPercent = share.isOnYoungBoard() ? 20 : share.hasRiskWarning ? 5 : 10;
     setSize (share, range.companySize, industry, random);
     share.listedDay = chooseListedDay (range, random);
     chooseWaysToTrade (share, random);
     if (preset != nullptr)
-        applyPreset (share, *preset);                    // given figures replace those that were made up
+        applyPreset (share, *preset);
     setProspects (share, industry, code);
-    for (auto* numberOfShares : { &share.circulatingShares, &share.totalShares })
-        *numberOfShares = std::floor (*numberOfShares / 10000) * 10000;  // a round number
+    share.circulatingShares = roundToTenThousand (share.circulatingShares);
+    share.totalShares = roundToTenThousand (share.totalShares);
     return share;
-}
-
-std::vector<std::string_view> wordsOf (std::string_view text)
-{
-    std::vector<std::string_view> words;
-    for (const auto word : text | std::views::split (' '))
-        words.emplace_back (word.begin(), word.end());
-    return words;
 }
 
 // Makes up a company name that isn't among those so far, of four or five characters: a beginning of two, and a word for the industry.
 std::string makeCompanyName (const Industry& industry, std::unordered_set<std::string>& namesSoFar, Random& random)
 {
-    const auto industryWords = wordsOf (industry.companyWords);
+    const auto industryWords = runtime::split (industry.companyWords, " ");
     while (true)
     {
         const std::string_view first = pickOne (nameBeginnings(), random), second = pickOne (nameMiddles(), random);
@@ -302,7 +293,7 @@ std::string makeCompanyName (const Industry& industry, std::unordered_set<std::s
         const bool isLong = industryWord.size() > 2 * bytesOfCharacter;
         if (isLong && random.below (3) != 0)
             industryWord = industryWords[0];             // most companies have short names
-        const auto name = beginning + std::string (industryWord);
+        const auto name = beginning + industryWord;
         if (namesSoFar.insert (name).second)             // it is new
             return name;
     }
@@ -361,7 +352,23 @@ static std::string makeShownName (const Share& share, const std::string& company
     return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 
-// Makes up all companies of the exchange: for each possible code, chance decides whether one has it. Well-known companies and examples always exist.
+// Makes up a company with its name, and what lists and searches know of its share.
+static std::pair<Share, v1::ObjInfo> makeCompany (const std::string& code, const CodeRange& range, std::unordered_set<std::string>& namesSoFar,
+                                                  Random& random)
+{
+    const auto* preset = findPreset (code);
+    auto share = makeShare (code, range, preset, random);
+    const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
+    const auto name = share.isReal ? preset->name : inventedName;
+    const auto shownName = makeShownName (share, name, random);
+    if (share.isBShare())
+        share.industry = notInSectors;
+    else
+        share.region = chooseRegion (name, random);
+    return { share, infoOfShare (share, code, shownName) };
+}
+
+// Makes up all companies of the exchange. Chance decides which codes are in use, but well-known companies always exist.
 void Directory::makeShares()
 {
     std::unordered_set<std::string> namesSoFar;
@@ -370,21 +377,13 @@ void Directory::makeShares()
     for (const auto& range : codeRanges)
         for (int number = range.first; number <= range.last; ++number)
         {
-            const auto code = range.prefix + std::to_string (1000000 + number).substr (1);       // always six digits
-            const auto* preset = findPreset (code);
+            const auto sixDigits = std::to_string (1000000 + number).substr (1), code = range.prefix + sixDigits;
             Random random (randomBits (directoryKey, hashText (code)));
-            const bool isInUse = random.below (100) < range.percentUsed;
-            if (! isInUse && preset == nullptr)
+            const bool isInUse = random.below (100) < range.percentUsed || findPreset (code) != nullptr;
+            if (! isInUse)
                 continue;
-            auto share = makeShare (code, range, preset, random);
-            const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
-            const auto companyName = share.isReal ? preset->name : inventedName;
-            const auto shownName = makeShownName (share, companyName, random);
-            if (share.isBShare())
-                share.industry = -1;                     // no sector counts B shares
-            else
-                share.region = chooseRegion (companyName, random);
-            addShare (share, infoOfShare (share, code, shownName));
+            const auto [share, info] = makeCompany (code, range, namesSoFar, random);
+            addShare (share, info);
         }
 }
 
@@ -437,14 +436,18 @@ Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
     return entry;
 }
 
-// Adds an index, a sector or a list with its shares. Its figures leave out examples of rare events: their past depends on today's date.
+// Indices and sectors leave out the examples of rare events, such as a suspended share.
+static bool isCounted (const Share& share) { return ! share.hasStagedDays(); }
+
+// Adds an index, a sector or a list with its shares.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
     entries[runtime::upperCase (record.id)].block = blockCount();
     auto& block = blocks.emplace_back();
     block.record = std::move (record);
-    block.countedShares = shares;
-    std::erase_if (block.countedShares, [&] (int share) { return shareList[static_cast<size_t> (share)].hasStagedDays(); });
+    for (const int share : shares)
+        if (isCounted (shareList[static_cast<size_t> (share)]))
+            block.countedShares.push_back (share);
     block.shares = std::move (shares);
 }
 
@@ -494,28 +497,28 @@ void Directory::addIndustriesAndRegions()
 static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Share>& shares)
 {
     const auto themes = themeTable();
-    std::vector<std::vector<int>> fittingThemes, sharesByTheme (themes.size());          // fittingThemes: of each industry
+    std::vector<std::vector<int>> themesByIndustry, sharesByTheme (themes.size());
     for (const auto& industry : industryTable())
-        fittingThemes.push_back (rowsByWeight (themes, [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
+        themesByIndustry.push_back (rowsByWeight (themes, [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
     for (const auto& share : shares)
-        if (! share.isBShare())
-            for (const int theme : chooseThemes (share, fittingThemes[static_cast<size_t> (share.industry)]))
+        if (isAShare (share))
+            for (const int theme : chooseThemes (share, themesByIndustry[static_cast<size_t> (share.industry)]))
                 sharesByTheme[static_cast<size_t> (theme)].push_back (share.number);
     return sharesByTheme;
 }
 
-// Adds a sector for each theme. Their codes are in a row. The two of Stock Connect are fixed, as the terminal knows them: one lies within this row.
+// Adds a sector for each theme, and two for the shares that foreign investors may buy in Shanghai and in Shenzhen.
 void Directory::addThemes()
 {
     constexpr int firstTheme = 885301, shanghaiConnect = 885520, shenzhenConnect = 885694;       // codes of sectors
     const auto themes = themeTable();
     auto sharesByTheme = chooseSharesOfThemes (shareList);
-    int code = firstTheme;
+    int nextCode = firstTheme;
     for (size_t row = 0; row < themes.size(); ++row)
     {
-        if (code == shanghaiConnect)
-            addSector (code++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
-        addSector (code++, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
+        if (nextCode == shanghaiConnect)
+            addSector (nextCode++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
+        addSector (nextCode++, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
     }
     addSector (shenzhenConnect, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
 }
@@ -533,18 +536,24 @@ static std::vector<int> largestOfMarket (const Index& index, const std::vector<c
     return numbers;
 }
 
-// Adds all indices. They leave out examples of rare events (`hasStagedDays`): the past of these depends on today's date.
+// The companies that may belong to an index of large ones, the largest first.
+static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
+{
+    std::vector<const Share*> sorted;
+    for (const auto& share : shares)
+        if (isAShare (share) && ! share.hasRiskWarning && isCounted (share))
+            sorted.push_back (&share);
+    std::ranges::stable_sort (sorted, std::greater(), &Share::usualValue);
+    return sorted;
+}
+
 void Directory::addIndices()
 {
-    std::vector<const Share*> largestFirst;
-    for (const auto& share : shareList)
-        if (isAShare (share) && ! share.hasRiskWarning && ! share.hasStagedDays())
-            largestFirst.push_back (&share);
-    std::ranges::stable_sort (largestFirst, std::greater(), &Share::usualValue);
+    const auto largestFirst = sortedBySize (shareList);
     for (const auto& index : indices)
     {
-        const auto isCounted = [&] (const Share& share) { return index.isOfMarket (share) && ! share.hasStagedDays(); };
-        auto shares = index.countsWholeMarket() ? numbersOf (shareList, isCounted) : largestOfMarket (index, largestFirst);
+        const auto isMember = [&] (const Share& share) { return index.isOfMarket (share) && isCounted (share); };
+        auto shares = index.countsWholeMarket() ? numbersOf (shareList, isMember) : largestOfMarket (index, largestFirst);
         addSecurity (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
         indexCodes.emplace_back (index.code);
         addBlock ({ .id = index.code, .name = index.name, .code = index.code }, std::move (shares));
@@ -605,13 +614,12 @@ int Directory::findBlock (std::string_view idOrCode) const { return entryOf (idO
 const v1::stBlock& Directory::block (int number) const
 {
     auto& block = blocks[static_cast<size_t> (number)];
-    const auto writeMembers = [&]
+    std::call_once (block.areMembersWritten, [&]
     {
         block.record.members.reserve (block.shares.size());
         for (const int share : block.shares)
             block.record.members.push_back (shareList[static_cast<size_t> (share)].info->code);
-    };
-    std::call_once (block.areMembersWritten, writeMembers);
+    });
     return block.record;
 }
 
@@ -632,13 +640,10 @@ const std::vector<std::string>& Directory::codesOfSameKind (std::string_view cod
 // The numbers of all industries, regions or themes, ordered by the initials of their names.
 std::vector<int> Directory::sectorsOfKind (int kind) const
 {
-    std::set<std::pair<std::string_view, int>> numbersByInitials;
+    std::set<std::pair<std::string_view, int>> sectors;
     for (const auto& code : sectorCodes.at (kind))
-    {
-        const auto& sector = entryOf (code);
-        numbersByInitials.emplace (sector.initials, sector.block);
-    }
-    const auto numbers = numbersByInitials | std::views::values;
+        sectors.emplace (initialsOf (code), findBlock (code));
+    const auto numbers = sectors | std::views::values;
     return { numbers.begin(), numbers.end() };
 }
 

@@ -13,6 +13,7 @@ namespace market
 {
 struct Exchange::Inside
 {
+    // Starts the exchange. Days that are given in files replace those that it would make up.
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log),
             model (files, settings.seed, clock.present().day)
@@ -24,34 +25,34 @@ struct Exchange::Inside
             takeMinutesFromFile (file, settings);
     }
 
-    // Takes over the minutes of a share's day from a file, instead of making them up. The day's prices and volume follow from them.
+    // What was traded of a share on a day. None: it wasn't listed yet.
+    std::optional<DayBar> findDay (const Share& share, int day) const
+    {
+        const auto days = model.days (share, day, day);
+        return days.empty() ? std::nullopt : std::optional (days[0]);
+    }
+
+    // Replaces the made-up minutes of a share's day by those of a file.
     void takeMinutesFromFile (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
-        const int day = tradingDayNumber (file.day);
         const bool canBeTraded = share != nullptr && isTradingDay (file.day);
-        const auto madeUpDay = canBeTraded ? model.days (*share, day, day) : std::vector<DayBar>();
-        if (madeUpDay.empty())                           // also if the share wasn't listed yet
-        {
-            settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
-            return;
-        }
-        GivenDay given;
-        given.bar = madeUpDay[0];
-        given.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, given.bar, share->key));          // corrects the bar
-        given.flows = model.flowsOf (*share, given.bar);
-        model.setGivenDay (*share, std::move (given));
+        auto day = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
+        if (! day)
+            return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
+        const auto minutes = DayPath::fromFile (file.minutes, *day, share->key);         // the day's prices and volume become those of the file
+        model.setGivenDay (*share, { .bar = *day, .flows = model.flowsOf (*share, *day), .path = std::make_shared<const DayPath> (minutes) });
     }
 
     // What a company gives for each share on an ex-rights day. The cash depends on the close of the day before.
     Dividend dividendOf (const Share& share, const ExRights& event) const
     {
-        const auto dayBefore = model.days (share, event.day - 1, event.day - 1);
-        const double cash = dayBefore.empty() ? 0 : dayBefore[0].scale.price (event.cash (dayBefore[0].lastPrice()));
+        const auto dayBefore = findDay (share, event.day - 1);
+        const double cash = dayBefore ? dayBefore->scale.price (event.cash (dayBefore->lastPrice())) : 0;
         return { .day = midnightOf (event.day), .cash = cash, .newSharesPerTen = event.newSharesPerTen };
     }
 
-    // The quotes of shares, indices and sectors at a moment. They stay empty for those whose days are from a file that ends before that day.
+    // The quotes of shares, indices and sectors at a moment. Those of earlier days are left empty.
     std::vector<v1::Dyna> readQuotes (const Quotes& source, std::span<const std::string> codes, const Present& moment, bool withRanges) const
     {
         std::vector<v1::Dyna> list (codes.size());
@@ -66,26 +67,26 @@ struct Exchange::Inside
         return list;
     }
 
-    // The moment that a time stands for: the present one if the time is still to come today. None: it is on a day without trade, or on a day to come.
+    // The moment that a time stands for: now if it is still to come today. None: it is on a day without trade, or on a day to come.
     std::optional<Present> momentAt (int64_t time) const
     {
-        const auto moment = presentAt (std::min (clock.now(), time));            // on the latest day with trade
+        const auto moment = presentAt (std::min (clock.now(), time));
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes at a time; the present ones if it is still to come today. `withRanges`: also the highest, lowest and average points of indices.
+    // The quotes at a time, or the present ones if it is still to come today.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
-        if (! moment)                                    // a day without trade, or one to come
+        if (! moment)
             return std::vector<v1::Dyna> (codes.size());
-        const bool isPresentMoment = moment->time < time;            // it stands for all that is still to come today
-        if (isPresentMoment)
+        const bool isStillToCome = moment->time < time;
+        if (isStillToCome)
             return readQuotes (quotes, codes, *moment, withRanges);
-        // `shares` and `blocks` keep what they have computed of the present moment. An earlier one must not replace it, so it gets its own.
         const ShareDays sharesThen (shares);
         const BlockDays blocksThen (directory, model, sharesThen);
-        return readQuotes (Quotes (directory, model, sharesThen, blocksThen), codes, *moment, withRanges);
+        const Quotes quotesThen (directory, model, sharesThen, blocksThen);
+        return readQuotes (quotesThen, codes, *moment, withRanges);
     }
 
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
@@ -100,11 +101,23 @@ struct Exchange::Inside
         parallelFor (codes.size(), [&] (size_t i)
         {
             const auto* share = directory.findShare (codes[i]);
-            const auto day = share != nullptr ? model.days (*share, moment->day, moment->day) : std::vector<DayBar>();   // one bar, or none
-            if (! day.empty() && day[0].traded)
-                list[i] = read (*share, day[0], *moment);
+            const auto day = share != nullptr ? findDay (*share, moment->day) : std::nullopt;
+            if (day && day->traded)
+                list[i] = read (*share, *day, *moment);
         });
         return list;
+    }
+
+    // The minute of today, and its slot of three seconds, in which something about a security may have changed last.
+    Progress latestChange (const std::string& code, const Present& present) const
+    {
+        const auto* share = directory.findShare (code);
+        if (present.progress.minute == 0)
+            return { 0, present.isTimeToClear() ? 0 : 1 };
+        if (share != nullptr && shares.isAtRest (*share, present.day))
+            return { 1, 0 };
+        const bool hasAfterHours = share != nullptr && share->board == Board::star;
+        return { present.progress.minute + (hasAfterHours ? present.afterHoursMinutes : 0), present.progress.slots };
     }
 
     void addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const;
@@ -132,7 +145,7 @@ struct Exchange::Inside
     ShareDays    shares { directory, model, company };
     BlockDays    blocks { directory, model, shares };
     Quotes       quotes { directory, model, shares, blocks };
-    std::atomic<int> latestRankedDay { -1 };
+    std::atomic<int> dayOfLatestLongList { -1 };         // each day, the first long list takes much longer than the others
     Charts       charts { directory, model, shares, blocks, quotes };
     Signals      signals { directory, model, shares };
     Buyers       buyers { directory, model, shares, blocks };
@@ -142,8 +155,6 @@ struct Exchange::Inside
 
 Exchange::Exchange (const Settings& settings) : inside (std::make_unique<Inside> (settings)) {}
 Exchange::~Exchange() = default;
-
-// --- clock and calendar
 
 int64_t Exchange::now() const { return inside->clock.now(); }
 void    Exchange::moveClock (int64_t time, std::optional<double> speed) { inside->clock.move (time, speed); }
@@ -186,8 +197,6 @@ bool Exchange::isTrading (int64_t time) const
     return isTradingDay (midnight) && (isMorning || isAfternoon);
 }
 
-// --- securities and blocks
-
 const std::vector<v1::ObjInfo>& Exchange::securities() const { return inside->directory.securities(); }
 const v1::ObjInfo* Exchange::find (std::string_view code) const { return inside->directory.find (code); }
 bool Exchange::hasStagedDays (const std::string& code) const { return inside->isTrueOf (code, &Share::hasStagedDays); }
@@ -223,8 +232,6 @@ const v1::stBlock* Exchange::sectorOf (const std::string& code, int kind) const
     return found != sectors.end() ? *found : nullptr;
 }
 
-// --- today
-
 Snapshot Exchange::snapshot (const std::string& code) const
 {
     const auto* info = find (code);
@@ -241,9 +248,10 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
         if (const auto* info = find (codes[i]))
             values[i] = inside->quotes.value (*info, present, fieldId);
     };
-    const bool isLongList = codes.size() >= 1000;        // such as that of all shares
-    const bool isFirstOfDay = isLongList && inside->latestRankedDay.exchange (present.day) != present.day;
-    if (isFirstOfDay)                                    // much is computed of each share for the first time, so several threads share the work
+    const bool isLongList = codes.size() >= 1000;
+    const int dayOfLongListBefore = isLongList ? inside->dayOfLatestLongList.exchange (present.day) : present.day;
+    const bool isMuchWork = dayOfLongListBefore != present.day;
+    if (isMuchWork)
         parallelFor (codes.size(), findValue);
     else
         for (size_t i = 0; i < codes.size(); ++i)
@@ -251,28 +259,16 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
     return values;
 }
 
-// A number that grows whenever something about a security may have changed: with each slot of three seconds, and each trade that is made by hand.
+// A number that grows whenever something about a security may have changed.
 uint64_t Exchange::changeCount (const std::string& code) const
 {
-    const auto* info = find (code);
-    if (info == nullptr)
+    if (find (code) == nullptr)
         return 0;
+    constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;            // more than there are
     const auto present = inside->clock.present();
-    // The count at a moment of today. Its last 16 bits are for trades that are made by hand.
-    const auto countAt = [&] (int minute, int slot)
-    {
-        constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;        // more than there are, so that no two moments share a number
-        const auto slotNumber = static_cast<uint64_t> ((present.day * minutesOfDay + minute) * slotsOfMinute + slot);
-        return (slotNumber << bitsForTrades) + inside->shares.manualTradeCount();
-    };
-    if (present.progress.minute == 0)                    // before trade: the old quotes are cleared (0), then the auction begins (1)
-        return countAt (0, present.isTimeToClear() ? 0 : 1);
-    const auto* share = inside->directory.findShare (info->code);
-    if (share != nullptr && inside->shares.isAtRest (*share, present.day))
-        return countAt (1, 0);                           // it isn't traded today, or its days are from a file: nothing changes any more
-    const bool hasAfterHours = share != nullptr && share->board == Board::star;
-    const int minutesAfterHours = hasAfterHours ? present.afterHoursMinutes : 0;
-    return countAt (present.progress.minute + minutesAfterHours, present.progress.slots);
+    const auto [minute, slot] = inside->latestChange (code, present);
+    const auto slotsSoFar = static_cast<uint64_t> ((present.day * minutesOfDay + minute) * slotsOfMinute + slot);
+    return (slotsSoFar << bitsForTrades) + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -283,25 +279,21 @@ std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) c
 
 std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
 {
-    const auto* info = find (code);
-    return info == nullptr ? std::vector<v1::stPriVol>() : inside->quotes.priceVolumes (*info, inside->clock.present());
+    return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// --- history
-
-// At most `count` bars that end before a time. `hasEarlier` tells whether there are bars before them. Only the newest `barsWithTrueRange` bars of an
-// index or a sector have true highest and lowest points: these take long to find.
+// At most `count` bars that end before a time. `hasEarlier` tells whether there are bars before them.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
 {
     std::vector<v1::HisQuote> list;
     if (const auto* info = find (code))
         list = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
-    const bool areMoreThanAsked = list.size() > count;   // charts add earlier bars if there are any
-    if (areMoreThanAsked)
+    const bool areTooMany = list.size() > count;
+    if (areTooMany)
         list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (count));
     if (hasEarlier != nullptr)
-        *hasEarlier = areMoreThanAsked;
+        *hasEarlier = areTooMany;
     return list;
 }
 
@@ -322,7 +314,7 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// What was traded in each minute of a day, in yuan. On the latest two days, the members of an index or a sector add up to it, unless a file gives it.
+// What was traded in each minute of a day, in yuan.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
@@ -330,11 +322,10 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t day) con
         return {};
     const auto present = inside->clock.present();
     const int dayNumber = tradingDayNumber (day), block = inside->directory.findBlock (info->code);
-    const bool isSumOfMembers = block >= 0 && dayNumber >= present.day - 1 && inside->blocks.fixedBarsOf (block) == nullptr;
-    if (isSumOfMembers)
+    const bool isRecent = dayNumber >= present.day - 1, isSumOfShares = block >= 0 && inside->blocks.fixedBarsOf (block) == nullptr;
+    if (isRecent && isSumOfShares)
     {
-        const auto progress = dayNumber == present.day ? present.progress : wholeDay;
-        const auto amounts = inside->blocks.amounts (block, dayNumber, progress);
+        const auto amounts = inside->blocks.amounts (block, dayNumber, dayNumber == present.day ? present.progress : wholeDay);
         return { amounts.begin(), amounts.end() };
     }
     std::vector<double> list;
@@ -366,20 +357,20 @@ std::vector<v1::Dyna> Exchange::quotesAt (std::span<const std::string> codes, in
     return inside->quotesAt (codes, time, withRanges);
 }
 
-// The price of each share at the end of the latest minute that was over at a time, with other prices of that day. A limit is 0 if there is none.
+// The price of each share at a time, with other prices of that day.
 std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes, int64_t time) const
 {
     return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment) -> SharePrices
     {
-        const int latestMinute = moment.progress.minute - 1;
-        const int price = inside->isDayOver (share, moment) ? bar.close : inside->shares.findPrice (share, bar, latestMinute);
+        const int lastMinute = moment.progress.minute - 1;
+        const int price = inside->isDayOver (share, moment) ? bar.close : inside->shares.findPrice (share, bar, lastMinute);
         const auto& scale = bar.scale;
         return { .price = scale.price (price), .open = scale.price (bar.open), .previousClose = scale.price (bar.previousClose),
                  .limitUp = upperLimitOf (bar), .limitDown = lowerLimitOf (bar) };
     });
 }
 
-// What was traded of each share on the day of a time, up to the latest minute that was over by then, in yuan.
+// What was traded of each share on a day until a time, in yuan.
 std::vector<double> Exchange::amountsUntil (std::span<const std::string> codes, int64_t time) const
 {
     return inside->readShares<double> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment)
@@ -434,36 +425,43 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     return list;
 }
 
-// What a company pays on a share in a year: its latest dividend. Up to 14 months lie between two; if it is older, the company no longer pays any.
+// What a company pays on a share in a year: its latest dividend, unless that is older than 14 months.
 double Exchange::yearlyDividend (const std::string& code, int64_t time) const
 {
     constexpr int64_t fourteenMonths = 427 * secondsPerDay;
-    const auto latestEight = dividends (code, 8);        // newest first
-    const auto dividend = std::ranges::find_if (latestEight, [&] (const Dividend& each) { return each.day <= time; });
-    if (dividend == latestEight.end() || dividend->day <= time - fourteenMonths)
-        return 0;
-    const double sharesForEachOldOne = 1 + dividend->newSharesPerTen / 10.0;             // the cash was paid on the old ones
-    return dividend->cash / sharesForEachOldOne;
+    for (const auto& dividend : dividends (code, 8))
+        if (dividend.day <= time)
+        {
+            const double newSharesForOld = 1 + dividend.newSharesPerTen / 10.0;
+            return dividend.day > time - fourteenMonths ? dividend.cash / newSharesForOld : 0;
+        }
+    return 0;
 }
 
-// Adds the days on which trade in a share was suspended or taken up again, each with the length of the suspension.
+// How many trading days a suspension lasts that includes a day.
+static int lengthOfSuspension (const DailyModel& model, const Share& share, int day)
+{
+    const int lastDayBefore = model.latestTradingDay (share, day);
+    int firstDayAfter = day + 1;
+    while (model.latestTradingDay (share, firstDayAfter) != firstDayAfter)
+        ++firstDayAfter;
+    return firstDayAfter - lastDayBefore - 1;
+}
+
+// Adds the days on which trade in a share was suspended or taken up again.
 static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
 {
-    const auto isTradedOn = [&] (int day) { return model.latestTradingDay (share, day) == day; };
-    bool wasTraded = isTradedOn (first - 1);
+    bool wasTraded = model.latestTradingDay (share, first - 1) == first - 1;
     for (int day = first; day <= last; ++day)
     {
-        const bool isTraded = isTradedOn (day);
-        if (isTraded == wasTraded)
-            continue;
+        const bool isTraded = model.latestTradingDay (share, day) == day, hasChanged = isTraded != wasTraded;
         wasTraded = isTraded;
-        const int lastDayBefore = model.latestTradingDay (share, day - 1);
-        int firstDayAfter = day;
-        while (! isTradedOn (firstDayAfter))             // the simulation knows the days to come, too
-            ++firstDayAfter;
+        if (! hasChanged)
+            continue;
         const auto kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension;
-        const int daysSuspended = firstDayAfter - lastDayBefore - 1;
-        list.push_back ({ .kind = kind, .code = share.info->code, .day = midnightOf (day), .daysSuspended = daysSuspended });
+        const int suspendedDay = isTraded ? day - 1 : day;
+        list.push_back ({ .kind = kind, .code = share.info->code, .day = midnightOf (day),
+                          .daysSuspended = lengthOfSuspension (model, share, suspendedDay) });
     }
 }
 
@@ -484,18 +482,19 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& company,
 void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
 {
     using Kind = CompanyEvent::Kind;
-    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
-    const int lastAnnounced = today + 10;                // dividends are announced ten trading days ahead
+    constexpr int daysAnnouncedAhead = 10;
+    const int firstTradingDay = std::max (1, firstTradingDayFrom (firstDay)), lastTradingDay = tradingDayNumber (lastDay);
     const auto& code = share.info->code;
-    for (const auto& event : model.exRights (share, first, std::min (last, lastAnnounced)))
+    for (const auto& event : model.exRights (share, firstTradingDay, std::min (lastTradingDay, today + daysAnnouncedAhead)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
             list.push_back ({ .kind = Kind::exRights, .code = code, .day = dividend.day, .dividend = dividend });
     const int listedDay = model.listedDay (share);
-    if (listedDay >= first && listedDay <= last)
+    if (listedDay >= firstTradingDay && listedDay <= lastTradingDay)
         list.push_back ({ .kind = Kind::listing, .code = code, .day = midnightOf (listedDay) });
-    if (! model.isFromFile (share))                      // days that a file leaves out aren't suspensions
-        addSuspensions (list, model, share, std::max (first, listedDay + 1), std::min (last, today));
-    if (share.scenario != Scenario::newcomer)            // a newcomer hasn't published any
+    if (! model.isFromFile (share))
+        addSuspensions (list, model, share, std::max (firstTradingDay, listedDay + 1), std::min (lastTradingDay, today));
+    const bool publishesReports = share.scenario != Scenario::newcomer;
+    if (publishesReports)
         addReports (list, company, share, firstDay, lastDay);
 }
 
@@ -530,16 +529,15 @@ const Buyers&  Exchange::buyers() const { return inside->buyers; }
 const ShareFigures& Exchange::figures() const { return inside->figures; }
 const PeriodFlows& Exchange::periodFlows() const { return inside->periodFlows; }
 
-// Makes a trade that somebody enters by hand. Returns false if the share can't be traded now or at this price. In an auction it never can.
+// Makes a trade that somebody enters by hand. Returns false if it isn't possible now or at this price.
 bool Exchange::trade (const std::string& code, double price, int64_t volume)
 {
     const auto* share = inside->directory.findShare (code);
     const auto present = inside->clock.present();
     const auto secondOfDay = present.time - present.midnight;
     const bool isAuction = secondOfDay < clock_times::open || secondOfDay >= clock_times::closingAuctionStart;
-    if (share == nullptr || ! isTrading (present.time) || isAuction)
-        return false;
-    return inside->shares.trade (*share, present.day, present.progress, price, volume);
+    const bool canTradeNow = isTrading (present.time) && ! isAuction;
+    return share != nullptr && canTradeNow && inside->shares.trade (*share, present.day, present.progress, price, volume);
 }
 
 } // namespace market

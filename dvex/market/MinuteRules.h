@@ -13,8 +13,7 @@ constexpr bool isAuction (int minute) { return minute == 0 || minute == lastMinu
 
 inline size_t at (int minute) { return static_cast<size_t> (minute); }
 
-// A minute with fewer lots has one price. The others have at most one slot with trade for every six lots, so that there are
-// always lots enough to be dearer or cheaper than the slot's last price.
+// A minute with fewer lots has one price. The others have at most one slot with trade for every six lots.
 constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
 constexpr bool hasOnePrice (int number, const Minute& minute) { return isAuction (number) || minute.lots < fewLots; }
 
@@ -26,12 +25,12 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The price `count` levels above `price`, or below it if `count` is negative. Levels are the prices at which a share is traded: of a dear one, only
-// one in each stretch of 2, 4, 8 or more. Its place in the stretch looks random, but is always the same.
+// The price that is `count` places above another one, or below it if `count` is negative. Of dear shares, only some prices are in use.
 inline int levelBeside (int price, int count)
 {
     const int bits = stretchBits (price), stretchLength = 1 << bits;
-    if (stretchLength == 1 || count == 0)
+    const bool isEveryPriceUsed = stretchLength == 1;
+    if (isEveryPriceUsed || count == 0)
         return price + count;
     const int stretch = (price >> bits) + count;
     const auto placeInStretch = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);

@@ -41,16 +41,14 @@ template <typename PresentDay> void fillMoves (const PresentDay& today, double c
     q.change5Days = growth (today.last, close5Days);
 }
 
-// How many minutes of trade a day has had so far, the opening auction left out: at least one, because averages are divided by it.
-int minutesOfTrade (Progress progress) { return std::clamp (progress.minute, 1, tradingMinutesPerDay - 1); }
-
-// How far the latest day of a share, an index or a sector has come. A day from a file is over, whatever the time.
-Progress progressOf (bool isFromFile, const Present& present) { return isFromFile ? wholeDay : present.progress; }
+// How far the latest day of a share, an index or a sector has come.
+template <typename Day> Progress progressOf (const Day& day, const Present& present) { return day.isFromFile ? wholeDay : present.progress; }
 
 // How busy trade is today: what was traded in a minute on average, compared with the five days before. 0: there was no trade on these.
 double volumeRatioOf (double volumeToday, double usualVolumePerMinute, Progress progress)
 {
-    const double volumePerMinute = volumeToday / minutesOfTrade (progress);
+    const int minutesOfTrade = std::clamp (progress.minute, 1, tradingMinutesPerDay - 1);
+    const double volumePerMinute = volumeToday / minutesOfTrade;
     return usualVolumePerMinute > 0 ? volumePerMinute / usualVolumePerMinute : 0;
 }
 
@@ -152,52 +150,45 @@ int64_t countTradesSoFar (const DayBar& bar, int64_t lotsSoFar, int64_t slotsWit
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
 
-// What was traded of a share since the opening. The number of its trades is made up from it.
-struct TradeSoFar { int64_t lots = 0, slotsWithTrade = 0; };                         // a slot is three seconds
+// What was traded of a share since the opening.
+struct TradeSoFar { int minutes = 0; int64_t lots = 0, slotsWithTrade = 0; };         // a slot is three seconds
 
-// Adds up what was traded in the first minutes of a day.
-TradeSoFar tradeOfFirstMinutes (const DayPath& day, int numberOfMinutes)
+// Adds up what was traded in the minutes that ended by a time.
+TradeSoFar tradeUntil (int64_t time, const DayPath& day, int64_t midnight, int minutesBegun)
 {
     TradeSoFar sum;
-    for (int minute = 0; minute < numberOfMinutes; ++minute)
+    for (int minute = 0; minute < minutesBegun && endOfMinute (midnight, minute) <= time; ++minute)
     {
+        ++sum.minutes;
         sum.lots += day[minute].lots;
         sum.slotsWithTrade += day.view().countSlotsWithTrade (minute);
     }
     return sum;
 }
 
-// Adds the trade of three seconds to that of the day so far. Returns how many trades these three seconds had.
-auto addSlot (const SlotTrade& trade, const DayBar& bar, TradeSoFar& sum)
-{
-    const auto tradesBefore = countTradesSoFar (bar, sum.lots, sum.slotsWithTrade);
-    sum.lots += trade.lots;
-    ++sum.slotsWithTrade;
-    return countTradesSoFar (bar, sum.lots, sum.slotsWithTrade) - tradesBefore;
-}
-
-// Lists a share's trades of a day after a time, up to the exchange's present `progress`: one entry for each slot of three seconds with trade.
+// Lists a share's trades of a day after a time: one entry for each three seconds with trade.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t after)
 {
     const auto midnight = midnightOf (bar.day);
-    int firstMinute = 0;                                 // the first that ends after the given time
-    while (firstMinute < countMinutesBegun (progress) && endOfMinute (midnight, firstMinute) <= after)
-        ++firstMinute;
-    auto tradeSoFar = tradeOfFirstMinutes (day, firstMinute);
+    const int minutesBegun = countMinutesBegun (progress);
+    auto sum = tradeUntil (after, day, midnight, minutesBegun);
     std::vector<v1::Tick> list;
-    SlotTrades slots;
-    for (int minute = firstMinute; minute < countMinutesBegun (progress); ++minute)
+    SlotTrades trades;
+    for (int minute = sum.minutes; minute < minutesBegun; ++minute)
     {
-        day.fillTrades (minute, slots);
-        for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
+        day.fillTrades (minute, trades);
+        for (int slot = 0; slot < countSlotsOver (minute, progress); ++slot)
         {
-            const auto& trade = slots[at (slot - 1)];
+            const auto& trade = trades[at (slot)];
             if (! trade.hasTrade())
                 continue;
-            const auto numberOfTrades = addSlot (trade, bar, tradeSoFar);
-            const auto time = slotTime (midnight, minute, slot);
+            const auto countBefore = countTradesSoFar (bar, sum.lots, sum.slotsWithTrade);
+            sum.lots += trade.lots;
+            ++sum.slotsWithTrade;
+            const auto count = countTradesSoFar (bar, sum.lots, sum.slotsWithTrade) - countBefore;
+            const auto time = slotTime (midnight, minute, slot + 1);
             if (time > after)
-                list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), numberOfTrades, isAuction (minute) });
+                list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), count, isAuction (minute) });
         }
     }
     return list;
@@ -206,47 +197,66 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds what was traded in three seconds to the volumes of its prices, up to three. `bought` lots are purchases: first those at the last price.
+// Adds a trade to the volumes of its prices. `bought` of its lots are purchases, the others are sales.
 void addTrade (const SlotTrade& trade, int64_t bought, VolumesByPrice& volumes)
 {
-    auto boughtLeft = bought;
-    const auto addLots = [&] (int price, int64_t lots)
+    const std::pair<int, int64_t> lotsByPrice[] = { { trade.price, trade.lotsAtLastPrice() }, { trade.otherPrice, trade.lotsAtOtherPrice },
+                                                    { trade.thirdPrice, trade.lotsAtThirdPrice } };
+    for (const auto& [price, lots] : lotsByPrice)
     {
         if (lots == 0)
-            return;
-        const auto boughtHere = std::min (boughtLeft, lots);
-        boughtLeft -= boughtHere;
+            continue;
+        const auto boughtHere = std::min (bought, lots);
         auto& volume = volumes[price];
         volume.bought += boughtHere;
         volume.sold += lots - boughtHere;
-    };
-    addLots (trade.price, trade.lotsAtLastPrice());
-    addLots (trade.otherPrice, trade.lotsAtOtherPrice);
-    addLots (trade.thirdPrice, trade.lotsAtThirdPrice);
+        bought -= boughtHere;
+    }
 }
 
-// Adds trades of a minute to the volumes of their prices. `bought` lots of the whole minute are purchases, spread evenly over its trades.
-void addTrades (std::span<const SlotTrade> trades, const Minute& minute, int64_t bought, VolumesByPrice& volumes)
+// Adds the trades of a minute to the volumes of their prices. The minute's purchases are spread evenly over its trades.
+void addTrades (std::span<const SlotTrade> trades, int64_t lotsOfMinute, int64_t boughtInMinute, VolumesByPrice& volumes)
 {
-    int64_t lotsSoFar = 0, boughtBefore = 0;
+    int64_t lotsSoFar = 0, boughtSoFar = 0;
     for (const auto& trade : trades)
     {
         lotsSoFar += trade.lots;
-        const auto boughtSoFar = bought * lotsSoFar / minute.lots;
+        const auto boughtBefore = boughtSoFar;
+        boughtSoFar = boughtInMinute * lotsSoFar / lotsOfMinute;
         addTrade (trade, boughtSoFar - boughtBefore, volumes);
-        boughtBefore = boughtSoFar;
     }
+}
+
+// Makes up how many lots of a share were bought and sold at each price of a day.
+VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
+{
+    VolumesByPrice volumes;
+    auto purchases = shares.flowsAtOpening (share, bar);
+    SlotTrades trades;
+    for (int m = 0; m < countMinutesBegun (progress); ++m)
+    {
+        const auto& minute = day[m];
+        purchases.addMinute (minute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        if (minute.lots == 0)
+            continue;
+        day.fillTrades (m, trades);
+        const auto tradesSoFar = std::span (trades).first (at (countSlotsOver (m, progress)));
+        addTrades (tradesSoFar, minute.lots, purchases.lotsBoughtInLatestMinute(), volumes);
+    }
+    return volumes;
 }
 
 constexpr int up = 1, down = -1;          // directions in which prices are looked for
 
-// The nearest price above or below another one at which there may be orders. Dear shares skip some prices, but never a limit or the next trade's.
+bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
+
+// The nearest price above or below another one at which investors place orders.
 int nextLevel (int price, int direction, const DayBar& bar, int priceOfNextTrade)
 {
     int nearest = levelBeside (price, direction);
-    for (const int neverSkipped : { bar.upperLimit, bar.lowerLimit, priceOfNextTrade })
-        if (std::min (price, nearest) < neverSkipped && neverSkipped < std::max (price, nearest))
-            nearest = neverSkipped;
+    for (const int priceWithOrders : { bar.upperLimit, bar.lowerLimit, priceOfNextTrade })
+        if (isBetween (priceWithOrders, price, nearest))
+            nearest = priceWithOrders;
     return nearest;
 }
 
@@ -258,55 +268,63 @@ bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
     return (randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) & 1) != 0;
 }
 
-// Fills in how many shares a company has, what they are worth at a price, and how that compares with its profit (`pe`) and its equity (`pb`).
-void fillCompanyValue (const DayFacts& facts, double price, v1::Dyna& quote)
+// Fills in what a company or several are worth, and how that compares with their profit (`pe`) and their equity (`pb`).
+template <typename Facts> void fillCompanyValue (const Facts& facts, double circulatingValue, double totalValue, v1::Dyna& quote)
 {
     quote.circulatingShares = facts.circulatingShares;
     quote.totalShares = facts.totalShares;
-    quote.circulatingValue = price * quote.circulatingShares;
-    quote.totalValue = price * quote.totalShares;
-    quote.pe = ratio (quote.totalValue, facts.profit);
-    quote.pb = ratio (quote.totalValue, facts.equity);
+    quote.circulatingValue = circulatingValue;
+    quote.totalValue = totalValue;
+    quote.pe = ratio (totalValue, facts.profit);
+    quote.pb = ratio (totalValue, facts.equity);
 }
 
-// Fills in what has been traded of an index or a sector today, and how its points have moved. Snapshots hold hundredths of points.
+double pointsOf (double hundredths) { return hundredths / 100.0; }
+
+// Fills in what has been traded of an index or a sector today, and how its points have moved.
 void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::Dyna& quote)
 {
-    const auto points = [] (double hundredths) { return hundredths / 100.0; };
-    quote.last = points (today.last);
-    quote.open = points (today.open);
-    quote.high = points (today.high);
-    quote.low = points (today.low);
-    quote.averagePrice = today.average > 0 ? points (today.average) : quote.last;
+    quote.last = pointsOf (today.last);
+    quote.open = pointsOf (today.open);
+    quote.high = pointsOf (today.high);
+    quote.low = pointsOf (today.low);
+    quote.averagePrice = today.average > 0 ? pointsOf (today.average) : quote.last;
     quote.volume = today.volume;
     quote.amount = static_cast<double> (today.amount);
     quote.time = today.lastTime;
     quote.lastVolume = today.lastVolume;
+    quote.outer = static_cast<double> (today.bought);
+    quote.inner = static_cast<double> (today.volume - today.bought);
     fillDerivedFigures (quote);
     fillMoves (today, today.close3Days, today.close5Days, quote);
-    quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today.isFromFile, present));
+    quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today, present));
 }
 
-struct BestPrices { int bid = 0, ask = 0; };
-
-// The best bid and ask of a share: the highest price at which investors want to buy it, and the lowest at which they want to sell (0: nobody does).
-// At the upper price limit, buyers wait in a queue, and nobody sells. At the lower limit, sellers wait, and nobody buys. Between them, sellers still
-// ask for the latest price if a buyer has just paid it. Otherwise, buyers still offer it.
-BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, bool hasBuyerPaid)
+// The highest price at which investors want to buy a share; 0: nobody does.
+int findBestBid (const DayBar& bar, const ShareSnapshot& today, bool hasBuyerPaid)
 {
-    const bool isAtUpperLimit = today.last >= bar.upperLimit, isAtLowerLimit = today.last <= bar.lowerLimit;
-    const int bid = isAtUpperLimit || ! hasBuyerPaid ? today.last : nextLevel (today.last, down, bar, today.nextPrice);
-    const int ask = isAtLowerLimit || hasBuyerPaid ? today.last : nextLevel (today.last, up, bar, today.nextPrice);
-    return { .bid = isAtLowerLimit ? 0 : bid, .ask = isAtUpperLimit ? 0 : ask };
+    if (today.last <= bar.lowerLimit)
+        return 0;
+    const bool isLatestPriceOffered = ! hasBuyerPaid || today.last >= bar.upperLimit;
+    return isLatestPriceOffered ? today.last : nextLevel (today.last, down, bar, today.nextPrice);
 }
 
-// Fills in how many shares changed hands today because a buyer took what was offered (`outer`) or a seller did (`inner`), and the money flows.
+// The lowest price at which investors want to sell a share; 0: nobody does.
+int findBestAsk (const DayBar& bar, const ShareSnapshot& today, bool hasBuyerPaid)
+{
+    if (today.last >= bar.upperLimit)
+        return 0;
+    const bool isLatestPriceAsked = hasBuyerPaid || today.last <= bar.lowerLimit;
+    return isLatestPriceAsked ? today.last : nextLevel (today.last, up, bar, today.nextPrice);
+}
+
+// Fills in how much of a share was bought and sold today, and the money that flowed in and out.
 void fillFlowsOfShare (const Share& share, const DayBar& bar, const ShareSnapshot& today, Snapshot& result)
 {
     auto& quote = result.quote;
     quote.outer = static_cast<double> (bar.scale.shares (today.bought));
     quote.inner = static_cast<double> (quote.volume) - quote.outer;
-    if (! share.isBShare())                              // B shares have no figures of money flows
+    if (! share.isBShare())
         fillFlows (inWholeYuan (today.flows, bar.scale, today.amount), result);
 }
 } // namespace
@@ -316,46 +334,63 @@ Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, con
 {
 }
 
-// Makes up a share's trade in the first `minutes` after the close, at its closing price. Only the STAR board has such trade, and not on every day.
+// Makes up what is traded of a share in the first minutes after the close.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
-    const bool isDayWithBuyers = random % 10 < 8;        // eight days of ten
+    const bool isDayWithBuyers = random % 10 < 8;
     if (share.board != Board::star || ! bar.traded || ! isDayWithBuyers || minutes <= 0)
         return {};
-    const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));              // up to 0.34% of what was traded until the close
-    const auto drawnLots = static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay);
-    const auto lotsInAll = std::max<int64_t> (afterHoursMinutes, drawnLots);                     // at least one in each minute
-    const double delay = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));         // in minutes, so that trade isn't quite steady
+    const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
+    const auto lots = std::max<int64_t> (afterHoursMinutes, static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay));
+    const double delay = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
     const double partSoFar = minutes >= afterHoursMinutes ? 1 : (minutes - delay) / afterHoursMinutes;
-    const auto lotsSoFar = static_cast<int64_t> (static_cast<double> (lotsInAll) * partSoFar);
+    const auto lotsSoFar = static_cast<int64_t> (static_cast<double> (lots) * partSoFar);
     return { bar.scale.shares (lotsSoFar), bar.scale.yuan (lotsSoFar * bar.close) };
 }
 
-// Makes up how many shares investors want to buy or sell at a price, compared with the usual number (1). Every three minutes, this demand reaches a
-// new random value. On the way there, it changes every 6 to 30 seconds.
+// When the orders at a price changed last, counted in slots of three seconds.
+static int latestChangeOfOrders (uint64_t keyOfPrice, const Present& present)
+{
+    const int headStart = static_cast<int> (keyOfPrice >> 20 & 0xff) % 60;
+    const int slotsBetweenChanges = 2 + static_cast<int> (keyOfPrice >> 40 & 0xff) % 9;
+    const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
+    const int slots = minutes * slotsPerMinute + present.progress.slots + headStart;
+    return slots - slots % slotsBetweenChanges;
+}
+
+// Draws how much investors want to trade, compared with the usual amount (1): often little, seldom much.
+static double drawDemand (uint64_t key, int number)
+{
+    const double luck = randomFraction (key, static_cast<uint64_t> (number));
+    return 0.25 + 2.2 * luck * luck;
+}
+
+// Makes up how much investors want to trade at a price now, compared with the usual amount (1).
 double Quotes::demandAt (const Share& share, const Present& present, int price) const
 {
-    constexpr int slotsBetweenValues = 60;               // of three seconds
+    constexpr int slotsBetweenDraws = 60;
     const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
-    const int headStart = static_cast<int> (key >> 20 & 0xff) % slotsBetweenValues;      // so that prices reach their values at different times
-    const int slotsBetweenChanges = 2 + static_cast<int> (key >> 40 & 0xff) % 9;
-    const int minutesInAll = present.day * tradingMinutesPerDay + present.progress.minute;       // of all trading days so far
-    const int slotsInAll = minutesInAll * slotsPerMinute + present.progress.slots + headStart;
-    const int latestChange = slotsInAll - slotsInAll % slotsBetweenChanges;
-    const auto drawValue = [&] (int number)
-    {
-        const double luck = randomFraction (key, static_cast<uint64_t> (number));
-        return 0.25 + 2.2 * luck * luck;                 // often little demand, seldom much
-    };
-    const int latestValue = latestChange / slotsBetweenValues;
-    const double wayToNext = static_cast<double> (latestChange % slotsBetweenValues) / slotsBetweenValues;       // 0 to 1
-    const double demand = drawValue (latestValue) * (1 - wayToNext) + drawValue (latestValue + 1) * wayToNext;
-    const double smallDeviation = 0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (latestChange));        // up to 6%
+    const int slot = latestChangeOfOrders (key, present), latestDraw = slot / slotsBetweenDraws;
+    const double wayToNextDraw = static_cast<double> (slot % slotsBetweenDraws) / slotsBetweenDraws;
+    const double demand = drawDemand (key, latestDraw) * (1 - wayToNextDraw) + drawDemand (key, latestDraw + 1) * wayToNextDraw;
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (slot));
     return demand * smallDeviation;
 }
 
-// The five prices on one side of an order book, from the best one on: buyers' go down, sellers' up. 0: the day's price limits allow no more.
+// Makes up how many shares investors want to buy or sell at a price. At the day's price limits, many wait.
+int64_t Quotes::sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const
+{
+    if (price == 0)
+        return 0;
+    const auto& bar = facts.bar;
+    const bool doManyWait = price == today.last && (price == bar.upperLimit || price == bar.lowerLimit);
+    const double usualOrders = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);
+    const double ordered = usualOrders * (doManyWait ? 60 : 1) * demandAt (share, present, price);
+    return bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (ordered)));
+}
+
+// The five best prices for buyers (`down` from the best one) or sellers (`up`). 0: the day's price limits allow no more.
 static std::array<int, 5> findLevels (int bestPrice, int direction, const DayBar& bar, int priceOfNextTrade)
 {
     std::array<int, 5> levels {};
@@ -371,32 +406,25 @@ static std::array<int, 5> findLevels (int bestPrice, int direction, const DayBar
     return levels;
 }
 
-// Makes up a share's order book: the five best prices at which investors want to buy (bids) and to sell (asks), with the shares ordered at each.
+// Fills in the five best prices at which investors want to buy (bids) and to sell (asks), with the shares ordered at each.
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const double usualOrders = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);      // a quarter of a minute's trade, at least three lots
-    // Fills the bids or the asks, and returns how many shares are ordered in all. At one price limit, a long queue waits.
-    const auto fillSide = [&] (const std::array<int, 5>& levels, int limitWithQueue, double (&prices)[5], int64_t (&volumes)[5])
-    {
-        double sharesOrdered = 0;
-        for (size_t i = 0; i < levels.size() && levels[i] != 0; ++i)
-        {
-            const int lengthOfQueue = levels[i] == limitWithQueue ? 60 : 1;      // compared with usual orders
-            const double ordered = usualOrders * lengthOfQueue * demandAt (share, present, levels[i]);
-            const auto atLeastOneLot = std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (ordered));
-            prices[i] = bar.scale.price (levels[i]);
-            volumes[i] = bar.scale.shares (atLeastOneLot);
-            sharesOrdered += static_cast<double> (volumes[i]);
-        }
-        return sharesOrdered;
-    };
     const bool hasBuyerPaid = didBuyerComeLast (today, model.seedOf (share), present.progress.minute);
-    const auto best = findBestPrices (bar, today, hasBuyerPaid);
-    const double bids = fillSide (findLevels (best.bid, down, bar, today.nextPrice), bar.upperLimit, orders.bid, orders.bidVolume);
-    const double asks = fillSide (findLevels (best.ask, up, bar, today.nextPrice), bar.lowerLimit, orders.ask, orders.askVolume);
-    orders.orderDifference = bids - asks;
-    orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;       // from -100 (only asks) to 100 (only bids)
+    const auto bids = findLevels (findBestBid (bar, today, hasBuyerPaid), down, bar, today.nextPrice);
+    const auto asks = findLevels (findBestAsk (bar, today, hasBuyerPaid), up, bar, today.nextPrice);
+    double allBids = 0, allAsks = 0;
+    for (size_t i = 0; i < bids.size(); ++i)
+    {
+        orders.bid[i] = bar.scale.price (bids[i]);
+        orders.ask[i] = bar.scale.price (asks[i]);
+        orders.bidVolume[i] = sharesOrderedAt (bids[i], share, facts, today, present);
+        orders.askVolume[i] = sharesOrderedAt (asks[i], share, facts, today, present);
+        allBids += static_cast<double> (orders.bidVolume[i]);
+        allAsks += static_cast<double> (orders.askVolume[i]);
+    }
+    orders.orderDifference = allBids - allAsks;
+    orders.orderRatio = allBids + allAsks > 0 ? 100 * (allBids - allAsks) / (allBids + allAsks) : 0;
 }
 
 // Fills in what has been traded of a share today, and how its price has moved.
@@ -409,107 +437,91 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.low = scale.price (today.low);
     q.volume = scale.shares (today.lots);
     q.amount = scale.yuan (today.amount);
-    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots); // a step: the smallest move of a price
-    q.averagePrice = averageInSteps / scale.stepsPerYuan;
+    q.averagePrice = static_cast<double> (today.amount) / static_cast<double> (today.lots) / scale.stepsPerYuan;
     q.tradeCount = countTradesSoFar (facts.bar, today.lots, today.slotsWithTrade);
     q.lastVolume = scale.shares (today.lastLots);
     q.time = today.lastTime;
     fillDerivedFigures (q);
     fillMoves (today, facts.close3Days, facts.close5Days, q);
-    q.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts.isFromFile, present));
+    q.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts, present));
     const auto after = afterHours (share, facts.bar, present.afterHoursMinutes);
     q.afterHoursVolume = after.volume;
     q.afterHoursAmount = after.amount;
 }
 
-// Fills in the quote of a share, with its money flows if they are among the `parts` that the caller needs, and the order book (`withOrders`).
+// Fills in the quote of a share, and its order book if `withOrders`. `parts`: which figures of its trade the caller needs.
 void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const
 {
-    auto& quote = result.quote;
     DayFacts facts;
     const auto today = shares.snapshot (share, present.day, present.progress, parts, &facts);
     const auto& bar = facts.bar;
-    quote.previousClose = bar.scale.price (bar.previousClose);
-    result.orders.previousClose = quote.previousClose;
+    auto& quote = result.quote;
+    quote.previousClose = result.orders.previousClose = bar.scale.price (bar.previousClose);
     quote.limitUp = upperLimitOf (bar);
     quote.limitDown = lowerLimitOf (bar);
-    fillCompanyValue (facts, today.opened ? bar.scale.price (today.last) : quote.previousClose, quote);
+    const double price = today.opened ? bar.scale.price (today.last) : quote.previousClose;
+    fillCompanyValue (facts, price * facts.circulatingShares, price * facts.totalShares, quote);
     if (today.opened)
+    {
         fillTrades (share, facts, today, present, quote);
-    const bool withFlows = (parts & ShareDays::flows) != 0;
-    if (today.opened && withFlows)
         fillFlowsOfShare (share, bar, today, result);
+    }
     fillLongerFlows (facts, result.flows);
     if (today.opened && withOrders)
-    {
         fillOrders (share, facts, today, present, result.orders);
-        quote.orderRatio = result.orders.orderRatio;
-    }
+    quote.orderRatio = result.orders.orderRatio;
 }
 
-// Fills in the quote of an index or a sector. Money flows (if among `parts`) and highest, lowest and average points (`withRange`) take longer.
+// Fills in the quote of an index or a sector, with its highest and lowest points if `withRange`. `parts`: which other figures the caller needs.
 void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const
 {
-    const auto snapshot = blocks.snapshot (block, present.day, present.progress, parts, withRange);
-    const auto& today = *snapshot;
+    const auto today = blocks.snapshot (block, present.day, present.progress, parts, withRange);
     auto& quote = result.quote;
-    quote.previousClose = today.previousClose / 100.0;   // from hundredths of points
-    result.orders.previousClose = quote.previousClose;
-    quote.circulatingShares = today.circulating;
-    quote.totalShares = today.total;
-    quote.circulatingValue = today.circulatingValue;
-    quote.totalValue = today.totalValue;
-    quote.pe = ratio (quote.totalValue, today.profit);
-    quote.pb = ratio (quote.totalValue, today.equity);
-    quote.rising = today.rising;
-    quote.falling = today.falling;
-    const bool withFlows = (parts & ShareDays::flows) != 0;
-    if (today.opened && withFlows)
+    quote.previousClose = result.orders.previousClose = pointsOf (today->previousClose);
+    quote.rising = today->rising;
+    quote.falling = today->falling;
+    fillCompanyValue (*today, today->circulatingValue, today->totalValue, quote);
+    if (today->opened)
     {
-        quote.outer = static_cast<double> (today.bought);
-        quote.inner = static_cast<double> (today.volume - today.bought);
-        fillFlows (today.flows, result);
+        fillTradesOfBlock (*today, present, quote);
+        fillFlows (today->flows, result);
     }
-    fillLongerFlows (today, result.flows);
-    if (today.opened)
-        fillTradesOfBlock (today, present, quote);
-    if (today.opened && today.leader >= 0)               // the share that has risen most
-        quote.leadingStock = directory.shares()[static_cast<size_t> (today.leader)].info->code;
+    fillLongerFlows (*today, result.flows);
+    if (today->opened && today->leader >= 0)
+        quote.leadingStock = directory.shares()[static_cast<size_t> (today->leader)].info->code;
 }
 
-// Everything that is known of a share, an index or a sector at one moment: quote, money flows and orders.
+// Everything that is known of a share, an index or a sector now: quote, money flows and orders.
 Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
 {
     Snapshot result;
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
     result.timeToClear = present.isTimeToClear();
+    constexpr unsigned partsOfBlock = ShareDays::flows | ShareDays::latestTrade;
     constexpr bool withOrders = true;
     if (const auto* share = directory.findShare (info.code))
         fillShare (*share, present, ShareDays::everything, withOrders, result);
     else
-        fillBlock (directory.findBlock (info.code), present, ShareDays::flows | ShareDays::latestTrade, withRange, result);
+        fillBlock (directory.findBlock (info.code), present, partsOfBlock, withRange, result);
     const bool hasTrade = result.quote.time != 0;
     if (! hasTrade)
-        result.quote.time = present.midnight + clock_times::dayChange;   // at that time, the quotes of the day before were cleared
+        result.quote.time = present.midnight + clock_times::dayChange;
     return result;
 }
 
-// One figure of a quote, for lists that are sorted by it; NaN: it isn't known. Nothing is computed that this figure doesn't need.
+// One figure of a share, an index or a sector; NaN: it isn't known.
 double Quotes::value (const v1::ObjInfo& info, const Present& present, int fieldId) const
 {
-    unsigned parts = ShareDays::prices;
-    if (needsFlows (fieldId))
-        parts |= ShareDays::flows;
-    if (fieldId == id::lastVolume)
-        parts |= ShareDays::latestTrade;
+    const unsigned latestTrade = fieldId == id::lastVolume ? ShareDays::latestTrade : ShareDays::prices;
+    const unsigned parts = needsFlows (fieldId) ? ShareDays::flows : latestTrade;
     Snapshot snapshot;
     if (const auto* share = directory.findShare (info.code))
         fillShare (*share, present, parts, needsOrders (fieldId), snapshot);
     else
         fillBlock (directory.findBlock (info.code), present, parts, needsRange (fieldId), snapshot);
-    const bool hasTrade = snapshot.quote.last > 0;
-    return hasTrade || isKnownWithoutTrade (fieldId) ? valueOf (snapshot, fieldId) : dvex::unknown;
+    const bool isKnown = snapshot.quote.last > 0 || isKnownWithoutTrade (fieldId);
+    return isKnown ? valueOf (snapshot, fieldId) : dvex::unknown;
 }
 
 // What was traded of an index or a sector today after a time: one entry for each minute that is over.
@@ -531,47 +543,33 @@ std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Prese
     return list;
 }
 
-// The trades of a share today after a time: one entry for each slot of three seconds with trade. An index or a sector has one for each minute.
+// The trades of a share, an index or a sector today after a time.
 std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const auto* share = directory.findShare (info.code);
     if (share == nullptr)
         return ticksOfBlock (info, present, after);
     const auto facts = shares.facts (*share, present.day);
-    const auto day = shares.presentPath (*share, present.day);
-    if (day == nullptr)                                  // the share isn't traded today
-        return {};
-    return listTrades (info.code, facts.bar, *day, progressOf (facts.isFromFile, present), after);
+    const auto minutes = shares.presentPath (*share, present.day);
+    const bool isTradedToday = minutes != nullptr;
+    return isTradedToday ? listTrades (info.code, facts.bar, *minutes, progressOf (facts, present), after) : std::vector<v1::Tick>();
 }
 
-// Makes up how many shares were bought and sold at each price today. While the price rises, more of what is traded counts as bought.
-std::vector<v1::stPriVol> Quotes::priceVolumes (const v1::ObjInfo& info, const Present& present) const
+// How many shares were bought and sold at each price today.
+std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Present& present) const
 {
-    const auto* share = directory.findShare (info.code);
+    const auto* share = directory.findShare (code);
     if (share == nullptr)
         return {};
     const auto facts = shares.facts (*share, present.day);
-    const auto& bar = facts.bar;
-    const auto day = shares.path (*share, bar);
-    if (day == nullptr)                                  // the share isn't traded today
+    const auto minutes = shares.path (*share, facts.bar);
+    const bool isTradedToday = minutes != nullptr;
+    if (! isTradedToday)
         return {};
-    const auto progress = progressOf (facts.isFromFile, present);
-    VolumesByPrice volumes;
-    auto flows = shares.flowsAtOpening (*share, bar);
-    SlotTrades slots;
-    for (int m = 0; m < countMinutesBegun (progress); ++m)
-    {
-        const auto& minute = (*day)[m];
-        flows.addMinute (minute, day->firstPriceOf (m), shares.randomBitsOfFlows (*share, bar.day, m));          // finds what was bought
-        if (minute.lots == 0)
-            continue;
-        day->fillTrades (m, slots);
-        const auto tradesThatAreOver = std::span (slots).first (static_cast<size_t> (countSlotsOver (m, progress)));
-        addTrades (tradesThatAreOver, minute, flows.lotsBoughtInLatestMinute(), volumes);
-    }
+    const auto& scale = facts.bar.scale;
     std::vector<v1::stPriVol> list;
-    for (const auto& [price, lots] : volumes)
-        list.push_back ({ .price = bar.scale.price (price), .buy = bar.scale.shares (lots.bought), .sell = bar.scale.shares (lots.sold) });
+    for (const auto& [price, lots] : sumUpByPrice (shares, *share, facts.bar, *minutes, progressOf (facts, present)))
+        list.push_back ({ .price = scale.price (price), .buy = scale.shares (lots.bought), .sell = scale.shares (lots.sold) });
     return list;
 }
 

@@ -30,13 +30,10 @@ class Quotes
 public:
     Quotes (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
 
-    // Highest, lowest and average points of an index or sector need a look at all its members' minutes.
     Snapshot snapshot (const v1::ObjInfo& info, const Present& present, bool withRange = true) const;
     double value (const v1::ObjInfo& info, const Present& present, int fieldId) const;      // NaN: none
     std::vector<v1::Tick> ticks (const v1::ObjInfo& info, const Present& present, int64_t after) const;
-    std::vector<v1::stPriVol> priceVolumes (const v1::ObjInfo& info, const Present& present) const;
-
-    // What a STAR share traded after hours, at its closing price, in the first `minutes`.
+    std::vector<v1::stPriVol> priceVolumes (std::string_view code, const Present& present) const;
     AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
 
 private:
@@ -44,6 +41,7 @@ private:
     void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const;
     void fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const;
     double demandAt (const Share& share, const Present& present, int price) const;
+    int64_t sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const;
     void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const;
     std::vector<v1::Tick> ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const;
 
