@@ -362,8 +362,8 @@ std::vector<SharePrices> Exchange::pricesAt (std::span<const std::string> codes,
 {
     return inside->readShares<SharePrices> (codes, time, [&] (const Share& share, const DayBar& bar, const Present& moment) -> SharePrices
     {
-        const int lastMinute = moment.progress.minute - 1;
-        const int price = inside->isDayOver (share, moment) ? bar.close : inside->shares.findPrice (share, bar, lastMinute);
+        const int latestMinute = moment.progress.minute - 1;
+        const int price = inside->isDayOver (share, moment) ? bar.close : inside->shares.findPrice (share, bar, latestMinute);
         const auto& scale = bar.scale;
         return { .price = scale.price (price), .open = scale.price (bar.open), .previousClose = scale.price (bar.previousClose),
                  .limitUp = upperLimitOf (bar), .limitDown = lowerLimitOf (bar) };
@@ -432,8 +432,8 @@ double Exchange::yearlyDividend (const std::string& code, int64_t time) const
     for (const auto& dividend : dividends (code, 8))
         if (dividend.day <= time)
         {
-            const double newSharesForOld = 1 + dividend.newSharesPerTen / 10.0;
-            return dividend.day > time - fourteenMonths ? dividend.cash / newSharesForOld : 0;
+            const double sharesForEachOldOne = 1 + dividend.newSharesPerTen / 10.0;
+            return dividend.day > time - fourteenMonths ? dividend.cash / sharesForEachOldOne : 0;
         }
     return 0;
 }
