@@ -42,15 +42,16 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
-// Deletes the formulas of the program at its end. That writes files, so the mutex is free again when formulasToDelete goes out of scope.
-void CFormulaMgr::deleteInstance()
+static std::unique_ptr<CFormulaMgr> takeInstance()
 {
-    std::unique_lock lock (instanceMutex);
+    const std::lock_guard lock (instanceMutex);
     instanceDeleted = true;
     instancePointer = nullptr;
-    const auto formulasToDelete = std::move (instance);
-    lock.unlock();
+    return std::move (instance);
 }
+
+// Saves and deletes the formulas at the end of the program.
+void CFormulaMgr::deleteInstance() { takeInstance().reset(); }
 
 CFormulaMgr::CFormulaMgr (std::string folderToUse) : folder (std::move (folderToUse))
 {
@@ -108,8 +109,7 @@ CFormulaMgr::Formulas CFormulaMgr::collectFormulasOfTypeAndGroup (int type, cons
     return collect ([&] (auto& formula) { return formula.formulaType == type && formula.getGroupText() == groupText; });
 }
 
-// Formulas whose names contain the keyword, the shortest name first. If `all` is false, only those in the user's list of common formulas.
-// House indicators, which belong to the program's own services, are found only if the services don't hide them.
+// Finds formulas by a part of their names, the shortest name first.
 CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, bool all) const
 {
     if (keyword.empty())
@@ -119,8 +119,9 @@ CFormulaMgr::Formulas CFormulaMgr::searchFormulas (const std::string& keyword, b
     {
         return (all || formula.isCommon) && toUpperAscii (formula.getName()).find (word) != std::string::npos;
     });
-    const auto visible = getListedFormulas();
-    std::erase_if (found, [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (visible, formula) == visible.end(); });
+    const auto listed = getListedFormulas();
+    const auto isHidden = [&] (auto& formula) { return formula->isHouseIndicator() && std::ranges::find (listed, formula) == listed.end(); };
+    std::erase_if (found, isHidden);
     std::stable_sort (found.begin(), found.end(), [] (auto& a, auto& b) { return a->getName().size() < b->getName().size(); });
     return found;
 }
@@ -272,8 +273,7 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     return true;
 }
 
-// The groups that the formula manager shows below a category of formulas: those that the user has made, and all others that have such a formula.
-// House indicators, which belong to the program's own services, have a branch of their own without groups.
+// The groups that the formula manager shows below a category of formulas.
 std::vector<std::string> CFormulaMgr::getTreeItems (int categoryId) const
 {
     const auto category = groupTree.find (categoryId);
@@ -300,14 +300,14 @@ bool CFormulaMgr::addTreeItem (const std::string& item, int categoryId)
     return true;
 }
 
-// Removes a group from those that the formula manager shows below a category of formulas. It stays visible as long as a formula belongs to it.
+// Removes a group of formulas from the tree in the formula manager.
 bool CFormulaMgr::removeTreeItem (const std::string& item, int categoryId)
 {
-    const auto groupNames = getTreeItems (categoryId);
-    if (std::ranges::find (groupNames, item) == groupNames.end())
-        return false;
-    std::erase (groupTree[categoryId].items, item);
-    return true;
+    const auto items = getTreeItems (categoryId);
+    const bool exists = std::ranges::find (items, item) != items.end();
+    if (exists)
+        std::erase (groupTree[categoryId].items, item);
+    return exists;
 }
 
 bool CFormulaMgr::renameTreeItem (const std::string& oldItem, const std::string& newItem, int categoryId)

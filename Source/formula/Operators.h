@@ -4,32 +4,31 @@
 #include "formula/Instruction.h"
 #include "formula/kernels/Kernels.h"
 
-// Calls visit with the function that computes an operator, given by its opcode. So visit can run a loop that is compiled for this operator.
-// Numbers that differ by less than epsilon count as equal, and a division by 0 gives 0.
+inline double divideOrZero (double dividend, double divisor)
+{
+    const double quotient = dividend / divisor;
+    return std::abs (divisor) <= 0.000001 ? 0.0 : quotient;
+}
+
+// Calls visit with the function that computes an operator. Numbers that differ by less than the tolerance count as equal.
 template <typename Visit> auto withOperator (int operation, Visit visit)
 {
-    constexpr double epsilon = 0.000001;
+    constexpr double tolerance = 0.000001;
     const auto toNumber = [] (bool value) { return value ? 1.0 : 0.0; };
     switch (operation)
     {
-        case opAdd:          return visit ([] (double l, double r) { return l + r; });
-        case opSubtract:     return visit ([] (double l, double r) { return l - r; });
-        case opMultiply:     return visit ([] (double l, double r) { return l * r; });
-        case opDivide:
-            return visit ([] (double l, double r)
-            {
-                const double quotient = l / r;
-                return std::abs (r) <= epsilon ? 0.0 : quotient;
-            });
-        case opEqual:        return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) < epsilon); });
-        case opNotEqual:     return visit ([=] (double l, double r) { return toNumber (std::abs (l - r) >= epsilon); });
-        case opGreater:      return visit ([=] (double l, double r) { return toNumber (l >= r + epsilon); });
-        case opGreaterEqual: return visit ([=] (double l, double r) { return toNumber (l > r - epsilon); });
-        case opLess:         return visit ([=] (double l, double r) { return toNumber (l <= r - epsilon); });
-        case opLessEqual:    return visit ([=] (double l, double r) { return toNumber (l < r + epsilon); });
-        case opAnd:          return visit ([=] (double l, double r) { return toNumber (l > epsilon && r > epsilon); });
-        case opOr:
-        default:             return visit ([=] (double l, double r) { return toNumber (l > epsilon || r > epsilon); });
+        case opAdd:          return visit ([] (double a, double b) { return a + b; });
+        case opSubtract:     return visit ([] (double a, double b) { return a - b; });
+        case opMultiply:     return visit ([] (double a, double b) { return a * b; });
+        case opDivide:       return visit ([] (double a, double b) { return divideOrZero (a, b); });
+        case opEqual:        return visit ([=] (double a, double b) { return toNumber (std::abs (a - b) < tolerance); });
+        case opNotEqual:     return visit ([=] (double a, double b) { return toNumber (std::abs (a - b) >= tolerance); });
+        case opGreater:      return visit ([=] (double a, double b) { return toNumber (a >= b + tolerance); });
+        case opGreaterEqual: return visit ([=] (double a, double b) { return toNumber (a > b - tolerance); });
+        case opLess:         return visit ([=] (double a, double b) { return toNumber (a <= b - tolerance); });
+        case opLessEqual:    return visit ([=] (double a, double b) { return toNumber (a < b + tolerance); });
+        case opAnd:          return visit ([=] (double a, double b) { return toNumber (a > tolerance && b > tolerance); });
+        default:             return visit ([=] (double a, double b) { return toNumber (a > tolerance || b > tolerance); });         // opOr
     }
 }
 

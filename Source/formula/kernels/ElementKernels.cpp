@@ -46,37 +46,44 @@ int barsSince (const KernelCall& call)
     return firstHolding < call.barCount ? firstHolding : noResult;
 }
 
-// BARSLAST (X): how many bars ago the condition X held for the last time. The results begin where it holds for the first time.
+// BARSLAST (X): how many bars ago the condition X held for the last time.
 int barsLast (const KernelCall& call)
 {
-    const auto holds = [&] (int bar) { return std::abs (call.argument1.values[bar]) > 1e-6f; };
-    int firstHolding = call.argument1.firstValid;
-    while (firstHolding < call.barCount && ! holds (firstHolding))
-        ++firstHolding;
-    int lastHolding = firstHolding;
-    for (int i = firstHolding; i < call.barCount; ++i)
+    int firstResult = noResult, lastHolding = noResult;
+    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        if (holds (i))
-            lastHolding = i;
-        call.out[i] = i - lastHolding;
+        if (std::abs (call.argument1.values[bar]) > 1e-6f)
+            lastHolding = bar;
+        if (lastHolding == noResult)
+            continue;
+        if (firstResult == noResult)
+            firstResult = bar;
+        call.out[bar] = bar - lastHolding;
     }
-    return firstHolding < call.barCount ? firstHolding : noResult;
+    return firstResult;
 }
 
-// MEDIAN (X): the middle one of all positive values, the same at every bar. It takes at least two of them. Of two it is their mean, and of any other
-// even number the upper one of the two in the middle.
-int median (const KernelCall& call)
+// The middle one of some values in ascending order, or the mean of two values.
+double getMedian (std::vector<double> values)
 {
-    std::vector<double> values;
-    std::copy_if (call.argument1.values + call.argument1.firstValid, call.argument1.values + call.barCount, std::back_inserter (values),
-                  [] (double value) { return value > 0; });
-    if (values.size() < 2)
-        return noResult;
+    if (values.size() == 2)
+        return (values[0] + values[1]) / 2;
     const auto middle = values.begin() + static_cast<std::ptrdiff_t> (values.size() / 2);
     std::nth_element (values.begin(), middle, values.end());
-    const double result = values.size() == 2 ? (values[0] + values[1]) / 2 : *middle;
-    std::fill (call.out + call.argument1.firstValid, call.out + call.barCount, result);
-    return call.argument1.firstValid;
+    return *middle;
+}
+
+// MEDIAN (X): the median of all positive values of X, at each bar.
+int median (const KernelCall& call)
+{
+    const int first = call.argument1.firstValid;
+    std::vector<double> positiveValues;
+    std::copy_if (call.argument1.values + first, call.argument1.values + call.barCount, std::back_inserter (positiveValues),
+                  [] (double value) { return value > 0; });
+    if (positiveValues.size() < 2)
+        return noResult;
+    std::fill (call.out + first, call.out + call.barCount, getMedian (std::move (positiveValues)));
+    return first;
 }
 
 constexpr KernelRow rows[] {

@@ -4,19 +4,22 @@
 
 #include <unordered_map>
 
-// What computes a function of the formula language; null if nothing does. The shape tells which of its arguments are series, and which numbers.
+static int getKey (int function, Shape shape) { return function * 16 + static_cast<int> (shape); }
+
+static std::unordered_map<int, const KernelRow*> collectKernels()
+{
+    std::unordered_map<int, const KernelRow*> kernels;
+    for (const auto rows : { getElementKernels(), getWindowKernels(), getSeriesWindowKernels(), getLogicKernels(),
+                             getStatisticsKernels(), getTurningKernels() })
+        for (const auto& row : rows)
+            kernels[getKey (getFunctionId (row.function), row.shape)] = &row;
+    return kernels;
+}
+
+// Finds the code that computes a function of the formula language for these kinds of arguments.
 const KernelRow* findKernel (int function, Shape shape)
 {
-    constexpr auto getKey = [] (int id, Shape shapeOfRow) { return id * 16 + static_cast<int> (shapeOfRow); };       // there are fewer than 16 shapes
-    static const auto index = [=]
-    {
-        std::unordered_map<int, const KernelRow*> result;
-        for (const auto rows : { getElementKernels(), getWindowKernels(), getSeriesWindowKernels(), getLogicKernels(),
-                                 getStatisticsKernels(), getTurningKernels() })
-            for (const auto& row : rows)
-                result[getKey (getFunctionId (row.function), row.shape)] = &row;
-        return result;
-    }();
-    const auto found = index.find (getKey (function, shape));
-    return found == index.end() ? nullptr : found->second;
+    static const auto kernels = collectKernels();
+    const auto found = kernels.find (getKey (function, shape));
+    return found == kernels.end() ? nullptr : found->second;
 }

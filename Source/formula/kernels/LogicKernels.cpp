@@ -25,10 +25,9 @@ int cross (const KernelCall& call)
 {
     const int start = getFirstPair (call);
     const double *x = call.argument1.values, *a = call.argument2.values;
-    double* out = call.out;
-    out[start] = 0;
+    call.out[start] = 0;
     for (int i = start + 1; i < call.barCount; ++i)
-        out[i] = x[i - 1] < a[i - 1] && x[i] >= a[i] ? 1 : 0;
+        call.out[i] = x[i - 1] < a[i - 1] && x[i] >= a[i] ? 1 : 0;
     return start;
 }
 
@@ -54,22 +53,21 @@ int filterAlternately (const KernelCall& call)
 // Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// The first bar at which IF (condition, A, B) has a result. If A or B is chosen before it has values, this is the bar of its first value.
+// The first bar at which IF (condition, A, B) has a result.
 int findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
-    const int bothHaveValues = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
+    const int firstOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
     int firstResult = condition.firstValid;
-    for (int bar = condition.firstValid; bar < bothHaveValues; ++bar)
+    for (int bar = condition.firstValid; bar < firstOfBoth; ++bar)
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
-        if (bar < chosen.firstValid)
-            firstResult = std::max (firstResult, chosen.firstValid);
+        firstResult = std::max (firstResult, chosen.firstValid);
     }
     return firstResult;
 }
 
-// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Returns the first bar that has a result.
+// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B.
 int choose (const KernelCall& call)
 {
     const double *condition = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
@@ -78,7 +76,7 @@ int choose (const KernelCall& call)
     VECTORISE_LOOP
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const double valueOfA = a[bar], valueOfB = b[bar];               // both are read in any case, which makes the loop faster
+        const double valueOfA = a[bar], valueOfB = b[bar];
         out[bar] = isConditionTrue (condition[bar]) ? valueOfA : valueOfB;
     }
     return firstResult;
@@ -90,23 +88,22 @@ int getStart (const KernelCall& call)
     return std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid });
 }
 
-// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. Near the beginning of the series fewer bars are enough.
+// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0.
 int longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
-    const int firstPair = getFirstPair (call);           // N may begin later than A and B
-    const int firstResult = getStart (call);
+    const int first = getFirstPair (call), firstResult = getStart (call);
     call.out[firstResult] = 0;
-    int barsBelow = 0;                                // for how many bars in a row A has been below B
-    for (int i = firstPair; i < call.barCount; ++i)
+    int barsBelow = 0;
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        if (i > firstResult)
+        if (bar > firstResult)
         {
-            const int barsNeeded = std::min (toCount (n[i]).value_or (0), i - firstPair);
+            const int barsNeeded = std::min (toCount (n[bar]).value_or (0), bar - first);
             const bool wasBelow = barsNeeded > 0 && barsBelow >= barsNeeded;
-            call.out[i] = wasBelow && a[i] >= b[i] ? 1 : 0;
+            call.out[bar] = wasBelow && a[bar] >= b[bar] ? 1 : 0;
         }
-        barsBelow = a[i] < b[i] ? barsBelow + 1 : 0;
+        barsBelow = a[bar] < b[bar] ? barsBelow + 1 : 0;
     }
     return firstResult;
 }
@@ -123,19 +120,19 @@ template <auto function> int compareThree (const KernelCall& call)
     return start;
 }
 
-// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar that has a result.
+// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0.
 int last (const KernelCall& call)
 {
     const ValueCounter failures (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
-    const auto hasValueOfX = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
+    const auto isInSeries = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
     const int firstResult = getStart (call);
-    for (int i = firstResult; i < call.barCount; ++i)
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const double a = std::trunc (call.argument2.values[i]), b = std::trunc (call.argument3.values[i]);
-        const double barA = i - a, barB = b == 0 ? firstResult : i - b;
-        const double from = std::min (barA, barB), to = std::max (barA, barB);
-        const bool isInSeries = hasValueOfX (barA) && hasValueOfX (barB);
-        call.out[i] = isInSeries && failures.count (static_cast<int> (from), static_cast<int> (to)) == 0 ? 1 : 0;
+        const double a = std::trunc (call.argument2.values[bar]), b = std::trunc (call.argument3.values[bar]);
+        const double barA = bar - a, barB = b == 0 ? firstResult : bar - b;
+        const auto [from, to] = std::minmax ({ barA, barB });
+        const bool areInSeries = isInSeries (barA) && isInSeries (barB);
+        call.out[bar] = areInSeries && failures.count (static_cast<int> (from), static_cast<int> (to)) == 0 ? 1 : 0;
     }
     return firstResult;
 }
@@ -143,15 +140,16 @@ int last (const KernelCall& call)
 // TMA (X, A, B): A times the result of the bar before, plus B times X.
 int recursiveAverage (const KernelCall& call)
 {
-    const int start = getStart (call);
+    const double *x = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
+    const int first = getStart (call);
     double result = 0;
-    for (int i = start; i < call.barCount; ++i)
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        const double partOfPrevious = i == start ? 0 : call.argument2.values[i] * result;
-        result = partOfPrevious + call.argument3.values[i] * call.argument1.values[i];
-        call.out[i] = result;
+        const double partOfPrevious = bar > first ? a[bar] * result : 0;
+        result = partOfPrevious + b[bar] * x[bar];
+        call.out[bar] = result;
     }
-    return start;
+    return first;
 }
 
 // SMA (X, N, M): M parts of the new value and N - M parts of the average so far, divided by N. M must lie between 0 and N.
@@ -166,50 +164,50 @@ int smoothedAverage (const KernelCall& call)
     return averageWithWeights (call, newWeight, oldWeight) + 1;          // the first value isn't an average yet
 }
 
-// SETVAL (signals, A, N, V): how far the signal at a bar reaches. This is N bars after it, or before it if N is negative.
+// The last bar that a signal of SETVAL (signals, A, N, V) sets: N bars after the signal, or before it if N is negative.
 int64_t getFarthestBar (const KernelCall& call, int signalBar)
 {
-    const double barsToSet = std::clamp (call.argument3.values[signalBar], -1e9, 1e9);       // a formula may give any number
+    const double barsToSet = std::clamp (call.argument3.values[signalBar], -1e9, 1e9);
     return signalBar + toWholeNumber (barsToSet);
 }
 
-// The first step of SETVAL (signals, A, N, V): each bar gets the V of the latest signal before it that reaches it, or else its own value of A.
+// Gives the bars after each signal the value V of the signal, and all others their own value A.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> earlierSignals;                  // their bars, the latest at the end
+    std::vector<int> activeSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        while (! earlierSignals.empty() && getFarthestBar (call, earlierSignals.back()) < bar)
-            earlierSignals.pop_back();                // it doesn't reach this bar, and so none of the bars to come
-        call.out[bar] = earlierSignals.empty() ? a[bar] : v[earlierSignals.back()];
+        while (! activeSignals.empty() && getFarthestBar (call, activeSignals.back()) < bar)
+            activeSignals.pop_back();
         if (isNonZero (signals[bar]))
         {
             const bool setsOnlyItself = getFarthestBar (call, bar) == bar;
             call.out[bar] = setsOnlyItself ? v[bar] : a[bar];
-            earlierSignals.push_back (bar);
+            activeSignals.push_back (bar);
         }
+        else
+            call.out[bar] = activeSignals.empty() ? a[bar] : v[activeSignals.back()];
     }
 }
 
-// The second step of SETVAL (signals, A, N, V): a signal with a negative N sets the bars before it. This replaces what earlier signals have set.
+// Gives the bars before each signal with a negative N the value V of the signal.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *v = call.argument4.values;
-    std::deque<int> laterSignals;                     // their bars, the latest in front
+    std::deque<int> activeSignals;
     for (int bar = call.barCount - 1; bar >= firstResult; --bar)
     {
-        while (! laterSignals.empty() && getFarthestBar (call, laterSignals.front()) > bar)
-            laterSignals.pop_front();                 // it doesn't reach back to this bar, and so to none before it
-        if (! laterSignals.empty())
-            call.out[bar] = v[laterSignals.front()];
+        while (! activeSignals.empty() && getFarthestBar (call, activeSignals.front()) > bar)
+            activeSignals.pop_front();
+        if (! activeSignals.empty())
+            call.out[bar] = v[activeSignals.front()];
         if (isNonZero (signals[bar]))
-            laterSignals.push_back (bar);
+            activeSignals.push_back (bar);
     }
 }
 
-// SETVAL (signals, A, N, V): the N bars after a signal get the value V. If N is negative, the bars before it do; if N is 0, only its own bar.
-// All others get the value of A. Where several signals reach the same bar, the latest counts. Returns the first bar that has a result.
+// SETVAL (signals, A, N, V): the N bars after a signal get the value V, or those before it if N is negative. All others get the value of A.
 int setValues (const KernelCall& call)
 {
     const int firstResult = std::max (getStart (call), call.argument4.firstValid);

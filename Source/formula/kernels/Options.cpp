@@ -7,33 +7,40 @@ namespace {
 // The density of the standard normal distribution.
 double getDensity (double x) { return std::exp (-x * x / 2) / std::sqrt (2 * 3.141592653589793); }
 
-// The standard normal distribution: the probability of a value up to x. Formula 26.2.17 of Abramowitz and Stegun's handbook approximates it.
-double getDistribution (double x)
+// The probability that a normally distributed number is at most x, by formula 26.2.17 of Abramowitz and Stegun's handbook.
+double getProbabilityUpTo (double x)
 {
     const double k = 1 / (1 + 0.2316419 * std::abs (x));
-    const double tail = getDensity (x) * k * (0.31938153 + k * (-0.356563782 + k * (1.781477937 + k * (-1.821255978 + k * 1.330274429))));
-    return x >= 0 ? 1 - tail : tail;
+    const double series = 0.31938153 + k * (-0.356563782 + k * (1.781477937 + k * (-1.821255978 + k * 1.330274429)));
+    const double probabilityBeyond = getDensity (x) * k * series;
+    return x >= 0 ? 1 - probabilityBeyond : probabilityBeyond;
 }
 
-// The formula of Black and Scholes for one option. d1 and d2 are the usual names of its terms.
+// The price of an option by the formula of Black and Scholes, and how it reacts to changes. d1 and d2 are the usual names of terms in the formula.
 struct BlackScholes
 {
     double getPrice() const
     {
-        const double value = isPut ? strikeToday * getDistribution (-d2) - price * getDistribution (-d1) * yieldFactor
-                                   : price * getDistribution (d1) * yieldFactor - strikeToday * getDistribution (d2);
+        const double value = isPut ? strikeToday * getProbabilityUpTo (-d2) - assetPrice * getProbabilityUpTo (-d1) * yieldFactor
+                                   : assetPrice * getProbabilityUpTo (d1) * yieldFactor - strikeToday * getProbabilityUpTo (d2);
         return std::max (value, 0.0);
     }
+
+    double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
+    double getGamma() const { return getDensity (d1) / (deviation * assetPrice) * yieldFactor; }
 
     // By how much the option's price changes when a day passes.
     double getTheta() const
     {
         const double sign = isPut ? -1 : 1;
-        const double lostTimeValue = getDensity (d1) * price * volatility / (2 * rootOfYears) * yieldFactor;
-        const double interestOnStrike = sign * interest * strikeToday * getDistribution (sign * d2);
-        const double dividends = paysDividend ? yield * price * getDistribution (sign * d1) * yieldFactor : 0;
+        const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
+        const double interestOnStrike = sign * interest * strikeToday * getProbabilityUpTo (sign * d2);
+        const double dividends = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
         return (-lostTimeValue - interestOnStrike + sign * dividends) / 365;
     }
+
+    double getVega() const { return rootOfYears * assetPrice * getDensity (d1) * yieldFactor / 90; }
+    double getRho() const { return (isPut ? -getProbabilityUpTo (-d2) : getProbabilityUpTo (d2)) * years * strikeToday / 365; }
 
     const OptionTerms& terms;
     const bool isPut = static_cast<int> (std::fmod (std::abs (terms.type), 2)) == 1;
@@ -47,19 +54,16 @@ struct BlackScholes
     const double yield = isOnFuture ? interest : dividend;
     const double yieldFactor = paysDividend ? std::exp (-yield * years) : 1;
 
-    const double price = isOnFuture ? terms.price * std::exp (interest * years) : terms.price;
+    const double assetPrice = isOnFuture ? terms.price * std::exp (interest * years) : terms.price;
     const double strikeToday = terms.strike * std::exp (-interest * years);      // what the strike price is worth today
     const double deviation = volatility * rootOfYears;
-    const double d1 = (std::log (price / terms.strike) + (volatility * volatility / 2 + interest - yield) * years) / deviation;
+    const double d1 = (std::log (assetPrice / terms.strike) + (volatility * volatility / 2 + interest - yield) * years) / deviation;
     const double d2 = d1 - deviation;
 };
 
 }
 
-// What an option is worth (price) by the formula of Black and Scholes, and how that reacts: to the underlying price (delta; gamma is delta's own
-// reaction), to a day that passes (theta), to volatility (vega) and to interest (rho).
-// Vega and rho are in the units that formulas expect: divided by 90 and by 365. The implied volatility isn't computed: it is 0.
-// Without a price or volatility there is nothing to compute: the result is the smallest number that doesn't count as 0.
+// Computes the price of an option, or how the price reacts to a change of the market.
 double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
 {
     if (! (terms.volatility > smallestNonZero && terms.price > smallestNonZero))
@@ -69,12 +73,11 @@ double getOptionFigure (OptionFigure figure, const OptionTerms& terms)
     switch (figure)
     {
         case OptionFigure::price: return option.getPrice();
-        case OptionFigure::delta: return (getDistribution (option.d1) - (option.isPut ? 1 : 0)) * option.yieldFactor;
-        case OptionFigure::gamma: return getDensity (option.d1) / (option.deviation * option.price) * option.yieldFactor;
+        case OptionFigure::delta: return option.getDelta();
+        case OptionFigure::gamma: return option.getGamma();
         case OptionFigure::theta: return option.getTheta();
-        case OptionFigure::vega: return option.rootOfYears * option.price * getDensity (option.d1) * option.yieldFactor / 90;
-        case OptionFigure::rho:
-            return (option.isPut ? -getDistribution (-option.d2) : getDistribution (option.d2)) * option.years * option.strikeToday / 365;
+        case OptionFigure::vega: return option.getVega();
+        case OptionFigure::rho: return option.getRho();
         case OptionFigure::impliedVolatility: return 0;
     }
     return 0;

@@ -3,167 +3,161 @@
 #include "formula/kernels/Rounding.h"
 
 #include <algorithm>
+#include <climits>
 #include <vector>
 
 namespace {
 
-// Writes getResult (bar) for each bar from the first at which both arguments have a value.
-template <typename GetResult> int fillForward (const KernelCall& call, GetResult getResult)
-{
-    const int start = getFirstPair (call);
-    for (int i = start; i < call.barCount; ++i)
-        call.out[i] = getResult (i);
-    return start;
-}
-
-// Writes getResult (bar) from the last bar back to the first at which both arguments have a value.
-template <typename GetResult> int fillBackward (const KernelCall& call, GetResult getResult)
-{
-    const int start = getFirstPair (call);
-    for (int i = call.barCount - 1; i >= start; --i)
-        call.out[i] = getResult (i);
-    return start;
-}
-
-// The first bar of the window of this length that ends at a bar. It never lies before the first bar that has a value.
+// The first of the last `length` bars that have a value.
 int getWindowStart (const KernelCall& call, int bar, int length)
 {
     return std::max (bar - length + 1, call.argument1.firstValid);
 }
 
-// COUNT (X, N), N being a series: how many of the last N values are positive. Where N is 0: how many values aren't 0, from the first result on.
+// COUNT (X, N): how many of the last N values are positive. Each bar has its own N.
 int count (const KernelCall& call)
 {
     const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
-    int nonZeroValues = 0;
-    return fillForward (call, [&] (int bar) -> double
+    const int first = getFirstPair (call);
+    int nonZeroSoFar = 0;
+    for (int bar = first; bar < call.barCount; ++bar)
     {
         if (isNonZero (call.argument1.values[bar]))
-            ++nonZeroValues;
+            ++nonZeroSoFar;
         const int length = toNearestLength (call.argument2.values[bar]);
-        return length == 0 ? nonZeroValues : positiveValues.count (getWindowStart (call, bar, length), bar);
-    });
+        call.out[bar] = length == 0 ? nonZeroSoFar : positiveValues.count (getWindowStart (call, bar, length), bar);
+    }
+    return first;
 }
 
-// SUM (X, N), N being a series: the sum of the last N values. N = 0 stands for all values so far. Missing values are left out.
+double zeroIfInvalid (double value) { return value == invalidValue ? 0 : value; }
+
+double addUp (const double* values, int firstBar, int lastBar)
+{
+    double sum = 0;
+    for (int bar = firstBar; bar <= lastBar; ++bar)
+        sum += zeroIfInvalid (values[bar]);
+    return sum;
+}
+
+// SUM (X, N): the sum of the last N values. Each bar has its own N.
 int sum (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    const auto addUnlessMissing = [] (double total, double value) { return value == invalidValue ? total : total + value; };
+    const int first = getFirstPair (call);
     double sumSoFar = 0;
-    return fillForward (call, [&] (int i)
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        sumSoFar = addUnlessMissing (sumSoFar, x[i]);
-        const int length = toNearestLength (call.argument2.values[i]);
-        if (length == 0)
-            return sumSoFar;
-        double total = 0;
-        for (int k = getWindowStart (call, i, length); k <= i; ++k)
-            total = addUnlessMissing (total, x[k]);
-        return removeRoundingError (total);           // so that windows with the same values have the same sum
-    });
+        sumSoFar += zeroIfInvalid (x[bar]);
+        const int length = toNearestLength (call.argument2.values[bar]);
+        call.out[bar] = length == 0 ? sumSoFar : removeRoundingError (addUp (x, getWindowStart (call, bar, length), bar));
+    }
+    return first;
 }
 
-// REF (X, N), N being a series: the value of N bars ago. The results begin with the first bar that has one. Later bars without one get the first X.
+// REF (X, N): the value of N bars ago. Each bar has its own N.
 int shiftForward (const KernelCall& call)
 {
-    const double *x = call.argument1.values, *distances = call.argument2.values;
-    const int firstOfX = call.argument1.firstValid;
-    const auto getSource = [distances] (int bar) { return bar - toWholeLength (distances[bar]); };
+    const KernelInput& x = call.argument1;
+    const auto getSource = [&] (int bar) { return bar - toWholeLength (call.argument2.values[bar]); };
     int firstResult = getFirstPair (call);
-    while (firstResult < call.barCount && getSource (firstResult) < firstOfX)
+    while (firstResult < call.barCount && getSource (firstResult) < x.firstValid)
         ++firstResult;
-    for (int i = firstResult; i < call.barCount; ++i)
-    {
-        const int source = getSource (i);
-        call.out[i] = source < firstOfX ? x[firstOfX] : x[source];
-    }
+    for (int bar = firstResult; bar < call.barCount; ++bar)
+        call.out[bar] = x.values[std::max (getSource (bar), x.firstValid)];
     return firstResult;
 }
 
-// REFX (X, N), N being a series: the value of N bars later, or the last one.
+// REFX (X, N): the value of N bars later, or the last one. Each bar has its own N.
 int shiftBack (const KernelCall& call)
 {
-    const auto getSource = [&] (int i) { return std::min (i + toWholeLength (call.argument2.values[i]), call.barCount - 1); };
-    return fillForward (call, [&] (int i) { return call.argument1.values[getSource (i)]; });
+    const int first = getFirstPair (call), last = call.barCount - 1;
+    for (int bar = first; bar <= last; ++bar)
+    {
+        const int source = bar + toWholeLength (call.argument2.values[bar]);
+        call.out[bar] = call.argument1.values[std::min (source, last)];
+    }
+    return first;
 }
 
-// HHV (X, N) and LLV (X, N), N being a series: the highest (or lowest) of the last N values. N = 0 stands for all values so far.
+// The highest (or lowest) value from one bar to another.
+template <auto isBetter> double findBest (const double* values, int firstBar, int lastBar)
+{
+    double best = values[lastBar];
+    for (int bar = firstBar; bar < lastBar; ++bar)
+        best = isBetter (values[bar], best) ? values[bar] : best;
+    return best;
+}
+
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values. Each bar has its own N.
 template <auto isBetter> int extreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    double bestSoFar = x[getFirstPair (call)];
-    return fillForward (call, [&] (int i)
+    const int first = getFirstPair (call);
+    double bestSoFar = x[first];
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        if (isBetter (x[i], bestSoFar))
-            bestSoFar = x[i];
-        const int length = toNearestLength (call.argument2.values[i]);
-        if (length == 0)
-            return bestSoFar;
-        double best = x[i];
-        for (int k = getWindowStart (call, i, length); k < i; ++k)
-            best = isBetter (x[k], best) ? x[k] : best;
-        return best;
-    });
+        if (isBetter (x[bar], bestSoFar))
+            bestSoFar = x[bar];
+        const int length = toNearestLength (call.argument2.values[bar]);
+        call.out[bar] = length == 0 ? bestSoFar : findBest<isBetter> (x, getWindowStart (call, bar, length), bar);
+    }
+    return first;
 }
 
-// MA (X, N), N being a series: the average of one window. If only a rounding error tells it from the window's newest value, it is that value.
 double getAverage (const double* values, int length)
 {
-    double total = 0;
+    double sum = 0;
     for (int i = 0; i < length; ++i)
-        total += values[i];
-    const double newest = values[length - 1];
-    return removeRoundingError (total / length, newest);
+        sum += values[i];
+    return removeRoundingError (sum / length, values[length - 1]);
 }
 
-// EMA (X, N), N being a series: an average to which each new value adds 2 / (N + 1) of itself, so that older values count less and less.
+// EMA (X, N): an average in which older values count less and less. Each bar has its own N.
 int exponentialAverage (const KernelCall& call)
 {
     if (! isFirstLengthPossible (call))
         return noResult;
-    const int start = getFirstPair (call);
-    double average = call.argument1.values[start];
-    return fillForward (call, [&] (int i)
+    const double* x = call.argument1.values;
+    const int first = getFirstPair (call);
+    call.out[first] = x[first];
+    for (int bar = first + 1; bar < call.barCount; ++bar)
     {
-        const double length = call.argument2.values[i];
-        if (i > start)
-            average = ((length - 1) * average + 2 * call.argument1.values[i]) / (length + 1);
-        return average;
-    });
+        const double length = call.argument2.values[bar], previous = call.out[bar - 1];
+        call.out[bar] = ((length - 1) * previous + 2 * x[bar]) / (length + 1);
+    }
+    return first;
 }
 
-// DMA (X, A), A being a series: an average in which each new value has the weight A, from 0 to 1, and the average so far has the rest.
+// DMA (X, A): an average in which each new value has the weight A, and the average so far has the rest. Each bar has its own A.
 int dynamicAverage (const KernelCall& call)
 {
-    const int start = getFirstPair (call);
+    const int first = getFirstPair (call);
     double average = 0;
-    return fillForward (call, [&] (int i)
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        const double newWeight = i == start ? 1 : std::clamp (call.argument2.values[i], 0.0, 1.0);
-        average = newWeight * call.argument1.values[i] + (1 - newWeight) * average;
-        return average;
-    });
+        const double newWeight = bar == first ? 1 : std::clamp (call.argument2.values[bar], 0.0, 1.0);
+        average = newWeight * call.argument1.values[bar] + (1 - newWeight) * average;
+        call.out[bar] = average;
+    }
+    return first;
 }
 
-// BACKSET (signals, lengths): each signal sets as many bars to 1 as its length says, the last of them its own. All others are 0.
+// BACKSET (X, N): each signal in X sets the last N bars up to it to 1. All others are 0. Each signal has its own N.
 int setBack (const KernelCall& call)
 {
-    const double* signals = call.argument1.values;
-    const double* lengths = call.argument2.values;
-    int barsToSet = 0;
-    return fillBackward (call, [&] (int bar)
+    const int first = getFirstPair (call);
+    int setFrom = call.barCount;
+    for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        if (isNonZero (signals[bar]))
-            barsToSet = std::max (barsToSet, toWholeLength (lengths[bar]));
-        if (barsToSet == 0)
-            return 0;
-        --barsToSet;
-        return 1;
-    });
+        if (isNonZero (call.argument1.values[bar]))
+            setFrom = std::min (setFrom, bar - toWholeLength (call.argument2.values[bar]) + 1);
+        call.out[bar] = bar >= setFrom ? 1 : 0;
+    }
+    return first;
 }
 
-// How many values it takes until their sum reaches the target, if one goes back from the last bar to the first. 0 if even all of them aren't enough.
+// How many of the latest values it takes until their sum reaches the target. 0 if all of them aren't enough.
 int countValuesToReach (double target, const double* values, int firstBar, int lastBar)
 {
     double sum = 0;
@@ -176,117 +170,116 @@ int countValuesToReach (double target, const double* values, int firstBar, int l
     return 0;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A, a number or a series. We go back from the last bar. The first bar
-// for which even all values up to it aren't enough has no result, and neither have those before it.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A.
 int barsOfSum (const KernelCall& call)
 {
-    constexpr int64_t mostAdditions = 300000000;      // no formula may hold the program up
-    int64_t additions = 0;
     const KernelInput &x = call.argument1, &target = call.argument2;
-    const bool isTargetNumber = target.values == nullptr;
-    const int start = getFirstPair (call);
-    for (int bar = call.barCount - 1; bar >= start; --bar)
+    const int first = getFirstPair (call);
+    int64_t additionsLeft = 300000000;
+    for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        const int valueCount = countValuesToReach (isTargetNumber ? target.number : target.values[bar], x.values, x.firstValid, bar);
-        additions += valueCount - 1;
-        if (valueCount == 0 || additions > mostAdditions)
+        const double targetOfBar = target.values != nullptr ? target.values[bar] : target.number;
+        const int valueCount = countValuesToReach (targetOfBar, x.values, x.firstValid, bar);
+        additionsLeft -= valueCount - 1;
+        if (valueCount == 0 || additionsLeft < 0)
             return bar + 1;
         call.out[bar] = valueCount;
     }
-    return start;
+    return first;
 }
 
-// FILTER (X, N), N being a series: 1 at each signal, except for those that come within N bars after a signal that was kept.
+// FILTER (X, N): 1 at each signal, except for those that come within N bars after a signal that was kept. Each signal has its own N.
 int filter (const KernelCall& call)
 {
-    int barsToSkip = 0;
-    return fillForward (call, [&] (int i)
+    const int first = getFirstPair (call);
+    int nextAllowed = first;
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        const bool isKept = barsToSkip == 0 && isNonZero (call.argument1.values[i]);
-        barsToSkip = isKept ? toNearestLength (call.argument2.values[i]) : std::max (barsToSkip - 1, 0);
-        return isKept ? 1.0 : 0.0;
-    });
+        const bool isKept = isNonZero (call.argument1.values[bar]) && bar >= nextAllowed;
+        if (isKept)
+            nextAllowed = bar + toNearestLength (call.argument2.values[bar]) + 1;
+        call.out[bar] = isKept ? 1 : 0;
+    }
+    return first;
 }
 
-// FILTERX (X, N), N being a series: each signal reaches back over the N bars before it, and removes the signals there. 1 at each signal that is left.
+// FILTERX (X, N): 1 at each signal, except for those within the N bars before another signal. Each signal has its own N.
 int filterBack (const KernelCall& call)
 {
-    int earliestReached = call.barCount;              // the earliest bar that a later signal reaches. None does yet
-    return fillBackward (call, [&] (int bar)
+    const int first = getFirstPair (call);
+    int removedFrom = call.barCount;
+    for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        if (! isNonZero (call.argument1.values[bar]))
-            return 0;
-        const bool isRemoved = bar >= earliestReached;
-        earliestReached = std::min (earliestReached, bar - toNearestLength (call.argument2.values[bar]));
-        return isRemoved ? 0 : 1;
-    });
+        const bool isSignal = isNonZero (call.argument1.values[bar]);
+        call.out[bar] = isSignal && bar < removedFrom ? 1 : 0;
+        if (isSignal)
+            removedFrom = std::min (removedFrom, bar - toNearestLength (call.argument2.values[bar]));
+    }
+    return first;
 }
 
-// HHVBARS (X, N) and LLVBARS (X, N), N being a series: how many bars ago the highest (or lowest) of the last N values was. N = 0: of all so far.
-// Of equal values the first counts, but where N is 0 the latest: formulas rely on both.
+// The bar of the highest (or lowest) value from one bar to another.
+template <auto isBetter> int findBestBar (const double* values, int firstBar, int lastBar)
+{
+    int best = firstBar;
+    for (int bar = firstBar + 1; bar <= lastBar; ++bar)
+        best = isBetter (values[bar], values[best]) ? bar : best;
+    return best;
+}
+
+// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was. Each bar has its own N.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    int bestSoFar = getFirstPair (call);
-    return fillForward (call, [&] (int i)
+    const int first = getFirstPair (call);
+    int bestSoFar = first;
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        if (! isBetter (x[bestSoFar], x[i]))
-            bestSoFar = i;
-        const int length = toNearestLength (call.argument2.values[i]);
-        if (length == 0)
-            return i - bestSoFar;
-        int best = getWindowStart (call, i, length);
-        for (int k = best + 1; k <= i; ++k)
-            best = isBetter (x[k], x[best]) ? k : best;
-        return i - best;
-    });
+        if (! isBetter (x[bestSoFar], x[bar]))
+            bestSoFar = bar;
+        const int length = toNearestLength (call.argument2.values[bar]);
+        call.out[bar] = bar - (length == 0 ? bestSoFar : findBestBar<isBetter> (x, getWindowStart (call, bar, length), bar));
+    }
+    return first;
 }
 
-// The window length of ANY and ALL for one bar: at least the bar itself; 0 stands for all bars so far.
-int getConditionLength (double number)
+// The first of the last N bars in ANY (X, N) and ALL (X, N). N = 0 stands for all bars so far.
+int getConditionStart (const KernelCall& call, int bar)
 {
-    return number > smallestNonZero ? std::max (toWholeLength (number), 1) : 0;
+    const double length = call.argument2.values[bar];
+    return length > smallestNonZero ? bar - std::max (toWholeLength (length), 1) + 1 : getFirstPair (call);
 }
 
-// The latest bar, from this one backwards, at which X fulfils a condition. If there is none, the bar before the first that has a value.
-template <typename Condition> int findLatest (const KernelInput& x, int bar, Condition isFulfilled)
-{
-    while (bar >= x.firstValid && ! isFulfilled (x.values[bar]))
-        --bar;
-    return bar;
-}
-
-// ANY (X, N), N being a series: 1 where the condition X held at one or more of the last N bars. N = 0 stands for all bars from the first result on.
+// ANY (X, N): 1 where the condition X held at one or more of the last N bars. Each bar has its own N.
 int any (const KernelCall& call)
 {
-    const auto holds = [] (double x) { return std::abs (x) > 0.000001; };
+    const KernelInput& x = call.argument1;
     const int firstResult = getFirstPair (call);
-    int latestHolding = findLatest (call.argument1, firstResult, holds);
-    return fillForward (call, [&] (int bar)
+    int latestHolding = INT_MIN;
+    for (int bar = x.firstValid; bar < call.barCount; ++bar)
     {
-        if (holds (call.argument1.values[bar]))
+        if (std::abs (x.values[bar]) > 0.000001)
             latestHolding = bar;
-        const int length = getConditionLength (call.argument2.values[bar]);
-        const int windowStart = length == 0 ? firstResult : getWindowStart (call, bar, length);
-        return latestHolding >= windowStart ? 1.0 : 0.0;
-    });
+        if (bar >= firstResult)
+            call.out[bar] = latestHolding >= getConditionStart (call, bar) ? 1 : 0;
+    }
+    return firstResult;
 }
 
-// ALL (X, N), N being a series: 1 where the condition X held at each of the last N bars. N = 0 stands for all bars from the first result on.
+// ALL (X, N): 1 where the condition X held at each of the last N bars. Each bar has its own N.
 int all (const KernelCall& call)
 {
-    const auto fails = [] (double x) { return std::abs (x) < 0.0000001; };
+    const KernelInput& x = call.argument1;
     const int firstResult = getFirstPair (call);
-    int latestFailing = findLatest (call.argument1, firstResult, fails);
-    return fillForward (call, [&] (int bar)
+    int latestFailing = x.firstValid - 1;
+    for (int bar = x.firstValid; bar < call.barCount; ++bar)
     {
-        if (fails (call.argument1.values[bar]))
+        if (std::abs (x.values[bar]) < 0.0000001)
             latestFailing = bar;
-        const int length = getConditionLength (call.argument2.values[bar]);
-        const int windowStart = length == 0 ? firstResult : bar - length + 1;
-        const bool hasEnoughBars = windowStart >= call.argument1.firstValid;
-        return hasEnoughBars && latestFailing < windowStart ? 1.0 : 0.0;
-    });
+        if (bar >= firstResult)
+            call.out[bar] = latestFailing < getConditionStart (call, bar) ? 1 : 0;
+    }
+    return firstResult;
 }
 
 constexpr auto greater = [] (double a, double b) { return a > b; };

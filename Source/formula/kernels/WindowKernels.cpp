@@ -10,25 +10,36 @@
 
 namespace {
 
-// SUM (X, N) and COUNT (X, N): at each bar the sum of `function` over the last N values. N = 0 stands for all values so far.
-template <auto function, bool givesWholeNumbers = false> WITH_AVX2_VERSION int accumulate (const KernelCall& call, int length)
+// Adds up what `function` gives for the last N values, or for all values so far if N is 0.
+template <auto function> int addUp (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int first = call.argument1.firstValid;
-    if (length == 0)
+    if (length > 0)
     {
-        double sumSoFar = 0;
-        for (int i = first; i < call.barCount; ++i)
-        {
-            sumSoFar += function (x[i]);
-            call.out[i] = sumSoFar;
-        }
-        return first;
+        slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.barCount, length, std::plus<>());
+        return first + length - 1;
     }
+    double sum = 0;
+    for (int i = first; i < call.barCount; ++i)
+    {
+        sum += function (x[i]);
+        call.out[i] = sum;
+    }
+    return first;
+}
 
-    slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.barCount, length, std::plus<>());
-    const int firstResult = first + length - 1;
-    if (! givesWholeNumbers)                          // sums of whole numbers have no rounding errors
+// COUNT (X, N): how many of the last N values aren't 0.
+WITH_AVX2_VERSION int count (const KernelCall& call, int length)
+{
+    return addUp<[] (double value) { return isNonZero (value) ? 1.0 : 0.0; }> (call, length);
+}
+
+// SUM (X, N): the sum of the last N values.
+WITH_AVX2_VERSION int sum (const KernelCall& call, int length)
+{
+    const int firstResult = addUp<[] (double value) { return value == invalidValue ? 0.0 : value; }> (call, length);
+    if (length > 0)
         removeRoundingErrors (call.out + firstResult, call.barCount - firstResult);
     return firstResult;
 }
@@ -50,37 +61,38 @@ int shiftBack (const KernelCall& call, int length)
     return first;
 }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values. Near the beginning there are fewer. N = 0 stands for the whole series.
-template <auto isBetter> int extreme (const KernelCall& call)
+// HHV (X, 0) and LLV (X, 0): the highest (or lowest) value of the whole series, at each bar.
+template <auto chooseBetter> int extremeOfSeries (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
+    const double *first = call.argument1.values + call.argument1.firstValid, *end = call.argument1.values + call.barCount;
+    std::fill (call.out + call.argument1.firstValid, call.out + call.barCount, std::accumulate (first, end, *first, chooseBetter));
+    return call.argument1.firstValid;
+}
+
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values.
+template <auto chooseBetter> int extreme (const KernelCall& call)
+{
     const auto length = toCount (call.argument2.number);
     if (! length)
         return noResult;
-
-    const auto chooseBetter = [] (double a, double b) { return isBetter (b, a) ? b : a; };
     if (*length == 0)
-    {
-        const double bestOfAll = std::accumulate (x + first, x + call.barCount, x[first], chooseBetter);
-        std::fill (call.out + first, call.out + call.barCount, bestOfAll);
-        return first;
-    }
+        return extremeOfSeries<chooseBetter> (call);
 
-    const int firstFullWindow = std::min (first + *length - 1, call.barCount);
-    std::partial_sum (x + first, x + firstFullWindow, call.out + first, chooseBetter);       // the best value up to each bar
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid, endOfFirstWindow = std::min (first + *length - 1, call.barCount);
+    std::partial_sum (x + first, x + endOfFirstWindow, call.out + first, chooseBetter);
     slideWindow ([x] (int i) { return x[i]; }, call.out, first, call.barCount, *length, chooseBetter);
     return first;
 }
 
-// MA (X, N): the average of the last N values. If only a rounding error tells it from the newest value, it is that value.
+// MA (X, N): the average of the last N values.
 WITH_AVX2_VERSION int average (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
-    slideWindow ([x] (int i) { return x[i]; }, call.out, call.argument1.firstValid, call.barCount, length, std::plus<>());
-    const int firstResult = call.argument1.firstValid + length - 1;
-    const double* newestOfWindows = x + firstResult;
-    makeAverages (call.out + firstResult, call.barCount - firstResult, 1.0 / length, newestOfWindows);
+    const int first = call.argument1.firstValid, firstResult = first + length - 1;
+    double* sums = call.out;
+    slideWindow ([x] (int i) { return x[i]; }, sums, first, call.barCount, length, std::plus<>());
+    makeAverages (sums + firstResult, call.barCount - firstResult, 1.0 / length, x + firstResult);
     return firstResult;
 }
 
@@ -101,63 +113,65 @@ int dynamicAverage (const KernelCall& call)
     return averageWithWeights (call, newWeight, 1 - newWeight);
 }
 
+// Rounds averages, so that the average of equal values is exactly that value.
+void roundAverages (double* averages, int count, const double* newestValues) { makeAverages (averages, count, 1, newestValues); }
+
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
 WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    const double scale = 2 / (length * (length + 1.0));                  // 1 divided by the sum of the weights 1 to N
-    const auto writeResult = [&] (int newest, const LineSums& differences, int pivot)
+    const double oneBySumOfWeights = 2 / (length * (length + 1.0));
+    const auto writeAverage = [&] (int bar, const LineSums& differences, int middle)
     {
-        // slideSums has subtracted the value of one bar, the pivot, from all values of the window. So we add it to their average again.
-        const int barBeforeWindow = newest - length;                     // a value's weight is its distance from there
-        const double weightedSum = differences.timesDistanceFrom (barBeforeWindow - pivot);
-        call.out[newest] = zeroIfMissing (x[pivot]) + weightedSum * scale;
+        const int barBeforeWindow = bar - length;
+        const double weightedSum = differences.timesDistanceFrom (barBeforeWindow - middle);
+        call.out[bar] = zeroIfMissing (x[middle]) + weightedSum * oneBySumOfWeights;
     };
-    slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
-    const double* newestOfWindows = x + firstResult;
-    makeAverages (call.out + firstResult, call.barCount - firstResult, 1, newestOfWindows);              // only removes rounding errors
+    slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
+    roundAverages (call.out + firstResult, call.barCount - firstResult, x + firstResult);
     return firstResult;
+}
+
+// How much a new value counts in MD (X, N): more if the values have gone straight up or down.
+double getAdaptiveWeight (double change, double sumOfSteps)
+{
+    constexpr double slowest = 0.06451613, additional = 0.60215056;
+    const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
+    const double speed = straightness * additional + slowest;
+    return speed * speed;
 }
 
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 int adaptiveAverage (const KernelCall& call, int length)
 {
-    // A step is the distance from one value to the next. At first each bar behind the first result gets the sum of the last N steps.
     const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid, firstResult = first + length - 1;
     const auto getStep = [x] (int i) { return std::abs (x[i] - x[i - 1]); };
-    const int firstResult = call.argument1.firstValid + length - 1, firstStep = call.argument1.firstValid + 1;
-    slideWindow (getStep, call.out, firstStep, call.barCount, length, std::plus<>());
+    double* sumsOfSteps = call.out;
+    slideWindow (getStep, sumsOfSteps, first + 1, call.barCount, length, std::plus<>());
 
-    // Then the average takes the place of each sum.
-    constexpr double slowestSpeed = 0.06451613;                          // the weight that EMA (X, 30) gives to a new value
-    constexpr double additionalSpeed = 0.60215056;                       // on a straight way up: together, the weight in EMA (X, 2)
-    call.out[firstResult] = x[firstResult];
+    double average = x[firstResult];
+    call.out[firstResult] = average;
     for (int i = firstResult + 1; i < call.barCount; ++i)
     {
-        const double sumOfSteps = call.out[i], previousAverage = call.out[i - 1];
-        const double change = x[i] - x[i - length];
-        const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;           // 1: straight up, -1: straight down
-        const double speed = straightness * additionalSpeed + slowestSpeed;
-        const double newWeight = speed * speed;       // never negative, though a fall has a negative speed
-        call.out[i] = previousAverage + newWeight * (x[i] - previousAverage);
+        average += getAdaptiveWeight (x[i] - x[i - length], sumsOfSteps[i]) * (x[i] - average);
+        call.out[i] = average;
     }
     return firstResult;
 }
 
-// BACKSET (X, N): each signal sets N bars to 1, the last of them its own. All others are 0. A signal with fewer than N bars up to it has no effect.
+// BACKSET (X, N): each signal in X sets the last N bars up to it to 1. All others are 0.
 int setBack (const KernelCall& call, int length)
 {
     const int first = call.argument1.firstValid;
-    int barsToSet = 0;
-    for (int i = call.barCount - 1; i >= first; --i)
+    int setFrom = call.barCount;
+    for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        const bool isSignal = isNonZero (call.argument1.values[i]);
-        const bool hasEnoughBars = i - first + 1 >= length;
-        if (isSignal && hasEnoughBars)
-            barsToSet = length;
-        call.out[i] = barsToSet > 0 ? 1 : 0;
-        barsToSet = std::max (barsToSet - 1, 0);
+        const int windowStart = bar - length + 1;
+        if (isNonZero (call.argument1.values[bar]) && windowStart >= first)
+            setFrom = windowStart;
+        call.out[bar] = bar >= setFrom ? 1 : 0;
     }
     return first;
 }
@@ -206,44 +220,43 @@ template <auto isBetter> int barsSinceExtremeSoFar (const KernelCall& call)
     return call.argument1.firstValid;
 }
 
-// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was. N = 0 stands for all values so far.
+// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int length)
 {
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
     if (length == 0)
         return barsSinceExtremeSoFar<isBetter> (call);
 
-    // The bars that can still become the best of a window, best first. A bar no longer can once a better one has come after it.
+    const double* x = call.argument1.values;
+    const int first = call.argument1.firstValid;
     std::vector<int> candidates;
-    size_t bestCandidate = 0;                         // those before it have left the window
-    for (int i = first; i < call.barCount; ++i)
+    size_t best = 0;
+    for (int bar = first; bar < call.barCount; ++bar)
     {
-        while (candidates.size() > bestCandidate && isBetter (x[i], x[candidates.back()]))
+        const bool hasBestLeftWindow = best < candidates.size() && candidates[best] <= bar - length;
+        if (hasBestLeftWindow)
+            ++best;
+        while (best < candidates.size() && isBetter (x[bar], x[candidates.back()]))
             candidates.pop_back();
-        candidates.push_back (i);
-
-        const int windowStart = i - length + 1;
-        while (candidates[bestCandidate] < windowStart)
-            ++bestCandidate;
-        call.out[i] = i - candidates[bestCandidate];
+        candidates.push_back (bar);
+        call.out[bar] = bar - candidates[best];
     }
     return first + length - 1;
 }
 
-// HOD (X, 0) and LOD (X, 0): the place of each value in the whole series, counted from the highest (or lowest).
+// HOD (X, 0) and LOD (X, 0): the rank of each value in the whole series. The highest (or lowest) has rank 1.
 template <auto isBetter> int rankInSeries (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    std::vector<int> barsByRank (static_cast<size_t> (countValidBars (call)));
-    std::iota (barsByRank.begin(), barsByRank.end(), call.argument1.firstValid);
-    std::stable_sort (barsByRank.begin(), barsByRank.end(), [x] (int a, int b) { return isBetter (x[a], x[b]); });
-    for (size_t i = 0; i < barsByRank.size(); ++i)
-        call.out[barsByRank[i]] = static_cast<double> (i + 1);
+    std::vector<int> bars (static_cast<size_t> (countValidBars (call)));
+    std::iota (bars.begin(), bars.end(), call.argument1.firstValid);
+    std::stable_sort (bars.begin(), bars.end(), [x] (int a, int b) { return isBetter (x[a], x[b]); });
+    int nextRank = 1;
+    for (const int bar : bars)
+        call.out[bar] = nextRank++;
     return call.argument1.firstValid;
 }
 
-// HOD (X, N) and LOD (X, N): the place of each value among the last N ones, counted from the highest (or lowest). N = 0 stands for the whole series.
+// HOD (X, N) and LOD (X, N): the rank of each value among the last N values. The highest (or lowest) has rank 1.
 template <auto isBetter> int rank (const KernelCall& call, int length)
 {
     if (length == 0)
@@ -251,11 +264,11 @@ template <auto isBetter> int rank (const KernelCall& call, int length)
 
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    for (int i = firstResult; i < call.barCount; ++i)
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const double* windowStart = x + i - length + 1;
-        const auto isBetterThanNewest = [&] (double value) { return isBetter (value, x[i]); };
-        call.out[i] = 1 + static_cast<double> (std::count_if (windowStart, x + i, isBetterThanNewest));
+        const auto isBetterThanNewest = [newest = x[bar]] (double value) { return isBetter (value, newest); };
+        const auto betterValues = std::count_if (x + bar - length + 1, x + bar, isBetterThanNewest);
+        call.out[bar] = static_cast<double> (betterValues + 1);
     }
     return firstResult;
 }
@@ -265,10 +278,9 @@ int cross (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     const double line = call.argument2.number;
-    double* out = call.out;
-    out[call.argument1.firstValid] = 0;
+    call.out[call.argument1.firstValid] = 0;
     for (int i = call.argument1.firstValid + 1; i < call.barCount; ++i)
-        out[i] = x[i - 1] < line && x[i] >= line ? 1 : 0;
+        call.out[i] = x[i - 1] < line && x[i] >= line ? 1 : 0;
     return call.argument1.firstValid;
 }
 
@@ -287,8 +299,7 @@ template <auto function> int withNumber (const KernelCall& call)
 constexpr auto greater = [] (double a, double b) { return isLess (b, a); };
 constexpr auto less = [] (double a, double b) { return isLess (a, b); };
 
-// MOD (X, N): both without their fractions. The tenth makes up for a divisor that a computation left a little too small, such as 4.9999.
-// The remainder of a division by 0 is 0.
+// MOD (X, N): the remainder of X divided by N, both without their fractions.
 double getRemainder (double value, double divisor)
 {
     const double wholeDivisor = std::trunc (divisor + std::copysign (0.1, divisor));
@@ -296,13 +307,13 @@ double getRemainder (double value, double divisor)
 }
 
 constexpr KernelRow rows[] {
-    { "COUNT", Shape::seriesAndNumber, withLength<accumulate<[] (double x) { return isNonZero (x) ? 1.0 : 0.0; }, true>, 0> },
-    { "SUM", Shape::seriesAndNumber, withLength<accumulate<[] (double x) { return x == invalidValue ? 0.0 : x; }>, 0> },
+    { "COUNT", Shape::seriesAndNumber, withLength<count, 0> },
+    { "SUM", Shape::seriesAndNumber, withLength<sum, 0> },
     { "REF", Shape::seriesAndNumber, withLength<shiftForward, 0, 1> },
     { "REFX", Shape::seriesAndNumber, withLength<shiftBack, 0, 1> },
     { "BACKSET", Shape::seriesAndNumber, withLength<setBack, 1> },
-    { "HHV", Shape::seriesAndNumber, extreme<[] (double a, double b) { return (a > b); }> },
-    { "LLV", Shape::seriesAndNumber, extreme<[] (double a, double b) { return a < b; }> },
+    { "HHV", Shape::seriesAndNumber, extreme<[] (double a, double b) { return (b > a) ? b : a; }> },
+    { "LLV", Shape::seriesAndNumber, extreme<[] (double a, double b) { return b < a ? b : a; }> },
     { "MA", Shape::seriesAndNumber, withLength<average, 1> },
     { "EMA", Shape::seriesAndNumber, exponentialAverage },
     { "DMA", Shape::seriesAndNumber, dynamicAverage },
