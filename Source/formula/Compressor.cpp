@@ -8,8 +8,7 @@
 
 namespace {
 
-// A text is written as symbols. A symbol is either a byte, or the length of a match: so many bytes have stood in the text before, and the distance
-// back to them follows.
+// A text is written as symbols: bytes, and lengths of matches. A match repeats earlier bytes, and the distance back to them follows.
 constexpr int windowSize = 4096;                      // the largest distance
 constexpr int shortestMatch = 3, longestMatch = 60;
 constexpr int firstMatchSymbol = 256;                 // for a match of the shortest length
@@ -54,7 +53,6 @@ struct BitReader
         return byte < bytes.size() && (static_cast<uint8_t> (bytes[byte]) >> bitsBehind & 1) != 0;
     }
 
-    // Reads some bits as one number, of which the highest bit comes first.
     size_t readBits (size_t count)
     {
         size_t number = 0;
@@ -62,62 +60,58 @@ struct BitReader
             number = number * 2 + (readBit() ? 1 : 0);
         return number;
     }
+
+    size_t peekByte() const { return BitReader (*this).readBits (8); }
 };
 
-// A distance is written in two parts: a code for distance / 64, which is its upper part, and six bits for the rest. Near matches are frequent,
-// so small upper parts have short codes.
+// The prefix codes for the upper bits of a distance. Small distances are frequent, and have short codes.
 struct DistanceCodes
 {
-    std::array<uint8_t, 64> codes {}, lengths {};     // of each upper part
-    std::array<uint8_t, 256> upperParts {};           // for each byte, the upper part whose code the byte begins with
+    std::array<uint8_t, 64> codes {}, lengths {};     // by the upper bits
+    std::array<uint8_t, 256> upperBitsOfByte {};      // by a byte that begins with the code
 
-    // The file format lays down how many codes there are of each length. The shortest ones belong to the smallest upper parts.
-    struct CodesOfOneLength { size_t bits, codeCount; };
-    static constexpr CodesOfOneLength codeLengths[] { { 3, 1 }, { 4, 3 }, { 5, 8 }, { 6, 12 }, { 7, 24 }, { 8, 16 } };
+    // The file format lays down how many codes there are of each length.
+    struct CodesOfOneLength { size_t length, count; };
+    static constexpr CodesOfOneLength codesByLength[] { { 3, 1 }, { 4, 3 }, { 5, 8 }, { 6, 12 }, { 7, 24 }, { 8, 16 } };
 
-    // Gives each upper part its code. No code is the beginning of another one, so each of the 256 values of a byte begins with exactly one code.
     constexpr DistanceCodes()
     {
-        size_t upperPart = 0, nextByteValue = 0;
-        for (const auto& [bits, codeCount] : codeLengths)
-        {
-            const size_t bitsBehindCode = 8 - bits;
-            const size_t byteValuesPerCode = size_t { 1 } << bitsBehindCode;
-            for (const size_t end = upperPart + codeCount; upperPart < end; ++upperPart)
+        size_t upperBits = 0, firstByte = 0;
+        for (const auto& [length, count] : codesByLength)
+            for (size_t i = 0; i < count; ++i)
             {
-                lengths[upperPart] = static_cast<uint8_t> (bits);
-                codes[upperPart] = static_cast<uint8_t> (nextByteValue >> bitsBehindCode);
-                std::fill_n (upperParts.begin() + nextByteValue, byteValuesPerCode, static_cast<uint8_t> (upperPart));
-                nextByteValue += byteValuesPerCode;
+                const size_t bytesWithThisCode = size_t { 1 } << (8 - length);
+                lengths[upperBits] = static_cast<uint8_t> (length);
+                codes[upperBits] = static_cast<uint8_t> (firstByte / bytesWithThisCode);
+                std::fill_n (upperBitsOfByte.begin() + firstByte, bytesWithThisCode, static_cast<uint8_t> (upperBits));
+                firstByte += bytesWithThisCode;
+                ++upperBits;
             }
-        }
     }
 };
 constexpr DistanceCodes distanceCodes;
 
-// Writes a distance from 1 to 4096: a code for its upper part, which is short for small distances, and the other six bits as they are.
+// Writes a distance from 1 to 4096: a prefix code for the upper six bits, and the lower six as they are.
 void writeDistance (size_t distance, BitWriter& writer)
 {
-    const size_t written = distance - 1, upperPart = written / 64;
-    writer.putBits (distanceCodes.codes[upperPart], distanceCodes.lengths[upperPart]);
-    writer.putBits (written % 64, 6);
+    const size_t upperBits = (distance - 1) / 64, lowerBits = (distance - 1) % 64;
+    writer.putBits (distanceCodes.codes[upperBits], distanceCodes.lengths[upperBits]);
+    writer.putBits (lowerBits, 6);
 }
 
-// Reads a distance from 1 to 4096. It begins with a code of at most 8 bits, so the next byte tells which code this is.
+// Reads a distance from 1 to 4096: a prefix code for the upper six bits, and the lower six as they are.
 size_t readDistance (BitReader& reader)
 {
-    BitReader readerAhead = reader;
-    const size_t upperPart = distanceCodes.upperParts[readerAhead.readBits (8)];
-    reader.position += distanceCodes.lengths[upperPart];
-    return upperPart * 64 + reader.readBits (6) + 1;
+    const size_t upperBits = distanceCodes.upperBitsOfByte[reader.peekByte()];
+    reader.position += distanceCodes.lengths[upperBits];
+    const size_t lowerBits = reader.readBits (6);
+    return upperBits * 64 + lowerBits + 1;
 }
 
-// An adaptive Huffman code. Symbols are the leaves of a binary tree, and the way from the root to a leaf is the symbol's code. The tree changes
-// after each symbol, so that frequent symbols get short codes.
+// An adaptive Huffman code: the tree changes after each symbol, so that frequent symbols get short codes.
 class SymbolTree
 {
 public:
-    // All symbols are equally frequent at first.
     SymbolTree()
     {
         nodes.reserve (nodeCount);
@@ -128,10 +122,11 @@ public:
 
     void write (size_t symbol, BitWriter& writer)
     {
-        writeWayTo (leafOfSymbol[symbol], writer);
+        writeCode (leafOfSymbol[symbol], writer);
         countSymbol (symbol);
     }
 
+    // Reads the next symbol of an adaptive Huffman code.
     size_t read (BitReader& reader)
     {
         size_t node = root;
@@ -153,42 +148,49 @@ private:
         bool isLeaf() const { return firstChild == none; }
     };
 
-    // Writes the way from the root to a node: for each step down 0 if it leads to the first child, and 1 if to the second.
-    void writeWayTo (unsigned node, BitWriter& writer) const
+    // Writes the Huffman code of a node: one bit for each step down from the root.
+    void writeCode (unsigned node, BitWriter& writer) const
     {
         if (node == root)
             return;
-        writeWayTo (parents[node], writer);
-        const bool isSecondChild = nodes[parents[node]].firstChild != node;
+        const unsigned parent = parents[node];
+        writeCode (parent, writer);
+        const bool isSecondChild = node != nodes[parent].firstChild;
         writer.putBit (isSecondChild);
     }
 
-    // Makes a symbol and all nodes above it more frequent by one. To keep the order, each first changes places with the last node of its frequency.
+    // Makes a symbol more frequent in the Huffman tree, which stays sorted by frequency.
     void countSymbol (size_t symbol)
     {
         constexpr unsigned highestFrequency = 0x8000;
         if (nodes[root].frequency == highestFrequency)
             halveFrequencies();
-
         unsigned node = leafOfSymbol[symbol];
         while (node != root)
         {
-            unsigned lastOfFrequency = node;
-            while (nodes[lastOfFrequency + 1].frequency == nodes[node].frequency)
-                ++lastOfFrequency;
-            if (lastOfFrequency != node)
-            {
-                std::swap (nodes[node], nodes[lastOfFrequency]);
-                updateLinksTo (node);
-                updateLinksTo (lastOfFrequency);
-            }
-            ++nodes[lastOfFrequency].frequency;
-            node = parents[lastOfFrequency];
+            const unsigned lastEqual = findLastOfSameFrequency (node);
+            if (node != lastEqual)
+                swapNodes (node, lastEqual);
+            ++nodes[lastEqual].frequency;
+            node = parents[lastEqual];
         }
         ++nodes[root].frequency;
     }
 
-    // Halves the frequencies of all symbols, and builds the tree above their leaves anew.
+    unsigned findLastOfSameFrequency (unsigned node) const
+    {
+        while (node != root && nodes[node + 1].frequency == nodes[node].frequency)
+            ++node;
+        return node;
+    }
+
+    void swapNodes (unsigned node1, unsigned node2)
+    {
+        std::swap (nodes[node1], nodes[node2]);
+        updateLinksTo (node1);
+        updateLinksTo (node2);
+    }
+
     void halveFrequencies()
     {
         std::erase_if (nodes, [] (const Node& node) { return ! node.isLeaf(); });
@@ -197,28 +199,27 @@ private:
         addNodesAboveLeaves();
     }
 
-    // Gives each pair of neighbours a parent, until only the root has none. A parent is as frequent as both, and stands where this frequency belongs.
+    // Builds a Huffman tree above its leaves. Its nodes are sorted by frequency.
     void addNodesAboveLeaves()
     {
-        for (unsigned firstChild = 0; nodes.size() < nodeCount; firstChild += 2)
+        for (unsigned child = 0; nodes.size() < nodeCount; child += 2)
         {
-            const unsigned frequency = nodes[firstChild].frequency + nodes[firstChild + 1].frequency;
-            auto place = nodes.end();
-            while (std::prev (place)->frequency > frequency)
-                --place;
-            nodes.insert (place, { .frequency = frequency, .firstChild = firstChild });
+            const unsigned frequency = nodes[child].frequency + nodes[child + 1].frequency;
+            const auto place = std::ranges::upper_bound (nodes, frequency, {}, &Node::frequency);
+            nodes.insert (place, { .frequency = frequency, .firstChild = child });
         }
         for (unsigned node = 0; node < nodeCount; ++node)
             updateLinksTo (node);
     }
 
-    // Notes for the children of a node, or for the symbol of a leaf, where the node stands now.
+    // Tells the children of a node, or the symbol of a leaf, where the node stands.
     void updateLinksTo (unsigned node)
     {
+        const auto& [frequency, symbol, firstChild] = nodes[node];
         if (nodes[node].isLeaf())
-            leafOfSymbol[nodes[node].symbol] = node;
+            leafOfSymbol[symbol] = node;
         else
-            std::fill_n (parents.begin() + nodes[node].firstChild, 2, node);
+            parents[firstChild] = parents[firstChild + 1] = node;
     }
 
     std::vector<Node> nodes;                          // in the order of their frequencies, so the root is the last
@@ -231,87 +232,89 @@ struct Match
     int length = 0, distance = 0;
 };
 
-// Goes through a text, and finds the longest match at each position. The latest bytes and the next ones lie in a window. All places in the window
-// with the same byte form a search tree, sorted by the bytes that follow there.
+// Goes through a text, and finds the longest match at each position. The places of each byte form a search tree, sorted by the bytes that follow.
 class MatchFinder
 {
 public:
-    // Finds the match at the beginning of the text. Blanks are thought to stand before the text, so that its first blanks have a match, too.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        fillWindow();
-        std::ranges::fill (left, none);                  // all search trees are empty
-        std::ranges::fill (right, none);
+        std::ranges::fill (leftChildren, none);
+        std::ranges::fill (rightChildren, none);
         std::ranges::fill (parents, none);
-
-        constexpr int searchedBlanks = longestMatch;     // a match can't be longer
-        const int beginOfText = toPlace (0);
-        for (int blanksBack = 1; blanksBack <= searchedBlanks; ++blanksBack)
-            insertAndFindMatch (beginOfText - blanksBack);
+        fillWindow();
+        for (int place = beginOfText - 1; place >= beginOfText - longestMatch; --place)
+            insertAndFindMatch (place);
         insertAndFindMatch (beginOfText);
     }
 
-    const Match& getMatch() const { return match; }
+    bool isAtEnd() const { return position >= text.size(); }
+    uint8_t getByte() const { return static_cast<uint8_t> (text[position]); }
 
-    // Goes on by one byte. At the far end of the longest possible match, a new byte comes into the window and takes the place of the oldest one.
+    // The longest earlier part of the text that is repeated here.
+    Match getMatch() const
+    {
+        const size_t bytesLeft = text.size() - position;
+        return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
+    }
+
+    // Goes on to the next byte of the text. In the ring buffer, a new byte takes the place of the oldest one.
     void advance()
     {
         const size_t newByte = position + longestMatch;
-        remove (toPlace (newByte));
+        const int oldestPlace = toPlace (newByte);
+        remove (oldestPlace);
         if (newByte < text.size())
             copyToWindow (newByte);
         ++position;
-        if (position < text.size())
+        if (! isAtEnd())
             insertAndFindMatch (toPlace (position));
     }
 
 private:
     static constexpr int none = windowSize;
     static constexpr int firstRoot = windowSize + 1;
+    static constexpr int beginOfText = windowSize - longestMatch;    // blanks lie before it
+    static constexpr int repeatedBytes = longestMatch - 1;
 
-    // Where in the window a byte of the text lies. Behind the last place, the text goes on at the first one.
-    static int toPlace (size_t positionInText)
-    {
-        return static_cast<int> ((positionInText + windowSize - longestMatch) % windowSize);
-    }
+    static int toPlace (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Fills the window with blanks and the first bytes of the text. Behind a short text stands 0xff, so that its matches are always the same.
+    // Fills the ring buffer with blanks, followed by the beginning of the text.
     void fillWindow()
     {
-        std::ranges::fill (window, uint8_t { 0xff });
-        std::fill_n (window, toPlace (0), uint8_t { ' ' });
+        constexpr uint8_t blank = ' ', behindText = 0xff;
+        std::ranges::fill (window, behindText);
+        std::fill_n (window, beginOfText, blank);
         for (size_t i = 0; i < std::min<size_t> (text.size(), longestMatch); ++i)
             copyToWindow (i);
     }
 
-    // Copies a byte of the text to its place. The window's first bytes are repeated behind its end, for matches that begin at the last places.
+    // Copies a byte of the text to the ring buffer, whose first bytes are repeated behind its end.
     void copyToWindow (size_t positionInText)
     {
         const int place = toPlace (positionInText);
         window[place] = static_cast<uint8_t> (text[positionInText]);
-        if (place < longestMatch - 1)
-            window[place + windowSize] = window[place];
+        if (place < repeatedBytes)
+            window[windowSize + place] = window[place];
     }
 
-    // Puts a place into the search tree of its byte. Of the places that it meets on the way down, the one with the most equal bytes is the match.
+    // Adds a place to the binary search tree of its first byte, and finds the longest match on the way down.
     void insertAndFindMatch (int place)
     {
         match = {};
-        left[place] = right[place] = none;
+        leftChildren[place] = rightChildren[place] = none;
         int node = firstRoot + window[place];
-        int* leftOrRight = right;                     // the whole tree hangs on the right of its root
-        while (leftOrRight[node] != none)
+        int* children = rightChildren;
+        while (children[node] != none)
         {
-            node = leftOrRight[node];
-            const int length = countEqualBytes (place, node);
-            const int distance = place > node ? place - node : place + windowSize - node;            // the window's end is followed by its beginning
+            node = children[node];
+            const int length = countEqualBytes (place, node), distance = (place - node + windowSize) % windowSize;
             if (length > match.length || (length == match.length && distance < match.distance))
                 match = { length, distance };
             if (length == longestMatch)
-                return replaceInTree (node, place);          // of equal places, only the newest stays in the tree
-            leftOrRight = window[place + length] > window[node + length] ? right : left;
+                return replaceNode (node, place);
+            children = window[place + length] > window[node + length] ? rightChildren : leftChildren;
         }
-        setChild (leftOrRight, node, place);
+        setChild (children, node, place);
     }
 
     int countEqualBytes (int place1, int place2) const
@@ -320,97 +323,94 @@ private:
         return static_cast<int> (std::mismatch (bytes, bytes + longestMatch, window + place2).first - bytes);
     }
 
-    // Takes a place out of its search tree. Its only child takes its position there or, if it has two, the place that comes before it in the order.
-    void remove (int place)
+    // Removes a node from its binary search tree.
+    void remove (int node)
     {
-        const bool isInTree = parents[place] != none;
+        const bool isInTree = parents[node] != none;
         if (! isInTree)
             return;
-        if (left[place] == none)
-            return replaceBelowParent (place, right[place]);
-        if (right[place] == none)
-            return replaceBelowParent (place, left[place]);
-
-        int placeBefore = left[place];
-        while (right[placeBefore] != none)
-            placeBefore = right[placeBefore];
-        replaceBelowParent (placeBefore, left[placeBefore]);
-        replaceInTree (place, placeBefore);
+        if (leftChildren[node] == none)
+            return replaceSubtree (node, rightChildren[node]);
+        if (rightChildren[node] == none)
+            return replaceSubtree (node, leftChildren[node]);
+        int predecessor = leftChildren[node];
+        while (rightChildren[predecessor] != none)
+            predecessor = rightChildren[predecessor];
+        replaceSubtree (predecessor, leftChildren[predecessor]);
+        replaceNode (node, predecessor);
     }
 
-    // Takes a place out of its search tree. The replacement gets its parent and both its children.
-    void replaceInTree (int place, int replacement)
+    // Puts a node in the place of another one, whose parent and children it gets.
+    void replaceNode (int node, int replacement)
     {
-        setChild (left, replacement, left[place]);
-        setChild (right, replacement, right[place]);
-        replaceBelowParent (place, replacement);
+        setChild (leftChildren, replacement, leftChildren[node]);
+        setChild (rightChildren, replacement, rightChildren[node]);
+        replaceSubtree (node, replacement);
     }
 
-    // Takes a place out of its search tree. The replacement, with all that is below it, becomes the child of the same parent.
-    void replaceBelowParent (int place, int replacement)
+    // Gives the parent of a node another child instead.
+    void replaceSubtree (int node, int replacement)
     {
-        const int parent = parents[place];
-        setChild (right[parent] == place ? right : left, parent, replacement);
-        parents[place] = none;
+        const int parent = parents[node];
+        setChild (rightChildren[parent] == node ? rightChildren : leftChildren, parent, replacement);
+        parents[node] = none;
     }
 
-    // leftOrRight: one of the two members
-    void setChild (int* leftOrRight, int parent, int child)
+    void setChild (int* children, int parent, int child)
     {
-        leftOrRight[parent] = child;
+        children[parent] = child;
         parents[child] = parent;
     }
 
     std::string_view text;
     size_t position = 0;
     Match match;                                      // the longest one at this position, and the nearest of equally long ones
-    uint8_t window[windowSize + longestMatch - 1] {};
-    int left[windowSize + 1] {}, right[firstRoot + 256] {}, parents[windowSize + 1] {};      // of places. Trees hang on the right of their roots
+    uint8_t window[windowSize + repeatedBytes] {};
+    int leftChildren[windowSize + 1] {}, rightChildren[firstRoot + 256] {}, parents[windowSize + 1] {};
 };
 
-// Writes a match: a symbol for its length, and behind it how far back the same bytes stand.
-void writeMatch (size_t length, size_t distance, SymbolTree& tree, BitWriter& writer)
+// Writes how many bytes are repeated, and how far back they stand.
+void writeMatch (const Match& match, SymbolTree& tree, BitWriter& writer)
 {
-    tree.write (firstMatchSymbol + length - shortestMatch, writer);
-    writeDistance (distance, writer);
+    tree.write (static_cast<size_t> (firstMatchSymbol + match.length - shortestMatch), writer);
+    writeDistance (static_cast<size_t> (match.distance), writer);
 }
 
-// Repeats bytes that have stood in the text before. If there are more of them than the distance back, the first ones are repeated again.
-void appendMatch (size_t length, size_t distance, std::string& text)
+// Reads the next byte, or how many earlier bytes are repeated, and appends this to the text.
+void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
 {
+    const size_t symbol = tree.read (reader);
+    if (symbol < firstMatchSymbol)
+        return text.push_back (static_cast<char> (symbol));
+    const size_t length = symbol - firstMatchSymbol + shortestMatch, distance = readDistance (reader);
     for (size_t i = 0; i < length; ++i)
         text.push_back (text[text.size() - distance]);
 }
 
 }
 
-// Compresses a text: bytes that have stood in it before are replaced by how far back they are, and frequent symbols are written with few bits.
-// The result begins with the length of the text in four bytes.
+// Compresses a text: repeated parts are replaced by references to earlier ones, and all is written in a Huffman code.
 std::string lzhufCompress (std::string_view text)
 {
     const auto textLength = static_cast<uint32_t> (text.size());
     BitWriter writer { std::string (reinterpret_cast<const char*> (&textLength), sizeof (textLength)) };
     SymbolTree tree;
     MatchFinder finder (text);
-    size_t position = 0;
-    while (position < text.size())
+    while (! finder.isAtEnd())
     {
         const Match match = finder.getMatch();
-        const size_t matchLength = std::min (static_cast<size_t> (match.length), text.size() - position);        // it may reach behind the text
-        const bool isMatchUsed = matchLength >= shortestMatch;
-        if (isMatchUsed)
-            writeMatch (matchLength, static_cast<size_t> (match.distance), tree, writer);
+        const bool isLongEnough = match.length >= shortestMatch;
+        if (isLongEnough)
+            writeMatch (match, tree, writer);
         else
-            tree.write (static_cast<uint8_t> (text[position]), writer);
-
-        const size_t nextPosition = position + (isMatchUsed ? matchLength : 1);
-        for (; position < nextPosition; ++position)
+            tree.write (finder.getByte(), writer);
+        for (int i = 0; i < (isLongEnough ? match.length : 1); ++i)
             finder.advance();
     }
     return writer.bytes;
 }
 
-// Gives the text that lzhufCompress has compressed. A damaged source gives a wrong text.
+// Gives the text that lzhufCompress has compressed.
 std::string lzhufExpand (std::string_view source)
 {
     uint32_t textLength = 0;
@@ -419,17 +419,9 @@ std::string lzhufExpand (std::string_view source)
     std::memcpy (&textLength, source.data(), sizeof (textLength));
     BitReader reader { source.substr (sizeof (textLength)) };
     SymbolTree tree;
-
-    // The first matches may lie before the text, where blanks are thought to stand, and some zeros before them. They are cut off at the end.
     std::string text = std::string (longestMatch, '\0') + std::string (windowSize - longestMatch, ' ');
-    const size_t length = std::min<size_t> (textLength, maxStoredBytes);
-    while (text.size() < windowSize + length)
-    {
-        const size_t symbol = tree.read (reader);
-        if (symbol < firstMatchSymbol)
-            text.push_back (static_cast<char> (symbol));
-        else
-            appendMatch (symbol - firstMatchSymbol + shortestMatch, readDistance (reader), text);
-    }
-    return text.substr (windowSize, length);             // the last match of a damaged source may reach too far
+    const size_t beginOfText = text.size(), length = std::min<size_t> (textLength, maxStoredBytes);
+    while (text.size() < beginOfText + length)
+        expandNext (tree, reader, text);
+    return text.substr (beginOfText, length);
 }
