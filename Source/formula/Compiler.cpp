@@ -59,7 +59,6 @@ void FuncParser::failAt (const Token& place, Code code)
     throw Stop();
 }
 
-// Reads the next word or sign of the formula's text.
 void FuncParser::readNextToken()
 {
     previousToken = std::move (token);
@@ -98,7 +97,6 @@ int FuncParser::emit (Instruction instruction)
     return getPosition() - 1;
 }
 
-// Adds an instruction that reads or sets a variable.
 void FuncParser::emitVariable (int opcode, size_t variable, VariableUse use)
 {
     const bool setsSubscriptBit = use.isSubscripted || use.isIntermediate;
@@ -140,37 +138,39 @@ size_t FuncParser::findDefinedVariable (const std::string& name)
     return static_cast<size_t> (found - variables.begin());
 }
 
-// What a name of the formula's text, given in capitals, stands for. The first meaning here counts; a word without any names a variable.
-FuncParser::Meaning FuncParser::getMeaning (const std::string& name)
+// Finds out what a word in the formula's text stands for.
+FuncParser::Meaning FuncParser::getMeaning (const std::string& word)
 {
-    const auto* function = findFunction (name);
-    const bool isLineStyle = function != nullptr && function->category == FormulaFunction::lineStyleCategory;
-    if (function != nullptr && ! isLineStyle)            // a line style such as STICK is in the list of functions, but it's an attribute
+    const auto* function = findFunction (word);
+    if (function != nullptr && function->category != FormulaFunction::lineStyleCategory)
     {
-        const bool isDrawing = getDrawCode (function->id) != 0;
-        if (isDrawing && formula.formulaType != formula_types::indicator)
-            fail (drawingNotAllowed);
+        checkIsAllowed (*function);
         return { .kind = Meaning::function, .functionId = function->id };
     }
-    if (const auto keyword = findKeyword (name); keyword != Keyword::none)
+    if (const auto keyword = findKeyword (word); keyword != Keyword::none)
         return { .kind = Meaning::keyword, .keywordId = keyword };
-    if (isAttribute (name))
+    if (isAttribute (word))
         return { .kind = Meaning::attribute };
     for (size_t i = 0; i < formula.params.size(); ++i)
-        if (toUpperAscii (formula.params[i].name) == name)
+        if (toUpperAscii (formula.params[i].name) == word)
             return { .kind = Meaning::parameter, .parameterIndex = i };
     return { .kind = Meaning::variableOrUnknown };
 }
 
-// Completes the instructions when all parameters and variables are known, and checks the outputs. A selection formula has one: its condition.
+// Only indicators may draw.
+void FuncParser::checkIsAllowed (const FormulaFunction& function)
+{
+    const bool isDrawing = getDrawCode (function.id) != 0;
+    if (isDrawing && formula.formulaType != formula_types::indicator)
+        fail (drawingNotAllowed);
+}
+
+// Completes the formula after its whole text has been compiled.
 void FuncParser::completeFormula()
 {
-    // Until now, instructions have counted the variables from 0. When the formula runs, its parameters have the first numbers.
-    const auto firstVariable = static_cast<uint32_t> (formula.params.size());
-    for (const int position : instructionsWithVariables)
-        formula.instructions[static_cast<size_t> (position)].operand += firstVariable;
-    describeVariables();
-
+    placeVariablesBehindParameters();
+    for (const auto& variable : variables)
+        addToFormula (variable);
     if (formula.outputs.empty())
         fail (noOutput);
     if (formula.outputs.size() > 1 && formula.formulaType == formula_types::selection)
@@ -178,24 +178,28 @@ void FuncParser::completeFormula()
     formula.usageFlags = neededData;
 }
 
-// Lists how outputs are drawn, and the names of all other variables. The slot of a variable is its index in one of these lists, with a bit for which.
-void FuncParser::describeVariables()
+// Parameters and variables are counted together when the formula runs, and parameters come first.
+void FuncParser::placeVariablesBehindParameters()
+{
+    const auto parameterCount = static_cast<uint32_t> (formula.params.size());
+    for (const int position : instructionsWithVariables)
+        formula.instructions[static_cast<size_t> (position)].operand += parameterCount;
+}
+
+// Adds a variable to the formula's outputs, or to its other variables.
+void FuncParser::addToFormula (const CVariableTable& variable)
 {
     constexpr char endOfName = '\xff';
-    int intermediateCount = 0;
-    for (const auto& variable : variables)
+    const size_t outputCount = formula.outputs.size(), otherCount = formula.variableSlots.size() - outputCount;
+    if (variable.isOutput)
     {
-        if (variable.isOutput)
-        {
-            formula.variableSlots.push_back (static_cast<int> (formula.outputs.size()));
-            formula.outputs.push_back ({ variable.attributes });
-            formula.outputs.back().name = variable.name;
-        }
-        else
-        {
-            formula.variableSlots.push_back (intermediateCount | CFormula::intermediateSlot);
-            formula.variableNames += variable.name + endOfName;
-            ++intermediateCount;
-        }
+        formula.variableSlots.push_back (static_cast<int> (outputCount));
+        formula.outputs.push_back ({ variable.attributes });
+        formula.outputs.back().name = variable.name;
+    }
+    else
+    {
+        formula.variableSlots.push_back (static_cast<int> (otherCount) | CFormula::intermediateSlot);
+        formula.variableNames += variable.name + endOfName;
     }
 }

@@ -7,6 +7,7 @@
 #include "formula/Words.h"
 
 class CFormulaMgr;
+struct FormulaFunction;
 
 // A name of the text: a variable or an output.
 struct CVariableTable
@@ -17,6 +18,8 @@ struct CVariableTable
     bool isArray = false;
     int valueType = typeNumber;
     OutputAttributes attributes { .name = {}, .colour = -1 };         // -1: the text names no colour
+    void define (int type, bool isAnArray = false) { isDefined = true; valueType = type; isArray = isAnArray; }
+    bool hasElements() const { return isArray || valueType == typeSeries; }
 };
 
 // What an instruction does with a variable, beside what its opcode says.
@@ -45,6 +48,8 @@ private:
         Keyword keywordId = Keyword::none;
         size_t parameterIndex = 0;
         bool is (Keyword other) const { return kind == keyword && keywordId == other; }
+        bool isDeclaration() const { return is (Keyword::input) || is (Keyword::refLine) || is (Keyword::variable); }
+        bool canBeginValue() const { return kind != keyword || keywordId == Keyword::otherSecurity; }
     };
     struct Reference                                  // what stands between double quotes
     {
@@ -52,6 +57,7 @@ private:
         uint32_t kind = 0;                            // reference_kinds
         uint32_t fieldOrPeriod = 0;                   // the field of a security, or the period that a formula runs over
         std::shared_ptr<CFormula> formula {};
+        bool isToFormula() const { return formula != nullptr; }
     };
 
     [[noreturn]] void fail (formula_errors::Code code) { failAt (token, code); }
@@ -61,7 +67,8 @@ private:
     void expect (int kind, formula_errors::Code code);
     int peekKind() const { return Scanner (scanner).next().kind; }   // of the token after the current one
     bool isKeyword (Keyword keyword) { return token.kind == Token::name && getMeaning (token.word).is (keyword); }
-    Meaning getMeaning (const std::string& name);
+    Meaning getMeaning (const std::string& word);
+    void checkIsAllowed (const FormulaFunction& function);
     size_t findOrAddVariable (const std::string& name);
     size_t findDefinedVariable (const std::string& name);
 
@@ -80,6 +87,7 @@ private:
     int compileComparison();
     int compileSum();
     int compileFirstProduct();
+    int compileNegatedProduct();
     int compileProduct();
     int compilePrimary();
     int compileConstant (int opcode, int type);
@@ -92,14 +100,18 @@ private:
     int compileArgument (int functionId, int allowedTypes);
     int compileArgumentVariable (int functionId);
     int compileOtherSecurity();
+    uint32_t getField (formula_errors::Code errorIfUnknown);
     int compileReference();
+    Reference readReference();
     void readReferencedName (Reference& reference);
     void readQuoteField (Reference& reference);
     void readExtension (Reference& reference);
     void readFormulaOutput (Reference& reference);
+    void readOutputName (Reference& reference);
+    bool isAtPeriod() const { return token.kind == Token::hash || token.kind == Token::doubleHash; }
     void readPeriod (Reference& reference);
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
-    int compileReferenceArguments (const CFormula* referencedFormula);
+    int compileReferenceArguments (const Reference& reference);
     void compileElementNumber();
     void noteNeededData (int functionId);
 
@@ -111,6 +123,7 @@ private:
     void compileParameter();
     void readLimits (FormulaParam& parameter);
     FormulaParam& findOrAddParameter();
+    void checkNewParameter (const Meaning& meaning);
     void compileRefLines();
     void setHorizontalLines (const std::vector<float>& values);
     void compileDeclarations();
@@ -121,22 +134,26 @@ private:
     void compileFor();
     size_t compileFirstCount();
     void compileWhile();
-    void emitLoopExit();
-    void emitLoopEnd (int conditionPosition);
+    void beginLoop();
+    void compileNumberBeforeDo();
+    void emitExitIfFalse();
+    void emitJumpOutOfLoop (int opcode);
+    void endLoop (int beginOfCondition);
     void compileBreak();
     void compileExit();
     void compileAssignment();
-    void checkElementType (const CVariableTable& variable, int type);
+    void setElementType (CVariableTable& variable, int type);
     void checkNewOutput (const CVariableTable& variable);
     void compileAnonymousOutput();
     void compileAttributes (OutputAttributes& attributes);
     bool isAssignment (const Meaning& firstWord) const;
     bool isAssignmentToElement() const;
-    size_t readVariableToSet();
+    size_t readVariableToSet (formula_errors::Code errorIfNoVariable = formula_errors::syntaxError);
     void expectEqualSign();
     float readSignedNumber();
     void completeFormula();
-    void describeVariables();
+    void placeVariablesBehindParameters();
+    void addToFormula (const CVariableTable& variable);
 
     CFormula& formula;
     const CFormulaMgr* formulaStore;

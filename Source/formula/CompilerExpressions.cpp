@@ -44,14 +44,13 @@ int FuncParser::compileAnd()
     return type;
 }
 
-// Compiles a sum, or two that are compared, as CLOSE > OPEN. Gives the type of the value: it's a number if two texts are compared.
+// Compiles a comparison such as CLOSE > OPEN, or only a sum. Gives the type of the value.
 int FuncParser::compileComparison()
 {
     const int leftType = compileSum();
-    const bool isCompared = token.kind >= Token::equal && token.kind <= Token::lessEqual;            // = <> > >= < <=
-    if (! isCompared)
+    const bool isComparison = token.kind >= Token::equal && token.kind <= Token::lessEqual;
+    if (! isComparison)
         return leftType;
-
     const int opcode = readOperator();
     const int rightType = compileSum();
     emit ({ opcode });
@@ -75,18 +74,22 @@ int FuncParser::compileSum()
     return type;
 }
 
-// Compiles the first product of a sum, which may have a sign: +X is X, and -X is computed as 0 - X. Gives the type of the value.
+// Compiles the first product of a sum, which may have a sign. Gives the type of the value.
 int FuncParser::compileFirstProduct()
 {
     if (token.kind == Token::add)
         readNextToken();
-    const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;             // in -5, the sign belongs to the number
-    if (! isNegated)
-        return compileProduct();
+    const bool isNegated = token.kind == Token::subtract && peekKind() != Token::number;
+    return isNegated ? compileNegatedProduct() : compileProduct();
+}
 
+// Compiles -X as 0 - X, and gives the type of the value.
+int FuncParser::compileNegatedProduct()
+{
     readNextToken();
     emit (Instruction::withConstant (opPushConstant, 0));
-    const int type = getComputedType (typeNumber, compileProduct());
+    const int productType = compileProduct();
+    const int type = getComputedType (typeNumber, productType);
     emit ({ opSubtract });
     return type;
 }
@@ -134,7 +137,6 @@ int FuncParser::compileConstant (int opcode, int type)
     return type;
 }
 
-// Compiles a text in single quotes, as 'ABC'. Gives the type of the value.
 int FuncParser::compileText()
 {
     const std::string text = token.word;
@@ -154,7 +156,6 @@ int FuncParser::compileNegativeNumber()
     return typeNumber;
 }
 
-// Compiles an expression in brackets, as (HIGH + LOW). Gives the type of its value.
 int FuncParser::compileBrackets()
 {
     readNextToken();
@@ -187,7 +188,6 @@ int FuncParser::compileVariable()
     const bool isArray = variables[index].isArray;
     const int type = variables[index].valueType;
     readNextToken();
-
     const bool isElement = token.kind == Token::openSquareBracket;
     if (! isElement)
     {
@@ -196,7 +196,6 @@ int FuncParser::compileVariable()
         emitVariable (opLoadVariable, index);
         return type;
     }
-
     if (! isArray && type != typeSeries)
         fail (notAnArray);
     compileElementNumber();
@@ -204,7 +203,6 @@ int FuncParser::compileVariable()
     return type == typeText ? typeText : typeNumber;
 }
 
-// The part [number] behind the name of a variable.
 void FuncParser::compileElementNumber()
 {
     expect (Token::openSquareBracket, syntaxError);
@@ -226,7 +224,6 @@ int FuncParser::compileCall (int functionId)
     }
     if (! argumentTypes.empty())
         expect (Token::closeParenthesis, bracketMissing);
-
     const int resultType = getResultType (functionId, argumentTypes);
     if (resultType == typeMismatch)
         fail (wrongType);
@@ -234,7 +231,6 @@ int FuncParser::compileCall (int functionId)
     return resultType;
 }
 
-// Compiles an argument of a call. Gives its type, which must be one of the allowed ones: each type is a bit.
 int FuncParser::compileArgument (int functionId, int allowedTypes)
 {
     if (allowedTypes == variableInsteadOfValue)
@@ -246,15 +242,14 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     return type;
 }
 
-// Compiles the argument X of a function that changes a variable, as SORT (X, 1, 10, 0). The function gets the number of the variable, not its value.
+// Compiles an argument that must be a variable, as X in SORT (X, 1, 10, 0). The function gets its index.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (variableExpected);
     const size_t index = findDefinedVariable (token.word);
-    const bool hasElements = variables[index].isArray || variables[index].valueType == typeSeries;
-    const bool takesAnyVariable = functionId == getFunctionId ("SETLBOUND");             // it makes a series of a number
-    if (! hasElements && ! takesAnyVariable)
+    const bool takesAnyVariable = functionId == getFunctionId ("SETLBOUND");
+    if (! takesAnyVariable && ! variables[index].hasElements())
         fail (wrongType);
     emitVariable (opPushConstant, index);
     readNextToken();
@@ -274,25 +269,49 @@ void FuncParser::noteNeededData (int functionId)
         neededData |= found->second;
 }
 
-// Compiles a field of another security's bars: DATA2.CLOSE to DATA10.CLOSE. Gives the type of the value.
+// The language calls other securities DATA2 to DATA10. The first of them has the index 0.
+static uint32_t getSecurityIndex (const std::string& word) { return static_cast<uint32_t> (std::stoi (word.substr (4)) - 2); }
+
+// Compiles a price of another security, such as DATA2.CLOSE. Gives the type of the value.
 int FuncParser::compileOtherSecurity()
 {
-    constexpr std::string_view wordBeforeNumber = "DATA";
-    constexpr int firstNumber = 2;                       // DATA2 is the first of the other securities
-    const int security = std::stoi (token.word.substr (wordBeforeNumber.size())) - firstNumber;
+    const uint32_t security = getSecurityIndex (token.word);
     readNextToken();
     expect (Token::dot, syntaxError);
-    const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
-    if (field == unknownWord || field == capitalField)   // bars have no capital
+    const uint32_t field = getField (syntaxError);
+    if (field == capitalField)
         fail (syntaxError);
     readNextToken();
-    emit (Instruction::withBytes (opOtherSecurity, static_cast<uint32_t> (security), static_cast<uint32_t> (field)));
+    emit (Instruction::withBytes (opOtherSecurity, security, field));
     neededData |= CFormula::usesOtherSecurity;
     return typeSeries;
 }
 
-// Compiles a reference, as "FORMULA.OUTPUT#PERIOD" (5), "SECURITY$FIELD" or "LIBRARY@FUNCTION" (5). Gives the type of the value.
+// Gives the number of the field whose name stands here, such as CLOSE.
+uint32_t FuncParser::getField (Code errorIfUnknown)
+{
+    const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
+    if (field == unknownWord)
+        fail (errorIfUnknown);
+    return static_cast<uint32_t> (field);
+}
+
+// Compiles a reference to another formula, such as "MA.MA1" (5), or to other data. Gives the type of the value.
 int FuncParser::compileReference()
+{
+    const Reference reference = readReference();
+    const auto argumentCount = static_cast<uint32_t> (compileReferenceArguments (reference));
+    const auto index = static_cast<uint32_t> (formula.references.size());
+    constexpr uint32_t largestByte = 255;
+    if (index > largestByte || argumentCount > largestByte)
+        fail (tooManyReferences);
+    formula.references.push_back (reference.record);
+    emit (Instruction::withBytes (opReference, index, reference.fieldOrPeriod, argumentCount, reference.kind));
+    return typeSeries;
+}
+
+// Reads what stands between double quotes: "FORMULA.OUTPUT", "SECURITY$FIELD" or "LIBRARY@FUNCTION".
+FuncParser::Reference FuncParser::readReference()
 {
     Reference reference;
     readReferencedName (reference);
@@ -303,42 +322,32 @@ int FuncParser::compileReference()
     else
         readFormulaOutput (reference);
     expect (Token::quote, quoteMissing);
-
-    const auto argumentCount = static_cast<uint32_t> (compileReferenceArguments (reference.formula.get()));
-    const auto recordIndex = static_cast<uint32_t> (formula.references.size());
-    if (recordIndex > 255 || argumentCount > 255)        // the instruction has a byte for each
-        fail (tooManyReferences);
-    formula.references.push_back (reference.record);
-    emit (Instruction::withBytes (opReference, recordIndex, reference.fieldOrPeriod, argumentCount, reference.kind));
-    return typeSeries;
+    return reference;
 }
 
-// Reads the name of the formula, security or library. "EXPLORER.NAME" is a selection formula, and "SYSTEM.NAME" a trading system.
+// Reads the name in a reference. EXPLORER or SYSTEM may stand before it, as in "SYSTEM.NAME".
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
-    std::string& name = reference.record.name;
-    name = scanner.readReferenceName();
+    std::string name = scanner.readReferenceName();
     readNextToken();
-    const auto keyword = findKeyword (toUpperAscii (name));
-    if (token.kind == Token::dot && (keyword == Keyword::explorer || keyword == Keyword::system))
+    const auto firstWord = token.kind == Token::dot ? findKeyword (toUpperAscii (name)) : Keyword::none;
+    if (firstWord == Keyword::explorer || firstWord == Keyword::system)
     {
-        reference.kind = keyword == Keyword::explorer ? reference_kinds::selection : reference_kinds::trading;
+        reference.kind = firstWord == Keyword::explorer ? reference_kinds::selection : reference_kinds::trading;
         name = scanner.readReferenceName();
         readNextToken();
     }
     if (name.empty() || name.size() > longestName)
         fail (syntaxError);
+    reference.record.name = name;
 }
 
 // Reads the part $FIELD of a reference "SECURITY$FIELD".
 void FuncParser::readQuoteField (Reference& reference)
 {
     readNextToken();
-    const int field = token.kind == Token::name ? findField (token.word) : unknownWord;
-    if (field == unknownWord)
-        fail (dataMissing);
-    reference.fieldOrPeriod = static_cast<uint32_t> (field);
+    reference.fieldOrPeriod = getField (dataMissing);
     reference.kind = reference_kinds::quoteField;
     readNextToken();
 }
@@ -353,28 +362,29 @@ void FuncParser::readExtension (Reference& reference)
     readNextToken();
 }
 
-// Reads the parts .OUTPUT and #PERIOD of a reference "FORMULA.OUTPUT#PERIOD", and finds the formula. Both parts may be missing.
+// Finds the formula of a reference, and reads which output and period are wanted, as in "FORMULA.OUTPUT#WEEK".
 void FuncParser::readFormulaOutput (Reference& reference)
 {
-    const auto isAtHash = [this] { return token.kind == Token::hash || token.kind == Token::doubleHash; };
-    const bool hasEnded = token.kind == Token::quote;
-    if (token.kind != Token::dot && ! isAtHash() && ! hasEnded)
+    if (token.kind != Token::dot && token.kind != Token::quote && ! isAtPeriod())
         fail (syntaxError);
     reference.formula = findReferenced (reference.record.name);
     reference.record.name = reference.formula->getName();
     if (token.kind == Token::dot)
-    {
-        readNextToken();
-        if (token.kind != Token::name)
-            fail (syntaxError);
-        reference.record.output = token.word;
-        readNextToken();
-    }
-    if (isAtHash())
+        readOutputName (reference);
+    if (isAtPeriod())
         readPeriod (reference);
 }
 
-// Reads the period: "MA#WEEK" runs the formula MA over weekly bars. With "MA##WEEK", each week gets the value of the week before.
+void FuncParser::readOutputName (Reference& reference)
+{
+    readNextToken();
+    if (token.kind != Token::name)
+        fail (syntaxError);
+    reference.record.output = token.word;
+    readNextToken();
+}
+
+// Reads the period of a reference: #WEEK for weekly bars, or ##WEEK for the week before each.
 void FuncParser::readPeriod (Reference& reference)
 {
     if (token.kind == Token::doubleHash)
@@ -401,8 +411,8 @@ std::shared_ptr<CFormula> FuncParser::findReferenced (const std::string& name)
     fail (unknownReference);
 }
 
-// Compiles the arguments behind a reference, and gives how many. A formula needs a number for each of its parameters, or no brackets at all.
-int FuncParser::compileReferenceArguments (const CFormula* referencedFormula)
+// Compiles the arguments behind a reference, if there are any, and gives how many.
+int FuncParser::compileReferenceArguments (const Reference& reference)
 {
     if (token.kind != Token::openParenthesis)
         return 0;
@@ -413,11 +423,11 @@ int FuncParser::compileReferenceArguments (const CFormula* referencedFormula)
         if (count > 0)
             expect (Token::comma, wrongArgumentCount);
         const int type = compileExpression();
-        if (referencedFormula != nullptr && type != typeNumber)
+        if (reference.isToFormula() && type != typeNumber)
             fail (wrongType);
         ++count;
     }
-    if (referencedFormula != nullptr && count != static_cast<int> (referencedFormula->params.size()))
+    if (reference.isToFormula() && count != static_cast<int> (reference.formula->params.size()))
         fail (wrongArgumentCount);
     readNextToken();
     return count;

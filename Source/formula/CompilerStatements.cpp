@@ -13,10 +13,11 @@ namespace {
 constexpr size_t maxOpenLoops = 30;                   // one inside the other
 constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
 
+bool isAssignmentSign (int tokenKind) { return tokenKind == Token::assign || tokenKind == Token::colon; }
+
 }
 
-// Compiles the next statement of a formula. Its first word tells what it is: a keyword such as FOR or INPUT begins a loop or a declaration. All
-// others are assignments, or values such as MA (CLOSE, 5), which become outputs without a name.
+// Compiles the next statement of a formula, such as an assignment or a loop.
 void FuncParser::compileStatement()
 {
     const Nesting nesting (nestingDepth);
@@ -24,14 +25,13 @@ void FuncParser::compileStatement()
         fail (syntaxError);
     if (token.kind != Token::name)
         return compileAnonymousOutput();
-
     const Meaning firstWord = getMeaning (token.word);
     if (isAssignment (firstWord))
-        return compileAssignment();
-    const bool isValue = firstWord.kind != Meaning::keyword || firstWord.is (Keyword::otherSecurity);            // such as DATA2.CLOSE
-    if (isValue)
-        return compileAnonymousOutput();
-    compileKeywordStatement (firstWord.keywordId);
+        compileAssignment();
+    else if (firstWord.canBeginValue())
+        compileAnonymousOutput();
+    else
+        compileKeywordStatement (firstWord.keywordId);
 }
 
 // Compiles a statement that begins with a keyword, such as a loop or a declaration. Some keywords, such as TO, can't begin one.
@@ -49,75 +49,67 @@ void FuncParser::compileKeywordStatement (Keyword keyword)
     (this->*statement->compile)();
 }
 
-// Whether a statement gives a variable a value: NAME := value, NAME : value, or the same with NAME[number]. INPUT: N (5) only looks like that.
+// Whether a statement gives a variable a value.
 bool FuncParser::isAssignment (const Meaning& firstWord) const
 {
     const int secondToken = peekKind();
     if (secondToken == Token::openSquareBracket)
         return isAssignmentToElement();
-    const bool isDeclaration = firstWord.is (Keyword::input) || firstWord.is (Keyword::refLine) || firstWord.is (Keyword::variable);
-    return ! isDeclaration && (secondToken == Token::assign || secondToken == Token::colon);
+    return isAssignmentSign (secondToken) && ! firstWord.isDeclaration();
 }
 
-// Whether a statement that begins with NAME[number] sets this element: then := or : follows. The number may have brackets, too, as in NAME[A[1]].
+// Whether a statement sets an element of an array, as in NAME[1] := 5.
 bool FuncParser::isAssignmentToElement() const
 {
-    Scanner ahead (scanner);                             // a copy, so that the compiler stays where it is in the text
-    int openBrackets = 0;
-    do
+    Scanner ahead (scanner);
+    int openBrackets = ahead.next().kind == Token::openSquareBracket ? 1 : 0;
+    while (openBrackets > 0)
     {
         const int kind = ahead.next().kind;
         if (kind == Token::end || kind == Token::semicolon)
             return false;
         if (kind == Token::openSquareBracket)
             ++openBrackets;
-        else if (kind == Token::closeSquareBracket)
+        if (kind == Token::closeSquareBracket)
             --openBrackets;
     }
-    while (openBrackets != 0);
-
-    const int following = ahead.next().kind;
-    return following == Token::assign || following == Token::colon;
+    return isAssignmentSign (ahead.next().kind);
 }
 
-// Compiles NAME := value, which sets an intermediate variable, or NAME : value, an output. NAME[number] sets one element of an array or series.
+// Compiles a statement that gives a variable or one of its elements a value.
 void FuncParser::compileAssignment()
 {
-    if (getMeaning (token.word).kind != Meaning::variableOrUnknown)
-        fail (reservedWord);
-    const size_t index = findOrAddVariable (token.word);
-    readNextToken();
+    const size_t index = readVariableToSet (reservedWord);
     const bool isElement = token.kind == Token::openSquareBracket;
     if (isElement)
         compileElementNumber();
-
     const bool isOutput = token.kind == Token::colon;
     if (isOutput)
         checkNewOutput (variables[index]);
     readNextToken();
-
     const int type = compileExpression();
     auto& variable = variables[index];
-    if (isElement || variable.isArray)                   // an array gives the value to all its elements
-        checkElementType (variable, type);
+    variable.isDefined = true;
+    if (isElement || variable.isArray)
+        setElementType (variable, type);
+    else
+        variable.valueType = type;
     if (isOutput && type == typeText)
         fail (wrongOutputType);
-
-    const bool isElementOfSeries = isElement && ! variable.isArray && type == typeNumber;            // the variable is a series from now on
-    variable.valueType = isElementOfSeries ? typeSeries : type;
-    variable.isDefined = true;
     variable.isOutput |= isOutput;
     emitVariable (opStoreVariable, index, { .isElement = isElement, .isIntermediate = ! isOutput });
     compileAttributes (variable.attributes);
 }
 
-// An element of an array or series is a number or a text, and all elements of an array have the same type.
-void FuncParser::checkElementType (const CVariableTable& variable, int type)
+// Notes the type of an element that gets a value. All elements of an array have the same type.
+void FuncParser::setElementType (CVariableTable& variable, int type)
 {
-    const bool isSingleValue = type == typeNumber || type == typeText;
-    const bool hasTypeOfArray = ! variable.isArray || type == variable.valueType;
-    if (! isSingleValue || ! hasTypeOfArray)
+    if (type != typeNumber && type != typeText)
         fail (wrongElementType);
+    if (variable.isArray && type != variable.valueType)
+        fail (wrongElementType);
+    const bool isSeries = ! variable.isArray && type == typeNumber;
+    variable.valueType = isSeries ? typeSeries : type;
 }
 
 // A variable can become an output only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
@@ -138,7 +130,6 @@ void FuncParser::compileAnonymousOutput()
         fail (notASignal);
     if (type == typeText)
         fail (wrongOutputType);
-
     variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
     emitVariable (opStoreVariable, variables.size() - 1);
     compileAttributes (variables.back().attributes);
@@ -163,7 +154,6 @@ void FuncParser::compileAttributes (OutputAttributes& attributes)
     }
 }
 
-// Reads a number such as 20 or -20.
 float FuncParser::readSignedNumber()
 {
     const bool isNegative = token.kind == Token::subtract;
@@ -203,8 +193,7 @@ void FuncParser::compileParameter()
     expect (Token::closeParenthesis, syntaxError);
 }
 
-// Reads what the user may choose for a parameter: the minimum, the maximum, and the step from one value to the next. What the formula's text leaves
-// out gets a usual value.
+// Reads the minimum, the maximum and the step of a parameter. What the formula's text leaves out gets a usual value.
 void FuncParser::readLimits (FormulaParam& parameter)
 {
     constexpr float usualMinimum = 0, usualMaximum = 100, usualStep = 1, smallestStep = 0.0001f;
@@ -224,7 +213,7 @@ void FuncParser::readLimits (FormulaParam& parameter)
     }
 }
 
-// Gives the parameter that the text declares here. If the formula had it before the text was changed, it keeps the value that the user has chosen.
+// Gives the parameter whose name stands here in the text.
 FormulaParam& FuncParser::findOrAddParameter()
 {
     if (token.kind != Token::name)
@@ -232,15 +221,20 @@ FormulaParam& FuncParser::findOrAddParameter()
     const Meaning meaning = getMeaning (token.word);
     if (meaning.kind == Meaning::parameter)
         return formula.params[meaning.parameterIndex];
-    if (meaning.kind != Meaning::variableOrUnknown)      // the word belongs to the language
+    checkNewParameter (meaning);
+    formula.params.emplace_back().name = token.word;
+    return formula.params.back();
+}
+
+void FuncParser::checkNewParameter (const Meaning& meaning)
+{
+    if (meaning.kind != Meaning::variableOrUnknown)
         fail (syntaxError);
     const bool isVariable = std::ranges::find (variables, token.word, &CVariableTable::name) != variables.end();
     if (isVariable)
         fail (alreadyDefined);
     if (formula.params.size() >= maxParameters)
         fail (tooManyParameters);
-    formula.params.emplace_back().name = token.word;
-    return formula.params.back();
 }
 
 // REFLINE: 20, 80 draws a horizontal line at each of these values.
@@ -272,12 +266,9 @@ void FuncParser::compileDeclaration()
     const size_t index = readVariableToSet();
     if (token.kind == Token::openSquareBracket)
         return compileArray (index);
-
     expectEqualSign();
     const int type = compileExpression();
-    variables[index].valueType = type;
-    variables[index].isDefined = true;
-    variables[index].isArray = false;
+    variables[index].define (type);
     emitVariable (opStoreVariable, index, { .isIntermediate = true });
 }
 
@@ -292,30 +283,27 @@ void FuncParser::compileArrayLength()
     expect (Token::closeSquareBracket, syntaxError);
 }
 
-// Compiles [length] = value behind the name of a new array: all elements get the value.
+// Compiles the declaration of an array, such as NAME[10] = 0, behind its name.
 void FuncParser::compileArray (size_t index)
 {
     compileArrayLength();
+    const auto declaration = static_cast<size_t> (getPosition());
     emitVariable (opDeclareArray, index);
-    const size_t arrayInstruction = formula.instructions.size() - 1;
     expectEqualSign();
-
     const int type = compileExpression();
     if (type != typeNumber && type != typeText)
         fail (wrongType);
-    if (type == typeText)                                // tells the instruction above to make an array for texts
-        formula.instructions[arrayInstruction].operand |= Instruction::elementBit;
-    variables[index].valueType = type;
-    variables[index].isDefined = true;
-    variables[index].isArray = true;
+    if (type == typeText)
+        formula.instructions[declaration].makeTextArray();
+    variables[index].define (type, true);
     emitVariable (opFillArray, index, { .isIntermediate = true });
 }
 
-// The variable that a declaration or a loop gives a value. It may be new.
-size_t FuncParser::readVariableToSet()
+// Reads the name of a variable that gets a value, and gives its index.
+size_t FuncParser::readVariableToSet (Code errorIfNoVariable)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
-        fail (syntaxError);
+        fail (errorIfNoVariable);
     const size_t index = findOrAddVariable (token.word);
     readNextToken();
     return index;
@@ -353,43 +341,49 @@ void FuncParser::compileBlock()
 // Compiles a loop: WHILE condition DO statement.
 void FuncParser::compileWhile()
 {
-    if (jumpsOutOfLoops.size() >= maxOpenLoops)
-        fail (syntaxError);
-    readNextToken();
-    const int conditionPosition = getPosition();
-    if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
-        fail (syntaxError);
-    readNextToken();
-    emitLoopExit();
+    beginLoop();
+    const int beginOfCondition = getPosition();
+    compileNumberBeforeDo();
+    emitExitIfFalse();
     compileStatement();
-    emitLoopEnd (conditionPosition);
+    endLoop (beginOfCondition);
 }
 
-// Compiles a loop: FOR counter = first TO last DO statement. With DOWNTO instead of TO, the counter falls.
+// Compiles a loop such as FOR I = 1 TO 10 DO statement.
 void FuncParser::compileFor()
 {
-    if (jumpsOutOfLoops.size() >= maxOpenLoops)
-        fail (syntaxError);
-    readNextToken();
+    beginLoop();
     const size_t counter = compileFirstCount();
     const bool isFalling = isKeyword (Keyword::downTo);
     if (! isFalling && ! isKeyword (Keyword::to))
         fail (syntaxError);
     readNextToken();
-
-    const int conditionPosition = getPosition();         // before each round, the counter is compared with `last`
+    const int beginOfCondition = getPosition();
     emitVariable (opLoadVariable, counter);
-    if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
-        fail (syntaxError);
-    readNextToken();
+    compileNumberBeforeDo();
     emit ({ isFalling ? opGreaterEqual : opLessEqual });
-    emitLoopExit();
-
+    emitExitIfFalse();
     emitMark (opBlockBegin);
     compileStatement();
     emitVariable (isFalling ? opDecrement : opIncrement, counter);
     emitMark (opBlockEnd);
-    emitLoopEnd (conditionPosition);
+    endLoop (beginOfCondition);
+}
+
+void FuncParser::beginLoop()
+{
+    if (jumpsOutOfLoops.size() >= maxOpenLoops)
+        fail (syntaxError);
+    jumpsOutOfLoops.emplace_back();
+    readNextToken();
+}
+
+// Compiles the part of a loop that ends with DO, such as the condition of WHILE.
+void FuncParser::compileNumberBeforeDo()
+{
+    if (compileExpression() != typeNumber || ! isKeyword (Keyword::loopDo))
+        fail (syntaxError);
+    readNextToken();
 }
 
 // Compiles the part "counter = first" of a FOR loop. Gives the index of the counter among the variables.
@@ -399,39 +393,39 @@ size_t FuncParser::compileFirstCount()
     expectEqualSign();
     if (compileExpression() != typeNumber || variables[counter].isArray)
         fail (syntaxError);
-    variables[counter].isDefined = true;
-    variables[counter].valueType = typeNumber;
+    variables[counter].define (typeNumber);
     emitVariable (opStoreVariable, counter, { .isIntermediate = true });
     return counter;
 }
 
-// Stands behind the condition of a loop: if the condition doesn't hold, the formula goes on behind the loop.
-void FuncParser::emitLoopExit()
+void FuncParser::emitExitIfFalse()
 {
     emitMark (opLoopTest);
-    jumpsOutOfLoops.push_back ({ emit ({ opJumpIfNot }) });
+    emitJumpOutOfLoop (opJumpIfNot);
 }
 
-// Stands at the end of a loop: the formula goes back to the loop's condition. All jumps out of the loop lead to what follows here.
-void FuncParser::emitLoopEnd (int conditionPosition)
+// Adds a jump to what follows the innermost loop.
+void FuncParser::emitJumpOutOfLoop (int opcode) { jumpsOutOfLoops.back().push_back (emit ({ opcode })); }
+
+// Ends a loop with a jump back to its condition.
+void FuncParser::endLoop (int beginOfCondition)
 {
-    emit ({ opJump, static_cast<uint32_t> (conditionPosition) });
+    emit ({ opJump, static_cast<uint32_t> (beginOfCondition) });
     for (const int jump : jumpsOutOfLoops.back())
         makeJumpLeadHere (jump);
     jumpsOutOfLoops.pop_back();
 }
 
-// BREAK leaves the innermost loop.
+// Compiles BREAK, which leaves the innermost loop.
 void FuncParser::compileBreak()
 {
     if (jumpsOutOfLoops.empty())
         fail (syntaxError);
     readNextToken();
     emitMark (opBreak);
-    jumpsOutOfLoops.back().push_back (emit ({ opJump }));
+    emitJumpOutOfLoop (opJump);
 }
 
-// EXIT ends the formula.
 void FuncParser::compileExit()
 {
     readNextToken();

@@ -64,6 +64,7 @@ struct Instruction
     int index() const { return static_cast<int> (operand & 0xffff); }
     bool hasSubscript() const { return byte (2) != 0; }              // of opLoadVariable
     bool elementFlag() const { return byte (3) != 0; }
+    void makeTextArray() { operand |= elementBit; }                  // of opDeclareArray
     int target() const { return static_cast<int> (operand); }
     int byte (int number) const                       // 0 to 3, from the lowest one
     {
