@@ -29,14 +29,16 @@ bool isMark (int opcode)
     return (opcode >= firstMark && opcode <= lastMark) || opcode == markOfFormerPrograms;
 }
 
+// The number that an instruction contains, such as the 5 of MA (CLOSE, 5).
+double getConstant (const Instruction& instruction) { return recoverTypedNumber (instruction.constant()); }
+
 // Rounds a number that counts elements. Gives 0 if it's too small or too large for that.
 int roundCount (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
 
 // The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
 int toIndex (double number) { return roundCount (number) - 1; }
 
-// Takes a series that only the pool still holds. Another thread may have read it until now: unlike a copy of the pointer, lock() guarantees
-// that this reading has ended before we write.
+// Takes a series that only the pool still holds. Unlike a copy of the pointer, lock() guarantees that other threads have ended reading it.
 Value::Series takeFromPool (const Value::Series& pooled) { return std::weak_ptr (pooled).lock(); }
 
 }
@@ -106,7 +108,7 @@ int Evaluator::computeResults (std::span<const double> arguments)
     }
 }
 
-// Before a run, a formula's parameters get the arguments of the formula that refers to it, or else what the user has typed. All variables are empty.
+// Gives the parameters of the formula their values, and empties all variables.
 void Evaluator::resetVariables (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
@@ -117,7 +119,6 @@ void Evaluator::resetVariables (std::span<const double> arguments)
     drawings.clear();
 }
 
-// What a run needs only until its results are collected.
 void Evaluator::clearTemporaryValues()
 {
     stack.clear();
@@ -149,47 +150,47 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
             return executeOperator (instruction.opcode);
 
-        case opPushConstant:  return push (recoverTypedNumber (instruction.constant()));             // 0.1f becomes 0.1 again
+        case opPushConstant:  return push (getConstant (instruction));
+        case opPushPercent:   return push (Value::makePercentage (getConstant (instruction)));
         case opPushText:      return push (getText (static_cast<size_t> (instruction.index())));
         case opLoadParameter: return push (getVariable (instruction.index()).value);
         case opLoadVariable:  return loadVariable (instruction);
         case opStoreVariable: return storeVariable (instruction);
         case opReference:     return loadReference (instruction);
+        case opOtherSecurity: return push (Value::makeInvalidSeries());
         case opDeclareArray:  return declareArray (instruction);
         case opFillArray:     return fillArray (instruction);
-        case opOtherSecurity: return push ({});          // DATA2.CLOSE is always a series without values
-        case opPushPercent:
-            push (recoverTypedNumber (instruction.constant()));
-            stack.back().type = typePercent;
-            return;
-
+        case opIncrement:     ++getVariable (instruction.index()).value.number; return;
+        case opDecrement:     --getVariable (instruction.index()).value.number; return;
+        case opJump:          return jumpTo (instruction.operand);
         case opJumpIfNot:
-            if (! (popNumber() > 0))                     // a condition that is NaN doesn't hold, either
-                nextPosition = static_cast<size_t> (instruction.operand);
+            if (! popCondition())
+                nextPosition = instruction.operand;
             return;
-        case opJump:
-            if (static_cast<size_t> (instruction.operand) < nextPosition)            // back to the beginning of a loop
-                limitLoopTime();
-            nextPosition = static_cast<size_t> (instruction.operand);
-            return;
-
-        case opIncrement: ++getVariable (instruction.index()).value.number; return;          // the counter of a FOR loop
-        case opDecrement: --getVariable (instruction.index()).value.number; return;
         default:
             if (! isMark (instruction.opcode))
-                callFunction (instruction.opcode);       // the id of a function is its opcode
+                callFunction (instruction.opcode);
     }
 }
 
-// Takes both sides of an operator from the stack and puts the result there. If that's faster, the result is a series that is computed later.
+// Goes on at another instruction. A jump back begins the next round of a loop.
+void Evaluator::jumpTo (size_t position)
+{
+    const bool isNextRound = position < nextPosition;
+    if (isNextRound)
+        limitLoopTime();
+    nextPosition = position;
+}
+
+// Takes both sides of an operator from the stack, and puts the result there.
 void Evaluator::executeOperator (int opcode)
 {
     Value right = popUncomputed();
     Value left = popUncomputed();
-    if (auto pendingResult = postponeOperator (opcode, left, right))
-        return push (std::move (*pendingResult));
-    computeIfPending (left);
-    computeIfPending (right);
+    if (auto lazyResult = applyOperatorLazily (opcode, left, right))
+        return push (std::move (*lazyResult));
+    computeIfLazy (left);
+    computeIfLazy (right);
     push (applyOperator (opcode, left, right));
 }
 
@@ -203,19 +204,11 @@ void Evaluator::push (Value value)
     stack.push_back (std::move (value));
 }
 
-// The run ends when it has taken more memory than formulas may.
-void Evaluator::countTowardsMemoryLimit (double bytes)
+// Ends the run if a formula has used up what it may, such as memory.
+void Evaluator::useUp (double& allowance, double amount)
 {
-    context->memoryLeft -= bytes;
-    if (context->memoryLeft < 0)
-        throw Failure { runFailed };
-}
-
-// The run ends when it has computed more values than formulas may.
-void Evaluator::countTowardsWorkLimit (double values)
-{
-    context->workLeft -= values;
-    if (context->workLeft < 0)
+    allowance -= amount;
+    if (allowance < 0)
         throw Failure { runFailed };
 }
 
@@ -230,15 +223,15 @@ void Evaluator::limitLoopTime()
         throw Failure { runFailed };
 }
 
-// Takes the newest value from the stack.
+// Takes the top value from the stack, and computes it if it's a lazy series.
 Value Evaluator::pop()
 {
     auto value = popUncomputed();
-    computeIfPending (value);
+    computeIfLazy (value);
     return value;
 }
 
-// Takes the newest value from the stack. If it's a series that is computed later, it stays so.
+// Takes the top value from the stack. A lazy series stays lazy.
 Value Evaluator::popUncomputed()
 {
     if (stack.empty())
@@ -283,7 +276,6 @@ void Evaluator::loadVariable (const Instruction& instruction)
     const bool isElement = instruction.hasSubscript() || variable.isArray;
     if (! isElement)
         return push (variable.value);
-
     const int index = toIndex (popNumber());
     if (! variable.isArray)
         return push (getElementOfSeries (variable.value, index));
@@ -297,7 +289,7 @@ void Evaluator::loadVariable (const Instruction& instruction)
 // The value of a series for one bar. A variable may hold a number where the formula expects a series: its elements are 0.
 double Evaluator::getElementOfSeries (Value& value, int bar)
 {
-    computeIfPending (value);
+    computeIfLazy (value);
     if (! value.isSeries())
         return 0;
     if (! value.isValidSeries() || bar < value.series->firstValid || bar >= value.series->size)
@@ -305,18 +297,15 @@ double Evaluator::getElementOfSeries (Value& value, int bar)
     return value.series->values[static_cast<size_t> (bar)];
 }
 
-// Gives a variable the value on top of the stack, or the drawing that was just made. A variable can't keep a percentage.
+// Gives a variable the value on top of the stack, or the drawing that was just made.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
     auto& variable = getVariableToSet (instruction.index());
     if (instruction.elementFlag())
         return storeElement (variable);
-
-    // The variable may be read many times, so its series is computed now. Only a shifted series, as REF (CLOSE, 1), is read as fast without that.
     Value value = popUncomputed();
     if (! isShiftedSeries (value))
-        computeIfPending (value);
-
+        computeIfLazy (value);
     if (hasJustDrawn())
         variable.drawing = static_cast<int> (drawings.size()) - 1;
     else if (variable.isArray)
@@ -356,7 +345,7 @@ void Evaluator::storeElement (Variable& variable)
 // Sets the value of a series for one bar. A variable without a series gets one, which begins with this bar. Bars before the beginning can't be set.
 void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 {
-    computeIfPending (value);
+    computeIfLazy (value);
     if (! value.isValidSeries())
     {
         value = makeConstant (0);
@@ -368,20 +357,20 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
     value.series->values[static_cast<size_t> (bar)] = number;
 }
 
-// Makes an array. How many elements it gets lies on the stack.
+// Makes an array of numbers or texts. Its length lies on the stack.
 void Evaluator::declareArray (const Instruction& instruction)
 {
     const int length = roundCount (popNumber());
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
-
     const bool holdsTexts = instruction.elementFlag();
-    countTowardsMemoryLimit (length * static_cast<double> (holdsTexts ? sizeof (std::string) : sizeof (double)));
-    auto& variable = getVariableToSet (instruction.index());
-    variable.isArray = true;
-    variable.numbers.assign (holdsTexts ? 0 : static_cast<size_t> (length), 0.0);
-    variable.texts.assign (holdsTexts ? static_cast<size_t> (length) : 0, std::string());
-    variable.value = holdsTexts ? Value (std::string()) : Value (0.0);       // only tells what the elements are
+    const size_t textCount = holdsTexts ? static_cast<size_t> (length) : 0, numberCount = static_cast<size_t> (length) - textCount;
+    countTowardsMemoryLimit (static_cast<double> (textCount * sizeof (std::string) + numberCount * sizeof (double)));
+    auto& array = getVariableToSet (instruction.index());
+    array.isArray = true;
+    array.texts.assign (textCount, std::string());
+    array.numbers.assign (numberCount, 0.0);
+    array.value = holdsTexts ? Value (std::string()) : Value (0.0);
 }
 
 // Gives all elements of a new array the value on top of the stack.
@@ -395,23 +384,29 @@ void Evaluator::fillArray (const Instruction& instruction)
     setAllElements (variable, value);
 }
 
-// A series with room for a value of each bar, but without values yet. If possible, one that nobody uses any more is taken again.
+// Gives a series with room for all bars, but without values yet.
 Evaluator::Series Evaluator::makeSeries()
 {
     constexpr int noValidBar = -1;
-    const auto isHeldByPoolOnly = [] (const Series& pooled) { return pooled.use_count() == 1; };
-    auto unused = std::ranges::find_if (seriesPool, isHeldByPoolOnly);
-    if (unused == seriesPool.end())
+    auto series = findUnusedSeries();
+    if (series == nullptr)
     {
         countTowardsMemoryLimit (barCount * static_cast<double> (sizeof (double)));
-        unused = seriesPool.insert (unused, std::make_shared<CDataArray>());
+        series = seriesPool.emplace_back (std::make_shared<CDataArray>());
     }
-    auto series = takeFromPool (*unused);
     series->setSize (barCount, noValidBar);
     return series;
 }
 
-// A series with the same value for each bar.
+// Gives a series that was made before, and that nobody uses any more.
+Evaluator::Series Evaluator::findUnusedSeries() const
+{
+    for (const auto& pooled : seriesPool)
+        if (pooled.use_count() == 1)
+            return takeFromPool (pooled);
+    return nullptr;
+}
+
 Evaluator::Series Evaluator::makeConstant (double number)
 {
     constexpr int firstBar = 0;

@@ -20,7 +20,7 @@ struct RunContext
 };
 
 struct FormulaFunction;
-struct PendingSeries;                                 // see EvaluatorBlocks.cpp
+struct LazySeries;                                 // see EvaluatorBlocks.cpp
 enum class DrawingPart : char;                        // see EvaluatorDrawings.cpp
 
 // A number, a text or a series. Series are shared until somebody writes to them.
@@ -32,6 +32,8 @@ struct Value
     Value (double numberToUse) : type (typeNumber), number (numberToUse) {}
     Value (Series seriesToUse) : series (std::move (seriesToUse)) {}
     Value (std::string textToUse) : type (typeText), text (std::move (textToUse)) {}
+    static Value makePercentage (double number) { Value value (number); value.type = typePercent; return value; }
+    static Value makeInvalidSeries() { return {}; }
 
     bool isNumber() const { return type == typeNumber; }
     bool isText() const { return type == typeText; }
@@ -43,7 +45,7 @@ struct Value
     double number = 0;
     Series series;
     std::string text;
-    std::shared_ptr<const PendingSeries> pending;     // a series still to be computed. On the stack only, but variables have shifted series
+    std::shared_ptr<const LazySeries> lazySeries;     // a series still to be computed. On the stack only, but variables have shifted series
 };
 
 class Evaluator
@@ -86,10 +88,12 @@ private:
     void execute();
     void executeOne (const Instruction& instruction);
     void executeOperator (int opcode);
+    void jumpTo (size_t position);
     void push (Value value);
     std::string getText (size_t index) const { return index < formula->texts.size() ? formula->texts[index] : std::string(); }
     Value pop();
     Value popUncomputed();
+    bool popCondition() { return popNumber() > 0; }
     double popNumber() { const Value value = pop(); return value.isNumber() ? value.number : 0; }
     Variable& getVariable (int number);
     Variable& getVariableToSet (int number);
@@ -107,6 +111,7 @@ private:
 
     // Series
     Series makeSeries();                              // not valid yet
+    Series findUnusedSeries() const;
     Series makeConstant (double number);
     void setFirstBarWithValue (CDataArray& series, int bar) const { series.setSize (barCount, bar); }      // no such bar: no values
     Series getWritable (const Series& series);
@@ -121,15 +126,15 @@ private:
     Value combineOr (Value& left, Value& right);
     void beginWithZeros (Series& series, int firstBar);
 
-    // Several operators are put off and computed in one loop. The postpone functions return no value when that can't be done
-    bool isPostponingFaster() const;
+    // Lazy series: several operators are computed in one loop, when somebody needs the values
+    bool isLazyFaster() const;
     static bool isShiftedSeries (const Value& value);
-    Value makePending (PendingSeries series);
-    std::optional<Value> postponeOperator (int opcode, const Value& left, const Value& right);
-    std::optional<Value> postponeIf (Arguments arguments);
-    std::optional<Value> postponeShift (Arguments arguments);
-    void computeIfPending (Value& value);
-    void computeBlock (const PendingSeries& pending, int firstBar, double* values);
+    std::optional<Value> makeLazyValue (LazySeries series);
+    std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
+    std::optional<Value> callIfLazily (Arguments arguments);
+    std::optional<Value> callRefLazily (Arguments arguments);
+    void computeIfLazy (Value& value);
+    void computeBlock (const LazySeries& lazySeries, int firstBar, double* values);
 
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
@@ -141,14 +146,15 @@ private:
     static Function findImplementation (int id);
     void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
-    std::optional<Value> postponeCall (const FormulaFunction& function, Arguments arguments);
+    std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);
     Value callKernel (int id, Arguments arguments);
     static const KernelRow* findKernelFor (int id, Arguments arguments);
     Value runKernel (const KernelRow& kernel, KernelCall call);
     double getLongestWindow (const KernelRow& kernel, const KernelCall& call) const;
     static KernelInput toKernelInput (const Value& value);
-    void countTowardsMemoryLimit (double bytes);
-    void countTowardsWorkLimit (double values);
+    void countTowardsMemoryLimit (double bytes) { useUp (context->memoryLeft, bytes); }
+    void countTowardsWorkLimit (double values) { useUp (context->workLeft, values); }
+    static void useUp (double& allowance, double amount);
     void limitLoopTime();
     Series getBarField (int id);
     Value callBarData (int id, Arguments arguments);

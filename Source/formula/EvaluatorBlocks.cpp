@@ -1,4 +1,4 @@
-// Operators and choices on long series are put off: they wait on the stack until somebody needs the values. Then all of them are computed
+// Operators and choices on long series are lazy: they wait on the stack until somebody needs the values. Then all of them are computed
 // block by block, so that what one leaves is still in the processor's cache for the next.
 #include "formula/Evaluator.h"
 #include "formula/Operators.h"
@@ -50,8 +50,8 @@ WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Ope
 
 }
 
-// A series that is computed later, as steps. An operator or IF follows its operands: CLOSE > REF (OPEN, 1) is CLOSE, OPEN one bar back, >.
-struct PendingSeries
+// A series that is computed when somebody needs it. An operator or IF stands behind its operands: CLOSE > OPEN is CLOSE, OPEN, >.
+struct LazySeries
 {
     enum Kind { operand, operation, choice };
     struct Step
@@ -63,150 +63,142 @@ struct PendingSeries
         int barsBack = 0;                             // each bar gets the value that the source has so many bars earlier
 
         size_t countOperands() const { return kind == choice ? 3 : kind == operation ? 2 : 0; }
+        Operand getOperand (int firstBar) const { return { source != nullptr ? source->values.data() + firstBar - barsBack : nullptr, number }; }
     };
 
     std::vector<Step> steps;
     int firstValid = 0;                               // the first bar that has a value
 
-    // Adds the steps that compute an operand. False if it can't be one, as a text or an invalid series, or if there are too many steps now.
-    bool addOperand (const Value& value)
+    static bool canUse (const Value& value) { return value.lazySeries != nullptr || value.isValidSeries() || value.isNumber(); }
+
+    // Adds the steps that compute a value.
+    void addStepsOf (const Value& value)
     {
-        if (value.pending != nullptr)
+        if (value.lazySeries != nullptr)
         {
-            steps.insert (steps.end(), value.pending->steps.begin(), value.pending->steps.end());
-            firstValid = std::max (firstValid, value.pending->firstValid);
+            steps.insert (steps.end(), value.lazySeries->steps.begin(), value.lazySeries->steps.end());
+            firstValid = std::max (firstValid, value.lazySeries->firstValid);
         }
-        else if (value.isValidSeries())
+        else if (value.isSeries())
         {
             steps.push_back ({ .kind = operand, .source = value.series });
             firstValid = std::max (firstValid, value.series->firstValid);
         }
-        else if (value.isNumber())
-            steps.push_back ({ .kind = operand, .number = value.number });
         else
-            return false;
-        return steps.size() < mostSteps;
-    }
-
-    // Whether this is another series, read some bars earlier, as REF (CLOSE, 1) reads it. Then its values only have to be copied.
-    bool isOnlyShifted() const { return steps.size() == 1; }
-    void copyShiftedValues (CDataArray& copy, int barCount) const
-    {
-        const Step& shifted = steps.front();
-        const int firstBarOfSource = firstValid - shifted.barsBack;
-        std::copy_n (shifted.source->values.data() + firstBarOfSource, barCount - firstValid, copy.values.data() + firstValid);
+            steps.push_back ({ .kind = operand, .number = value.number });
     }
 };
 
-// Computes one step of a series, such as + or IF, for some neighbouring bars. The values go to `out`, but those of a series that is only read, such
-// as CLOSE, stay where they are. Gives the place of the values.
-static Operand computeStep (const PendingSeries::Step& step, const Operand* operands, int firstBar, double* out, int count)
+// Computes one step of a lazy series, such as + or IF, for some neighbouring bars.
+static Operand computeStep (const LazySeries::Step& step, const Operand* operands, int firstBar, double* results, int count)
 {
-    if (step.kind == PendingSeries::operand)
-        return { step.source != nullptr ? step.source->values.data() + firstBar - step.barsBack : nullptr, step.number };
-
+    if (step.kind == LazySeries::operand)
+        return step.getOperand (firstBar);
     const Operand &first = operands[0], &second = operands[1];
-    if (step.kind == PendingSeries::choice)              // IF (condition, yes, no)
-        chooseElements (first.values, second, operands[2], out, count);
+    constexpr int firstElement = 0;
+    if (step.kind == LazySeries::choice)
+        chooseElements (first.values, second, operands[2], results, count);
     else
-        applyElements (step.opcode, first.values, first.number, second.values, second.number, out, 0, count);
-    return { out, 0 };
+        applyElements (step.opcode, first.values, first.number, second.values, second.number, results, firstElement, count);
+    return { results, 0 };
 }
 
-bool Evaluator::isShiftedSeries (const Value& value) { return value.pending != nullptr && value.pending->isOnlyShifted(); }
+// Whether a lazy series is only another one, read some bars earlier, as in REF (CLOSE, 1).
+bool Evaluator::isShiftedSeries (const Value& value) { return value.lazySeries != nullptr && value.lazySeries->steps.size() == 1; }
 
-bool Evaluator::isPostponingFaster() const { return barCount >= fewestBars; }
+bool Evaluator::isLazyFaster() const { return barCount >= fewestBars; }
 
-// A value whose series is computed as soon as somebody needs it.
-Value Evaluator::makePending (PendingSeries series)
+// Makes a value of a lazy series, unless it has too many steps.
+std::optional<Value> Evaluator::makeLazyValue (LazySeries series)
 {
+    if (series.steps.size() > mostSteps)
+        return {};
     countTowardsWorkLimit (barCount);
     Value value;
-    value.pending = std::make_shared<const PendingSeries> (std::move (series));
+    value.lazySeries = std::make_shared<const LazySeries> (std::move (series));
     return value;
 }
 
-// The result of an operator as a series that is computed later. Gives nothing if the operator has to be applied now.
-std::optional<Value> Evaluator::postponeOperator (int opcode, const Value& left, const Value& right)
+// Gives the result of an operator as a lazy series, or nothing if it has to be computed now.
+std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    // A series that is computed later begins with the first bar for which both sides have values. OR needs only one of them.
-    const bool needsBothSides = opcode != opOr;
     const bool givesNumber = left.isNumber() && right.isNumber();
-    if (! isPostponingFaster() || givesNumber || ! needsBothSides)
+    const bool needsBothSides = opcode != opOr;
+    if (! isLazyFaster() || givesNumber || ! needsBothSides || ! LazySeries::canUse (left) || ! LazySeries::canUse (right))
         return {};
-    PendingSeries result;
-    if (! result.addOperand (left) || ! result.addOperand (right))
-        return {};
-    result.steps.push_back ({ .kind = PendingSeries::operation, .opcode = opcode });
-    return makePending (std::move (result));
+    LazySeries result;
+    result.addStepsOf (left);
+    result.addStepsOf (right);
+    result.steps.push_back ({ .kind = LazySeries::operation, .opcode = opcode });
+    return makeLazyValue (std::move (result));
 }
 
-// The result of IF (condition, yes, no) as a series that is computed later. Gives nothing if IF has to be computed now.
-std::optional<Value> Evaluator::postponeIf (Arguments arguments)
+// Gives the result of IF (condition, yes, no) as a lazy series, or nothing if it has to be computed now.
+std::optional<Value> Evaluator::callIfLazily (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    PendingSeries result;
-    if (! isPostponingFaster() || condition.isNumber() || ! result.addOperand (condition))
+    if (! isLazyFaster() || condition.isNumber() || ! std::ranges::all_of (arguments, LazySeries::canUse))
         return {};
+    LazySeries result;
+    result.addStepsOf (condition);
     const int beginOfCondition = result.firstValid;
-    if (! result.addOperand (yes) || ! result.addOperand (no))
+    result.addStepsOf (yes);
+    result.addStepsOf (no);
+    if (result.firstValid != beginOfCondition)
         return {};
-
-    // If `yes` or `no` begins later than the condition, only the values of the condition tell where the result begins.
-    if (result.firstValid > beginOfCondition)
-        return {};
-    result.steps.push_back ({ .kind = PendingSeries::choice });
-    return makePending (std::move (result));
+    result.steps.push_back ({ .kind = LazySeries::choice });
+    return makeLazyValue (std::move (result));
 }
 
-// The result of REF (series, number), which is the same series, read so many bars earlier. Gives nothing if REF has to be computed now.
-std::optional<Value> Evaluator::postponeShift (Arguments arguments)
+// Gives the result of REF (series, barsBack) as a lazy series, or nothing if it has to be computed now.
+std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
 {
     Value& source = arguments[0];
-    if (! isPostponingFaster() || ! arguments[1].isNumber())
+    if (! isLazyFaster() || ! arguments[1].isNumber())
         return {};
-    const std::optional<int> barsBack = toCount (arguments[1].number);           // none if it's no possible number of bars
-    computeIfPending (source);
+    computeIfLazy (source);
+    const std::optional<int> barsBack = toCount (arguments[1].number);
     if (! barsBack || ! source.isValidSeries())
         return {};
-
-    PendingSeries result;
-    result.firstValid = source.series->firstValid + *barsBack;
-    if (result.firstValid >= barCount)
+    const int firstValid = source.series->firstValid + *barsBack;
+    if (firstValid >= barCount)
         return {};
-    result.steps.push_back ({ .kind = PendingSeries::operand, .source = source.series, .barsBack = *barsBack });
-    return makePending (std::move (result));
+    return makeLazyValue ({ .steps = { { .kind = LazySeries::operand, .source = source.series, .barsBack = *barsBack } }, .firstValid = firstValid });
 }
 
-// Computes a series that was left for later, 512 bars at a time: the intermediate results of so few bars stay in the processor's cache.
-void Evaluator::computeIfPending (Value& value)
+// Computes the values of a lazy series, block by block.
+void Evaluator::computeIfLazy (Value& value)
 {
-    if (value.pending == nullptr)
+    if (value.lazySeries == nullptr)
         return;
-    const auto pending = std::move (value.pending);
+    const bool isOnlyShifted = isShiftedSeries (value);
+    const auto lazySeries = std::move (value.lazySeries);
+    const int firstValid = lazySeries->firstValid;
     value.series = makeSeries();
-    value.series->firstValid = pending->firstValid;
-    if (pending->isOnlyShifted())                        // as REF (CLOSE, 1)
-        return pending->copyShiftedValues (*value.series, barCount);
-
+    value.series->firstValid = firstValid;
+    double* values = value.series->values.data();
+    if (isOnlyShifted)
+    {
+        std::copy_n (lazySeries->steps.front().getOperand (firstValid).values, barCount - firstValid, values + firstValid);
+        return;
+    }
     intermediateResults.resize (mostSteps * blockLength);
-    for (int firstBar = pending->firstValid; firstBar < barCount; firstBar += blockLength)
-        computeBlock (*pending, firstBar, value.series->values.data() + firstBar);
+    for (int firstBar = firstValid; firstBar < barCount; firstBar += blockLength)
+        computeBlock (*lazySeries, firstBar, values + firstBar);
 }
 
-// Computes the next 512 bars of a series, step by step. A step such as + takes its operands from the end of a list, and leaves its result there as an
-// operand for a later step. The result of the last step is the series.
-void Evaluator::computeBlock (const PendingSeries& pending, int firstBar, double* values)
+// Computes a lazy series for some neighbouring bars. Each step takes its operands from a stack, and leaves its result there.
+void Evaluator::computeBlock (const LazySeries& lazySeries, int firstBar, double* values)
 {
     const int count = std::min (blockLength, barCount - firstBar);
-    std::array<Operand, mostSteps> operands;
-    size_t operandCount = 0;
-    for (const auto& step : pending.steps)
+    std::array<Operand, mostSteps> operandStack;
+    size_t stackSize = 0;
+    for (const auto& step : lazySeries.steps)
     {
-        operandCount -= step.countOperands();
-        const bool isLast = &step == &pending.steps.back();
-        double* out = isLast ? values : intermediateResults.data() + operandCount * blockLength;
-        operands[operandCount] = computeStep (step, &operands[operandCount], firstBar, out, count);
-        ++operandCount;
+        stackSize -= step.countOperands();
+        const bool isLast = &step == &lazySeries.steps.back();
+        double* output = isLast ? values : intermediateResults.data() + stackSize * blockLength;
+        operandStack[stackSize] = computeStep (step, &operandStack[stackSize], firstBar, output, count);
+        ++stackSize;
     }
 }

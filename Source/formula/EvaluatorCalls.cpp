@@ -124,12 +124,12 @@ void Evaluator::callFunction (int id)
 }
 
 // The long series that REF or IF gives, left to be computed when its values are needed. Gives nothing if the call has to be computed now.
-std::optional<Value> Evaluator::postponeCall (const FormulaFunction& function, Arguments arguments)
+std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arguments arguments)
 {
     if (function.name == "REF")
-        return postponeShift (arguments);
+        return callRefLazily (arguments);
     if (function.name == "IF")
-        return postponeIf (arguments);
+        return callIfLazily (arguments);
     return {};
 }
 
@@ -137,11 +137,11 @@ std::optional<Value> Evaluator::postponeCall (const FormulaFunction& function, A
 // are computed only once, and some series are left for later.
 Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
 {
-    if (auto pendingResult = postponeCall (function, arguments))
-        return std::move (*pendingResult);
+    if (auto lazyResult = callLazily (function, arguments))
+        return std::move (*lazyResult);
 
     for (auto& argument : arguments)
-        computeIfPending (argument);
+        computeIfLazy (argument);
     if (getDrawCode (function.id) != 0)                  // a drawing function, such as DRAWICON
         return draw (function.id, arguments);
 

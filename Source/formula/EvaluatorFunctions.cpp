@@ -207,7 +207,7 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     auto& value = getArgumentVariable (arguments[0]).value;
-    computeIfPending (value);
+    computeIfLazy (value);
     convertToSeries (value);
     if (value.series == nullptr)                         // a text, or nothing yet
         return 0.0;
@@ -332,7 +332,7 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
     auto& variable = getArgumentVariable (arguments[0]);
-    computeIfPending (variable.value);
+    computeIfLazy (variable.value);
     std::span<double> allElements;
     int64_t firstExisting = 1;
     if (variable.isArray)

@@ -82,7 +82,7 @@ FormulaResult Evaluator::makeResult (Variable& variable)
         return { .line = nullptr, .draw = drawings[static_cast<size_t> (variable.drawing)] };
 
     Value value = std::move (variable.value);
-    computeIfPending (value);
+    computeIfLazy (value);
     auto line = std::make_shared<FormulaLine>();
     const bool hasValues = ! value.isNumber() || value.number != invalidValue;
     if (hasValues)
