@@ -273,7 +273,7 @@ bool CFormulaMgr::renameFormula (const std::string& oldName, const std::string& 
     return true;
 }
 
-// The groups that the formula manager shows below a category of formulas.
+// The groups that the formula manager shows below a category. House indicators, the formulas of the program's own services, have none.
 std::vector<std::string> CFormulaMgr::getTreeItems (int categoryId) const
 {
     const auto category = groupTree.find (categoryId);

@@ -99,7 +99,8 @@ int longCross (const KernelCall& call)
     {
         if (bar > firstResult)
         {
-            const int barsNeeded = std::min (toCount (n[bar]).value_or (0), bar - first);
+            const int barsSoFar = bar - first;
+            const int barsNeeded = std::min (toCount (n[bar]).value_or (0), barsSoFar);
             const bool wasBelow = barsNeeded > 0 && barsBelow >= barsNeeded;
             call.out[bar] = wasBelow && a[bar] >= b[bar] ? 1 : 0;
         }

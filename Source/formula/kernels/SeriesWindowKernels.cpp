@@ -9,23 +9,20 @@
 namespace {
 
 // The first of the last `length` bars that have a value.
-int getWindowStart (const KernelCall& call, int bar, int length)
-{
-    return std::max (bar - length + 1, call.argument1.firstValid);
-}
+int getWindowStart (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
-// COUNT (X, N): how many of the last N values are positive. Each bar has its own N.
+// COUNT (X, N): at how many of the last N bars the condition X held. Each bar has its own N.
 int count (const KernelCall& call)
 {
-    const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
+    const ValueCounter holdingBars (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
     const int first = getFirstPair (call);
-    int nonZeroSoFar = 0;
+    int holdingSoFar = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
         if (isNonZero (call.argument1.values[bar]))
-            ++nonZeroSoFar;
+            ++holdingSoFar;
         const int length = toNearestLength (call.argument2.values[bar]);
-        call.out[bar] = length == 0 ? nonZeroSoFar : positiveValues.count (getWindowStart (call, bar, length), bar);
+        call.out[bar] = length == 0 ? holdingSoFar : holdingBars.count (getWindowStart (call, bar, length), bar);
     }
     return first;
 }
@@ -175,13 +172,13 @@ int barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &target = call.argument2;
     const int first = getFirstPair (call);
-    int64_t additionsLeft = 300000000;
+    int64_t stepsUntilTimeout = 300000000;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         const double targetOfBar = target.values != nullptr ? target.values[bar] : target.number;
         const int valueCount = countValuesToReach (targetOfBar, x.values, x.firstValid, bar);
-        additionsLeft -= valueCount - 1;
-        if (valueCount == 0 || additionsLeft < 0)
+        stepsUntilTimeout -= valueCount - 1;
+        if (valueCount == 0 || stepsUntilTimeout < 0)
             return bar + 1;
         call.out[bar] = valueCount;
     }

@@ -73,9 +73,9 @@ void slideSums (int start, int end, int length, WriteResult writeResult, const S
     std::vector<Sums> sumsBefore (static_cast<size_t> (length)), sumsAfter (sumsBefore);
     for (int middle = start; middle < end; middle += length)
     {
-        const auto getSums = [...values = series + middle, ...middleValue = zeroIfMissing (series[middle])] (int offset, double distance)
+        const auto getSums = [=, ...middleValue = zeroIfMissing (series[middle])] (int offset, double distance)
         {
-            return Sums::ofBar (distance, values[offset] - middleValue...);
+            return Sums::ofBar (distance, series[middle + offset] - middleValue...);
         };
         const int windowCount = std::min (length, end - middle);
         addUpBothSides (getSums, sumsBefore.data(), length, sumsAfter.data(), windowCount);

@@ -69,6 +69,8 @@ template <auto chooseBetter> int extremeOfSeries (const KernelCall& call)
     return call.argument1.firstValid;
 }
 
+template <auto chooseBetter> void writeBestSoFar (const double* x, double* out, int count) { std::partial_sum (x, x + count, out, chooseBetter); }
+
 // HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values.
 template <auto chooseBetter> int extreme (const KernelCall& call)
 {
@@ -79,8 +81,8 @@ template <auto chooseBetter> int extreme (const KernelCall& call)
         return extremeOfSeries<chooseBetter> (call);
 
     const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid, endOfFirstWindow = std::min (first + *length - 1, call.barCount);
-    std::partial_sum (x + first, x + endOfFirstWindow, call.out + first, chooseBetter);
+    const int first = call.argument1.firstValid;
+    writeBestSoFar<chooseBetter> (x + first, call.out + first, std::min (*length - 1, countValidBars (call)));
     slideWindow ([x] (int i) { return x[i]; }, call.out, first, call.barCount, *length, chooseBetter);
     return first;
 }
@@ -122,11 +124,11 @@ WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double oneBySumOfWeights = 2 / (length * (length + 1.0));
-    const auto writeAverage = [&] (int bar, const LineSums& differences, int middle)
+    const auto writeAverage = [&] (int bar, const LineSums& differencesFromMiddle, int middle)
     {
         const int barBeforeWindow = bar - length;
-        const double weightedSum = differences.timesDistanceFrom (barBeforeWindow - middle);
-        call.out[bar] = zeroIfMissing (x[middle]) + weightedSum * oneBySumOfWeights;
+        const double averageDifference = differencesFromMiddle.timesDistanceFrom (barBeforeWindow - middle) * oneBySumOfWeights;
+        call.out[bar] = zeroIfMissing (x[middle]) + averageDifference;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
     roundAverages (call.out + firstResult, call.barCount - firstResult, x + firstResult);
@@ -299,7 +301,7 @@ template <auto function> int withNumber (const KernelCall& call)
 constexpr auto greater = [] (double a, double b) { return isLess (b, a); };
 constexpr auto less = [] (double a, double b) { return isLess (a, b); };
 
-// MOD (X, N): the remainder of X divided by N, both without their fractions.
+// MOD (X, N): both without their fractions. The tenth makes up for a divisor that a computation left a little too small, such as 4.9999.
 double getRemainder (double value, double divisor)
 {
     const double wholeDivisor = std::trunc (divisor + std::copysign (0.1, divisor));
