@@ -141,7 +141,6 @@ void FuncParser::compileAttributes (OutputAttributes& attributes)
     constexpr int red = 0xff0000;
     if (formula.formulaType == formula_types::candleColours)
         attributes.colour = red;                         // unless a word names another colour
-
     const auto isAtAttribute = [this] { return token.kind == Token::name && getMeaning (token.word).kind == Meaning::attribute; };
     while (token.kind == Token::comma || isAtAttribute())
     {
@@ -398,6 +397,7 @@ size_t FuncParser::compileFirstCount()
     return counter;
 }
 
+// Adds a jump out of the loop, for when its condition doesn't hold.
 void FuncParser::emitExitIfFalse()
 {
     emitMark (opLoopTest);

@@ -74,6 +74,7 @@ struct DistanceCodes
     struct CodesOfOneLength { size_t length, count; };
     static constexpr CodesOfOneLength codesByLength[] { { 3, 1 }, { 4, 3 }, { 5, 8 }, { 6, 12 }, { 7, 24 }, { 8, 16 } };
 
+    // Lists all prefix codes in order, the shortest ones first.
     constexpr DistanceCodes()
     {
         size_t upperBits = 0, firstByte = 0;
@@ -120,6 +121,7 @@ public:
         addNodesAboveLeaves();
     }
 
+    // Writes a symbol in an adaptive Huffman code.
     void write (size_t symbol, BitWriter& writer)
     {
         writeCode (leafOfSymbol[symbol], writer);
@@ -236,6 +238,7 @@ struct Match
 class MatchFinder
 {
 public:
+    // Begins at the first byte of the text. The blanks before it can be matched, too.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
         std::ranges::fill (leftChildren, none);

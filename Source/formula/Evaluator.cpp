@@ -149,7 +149,6 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opAdd: case opSubtract: case opMultiply: case opDivide: case opEqual: case opNotEqual: case opGreater:
         case opGreaterEqual: case opLess: case opLessEqual: case opAnd: case opOr:
             return executeOperator (instruction.opcode);
-
         case opPushConstant:  return push (getConstant (instruction));
         case opPushPercent:   return push (Value::makePercentage (getConstant (instruction)));
         case opPushText:      return push (getText (static_cast<size_t> (instruction.index())));

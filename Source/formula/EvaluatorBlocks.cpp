@@ -61,7 +61,6 @@ struct LazySeries
         double number = 0;                            // an operand is this number, if it has no source
         Value::Series source {};
         int barsBack = 0;                             // each bar gets the value that the source has so many bars earlier
-
         size_t countOperands() const { return kind == choice ? 3 : kind == operation ? 2 : 0; }
         Operand getOperand (int firstBar) const { return { source != nullptr ? source->values.data() + firstBar - barsBack : nullptr, number }; }
     };
