@@ -58,6 +58,7 @@ using Flows = std::array<int64_t, 8>;
 inline int64_t purchasesIn (const Flows& f) { return f[0] + f[2] + f[4] + f[6]; }
 inline int64_t mainForceNetOf (const Flows& f) { return f[0] - f[1] + f[2] - f[3]; }
 inline void operator+= (Flows& sum, const Flows& more) { std::ranges::transform (sum, more, sum.begin(), std::plus()); }
+inline void operator-= (Flows& rest, const Flows& less) { std::ranges::transform (rest, less, rest.begin(), std::minus()); }
 constexpr int flowDays = 250;            // money flows are known that far back
 
 struct ExRights

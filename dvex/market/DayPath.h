@@ -73,7 +73,7 @@ struct PathView
     int  countSlotsWithTrade (int minute) const;
     void fillPrices (int minute, SlotPrices& out) const;
     void fillTrades (int minute, SlotTrades& out) const;
-    const SlotTrades* slotsIfTradedManually (int minute) const;          // null: nobody did so in this minute
+    const SlotTrades* findStoredTrades (int minute) const;
 };
 
 class DayPath
@@ -109,7 +109,7 @@ class FlowsByMinute
 {
 public:
     explicit FlowsByMinute (const Flows& flowsOfDay = {}, int upperPriceLimit = 0, int lowerPriceLimit = 0)      // 0: none
-        : flowsToCome (flowsOfDay), upperLimit (upperPriceLimit), lowerLimit (lowerPriceLimit) {}
+        : moneyLeft (flowsOfDay), upperLimit (upperPriceLimit), lowerLimit (lowerPriceLimit) {}
     void  addMinute (const Minute& minute, int firstPrice, uint64_t random);     // the next one
     int   minutesAdded() const { return minutes; }
     const Flows& soFar() const { return flowsSoFar; }
@@ -118,9 +118,9 @@ public:
     int64_t lotsBoughtInLatestMinute() const { return latestBoughtLots; }
 
 private:
-    Flows takeFlows (int64_t amount, double lean, uint64_t random);
+    int64_t countBoughtLots (const Minute& minute, int64_t amount) const;
 
-    Flows flowsToCome {}, flowsSoFar {}, latestFlows {};
+    Flows moneyLeft {}, flowsSoFar {}, latestFlows {};
     int64_t boughtLots = 0, latestBoughtLots = 0;
     int upperLimit = 0, lowerLimit = 0, minutes = 0;
 };

@@ -1,6 +1,7 @@
 // The trades of a minute, and how its money flows.
 #include <bitset>
 #include <numeric>
+#include <random>
 
 #include "Calendar.h"
 #include "DayPath.h"
@@ -9,9 +10,9 @@
 
 namespace market
 {
-constexpr int minutesBeforeNoon = 120, secondsPerSlot = 3;
+constexpr int openingAuction = 0, minutesBeforeNoon = 120, secondsPerSlot = 3;
 
-// When a minute of trade ends. Minute 0 is the opening auction, which ends at 9:30.
+// When a minute of the trading day ends.
 int64_t endOfMinute (int64_t midnight, int minute)
 {
     if (minute <= minutesBeforeNoon)
@@ -19,68 +20,81 @@ int64_t endOfMinute (int64_t midnight, int minute)
     return midnight + clock_times::afternoonStart + 60 * (minute - minutesBeforeNoon);
 }
 
-// When a slot ends. Each minute has 20 slots of three seconds. The trades of the opening auction happen when its orders are matched, at 9:25.
+// When a slot of three seconds ends. Each minute has 20 of them, numbered from 1.
 int64_t slotTime (int64_t midnight, int minute, int slot)
 {
-    if (minute == 0)
+    if (minute == openingAuction)
         return midnight + clock_times::auctionEnd;
-    return endOfMinute (midnight, minute) - 60 + secondsPerSlot * slot;
+    const auto startOfMinute = endOfMinute (midnight, minute) - 60;
+    return startOfMinute + secondsPerSlot * slot;
 }
 
-// How many minutes of a day's trade are over at a time, and how many slots of the next minute. Minute 0 is the opening auction.
+// For how many seconds of a day the exchange has been open by a time, without its lunch break.
+static int secondsOpenBy (int timeOfDay)
+{
+    if (timeOfDay < clock_times::morningEnd)
+        return std::max (0, timeOfDay - clock_times::open);
+    return 60 * minutesBeforeNoon + std::max (0, timeOfDay - clock_times::afternoonStart);
+}
+
+// How many minutes of a trading day are over, and how many three-second slots of the next minute. The opening auction counts as a minute.
 Progress progressAt (int64_t midnight, int64_t time)
 {
-    const auto second = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
-    if (second < clock_times::auctionEnd)
+    const auto timeOfDay = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
+    if (timeOfDay < clock_times::auctionEnd)
         return {};
-    if (second >= clock_times::close)
+    if (timeOfDay >= clock_times::close)
         return wholeDay;
-    int tradedSeconds = std::max (0, second - clock_times::open);
-    if (second >= clock_times::morningEnd)
-        tradedSeconds = 60 * minutesBeforeNoon + std::max (0, second - clock_times::afternoonStart);
-    return { .minute = 1 + tradedSeconds / 60, .slots = tradedSeconds % 60 / secondsPerSlot };
+    const int secondsOpen = secondsOpenBy (timeOfDay);
+    return { .minute = openingAuction + 1 + secondsOpen / 60, .slots = secondsOpen % 60 / secondsPerSlot };
 }
 
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
-static uint64_t randomBitsOf (uint64_t key, int minute) { return randomBits (key ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
+static uint64_t seedOfPrices (uint64_t key, int minute) { return randomBits (key ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 
-// Makes up in which of a simulated minute's 20 slots, of three seconds each, something is traded: in the last slot, and in at least three others.
-static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t random)
+// Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
+static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t seed)
 {
-    constexpr uint32_t allSlots = (1u << slotsPerMinute) - 1, lastSlot = 1u << (slotsPerMinute - 1);
-    constexpr int fewestSlots = 4, otherSlots = slotsPerMinute - 1;
-    const auto mostSlots = static_cast<int> (std::min<uint32_t> (slotsPerMinute, lots / lotsPerSlot));
-    // In a busy minute, each slot gets its bit with a chance of seven in eight, in a quiet one with a chance of one in four.
+    using Slots = std::bitset<slotsPerMinute>;
+    const size_t fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
+    const Slots some (seed), others (seed >> 20), more (seed >> 40);
     const bool isBusy = mostSlots >= 16;
-    const auto chosen = isBusy ? random | random >> 20 | random >> 40 : random & random >> 20;
-    uint32_t slots = (static_cast<uint32_t> (chosen) & allSlots) | lastSlot;
-    // If these are too many or too few, some are taken away or added. As 19 is a prime number, steps of 7 or 5 reach each slot but the last.
-    for (int i = 0; std::popcount (slots) > mostSlots; ++i)
-        slots &= ~(1u << (i * 7 % otherSlots));
-    for (int i = 0; std::popcount (slots) < fewestSlots; ++i)
-        slots |= 1u << (i * 5 % otherSlots);
-    return slots;
+    Slots chosen = isBusy ? some | others | more : some & others;
+    chosen.set (slotsPerMinute - 1);
+
+    static constexpr size_t slotsToRemove[] = { 0, 7, 14, 2, 9, 16, 4, 11, 18, 6, 13, 1, 8, 15, 3, 10, 17, 5, 12 };
+    for (size_t i = 0; chosen.count() > mostSlots; ++i)
+        chosen.reset (slotsToRemove[i]);
+    static constexpr size_t slotsToAdd[] = { 0, 5, 10, 15, 1 };
+    for (size_t i = 0; chosen.count() < fewestSlots; ++i)
+        chosen.set (slotsToAdd[i]);
+    return chosen;
 }
 
-// Makes up the next price on a simulated way from `price` to `target`, with `tradesToGo` trades. By `luck` (0 to 7) it goes on, stays or goes back.
-static int nextPrice (int price, int target, int tradesToGo, int luck, int randomEighths)
+// Divides two numbers, and rounds the result up or down at random.
+static int divideAtRandom (int number, int divisor, int randomEighths) { return (8 * number / divisor + randomEighths) / 8; }
+
+// How many price levels lie between two prices. Expensive shares have fewer levels.
+static int levelsBetween (int from, int to) { return std::abs (to - from) >> stretchBits (from); }
+
+// Makes up the next price on the way to `target`. It mostly comes closer, but may also stay or go back.
+static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
     const int direction = target > price ? 1 : -1;
-    // A dear share is traded at some prices only, its levels: one in each stretch of 2^stretchBits price steps.
-    const int levelsToGo = std::abs (target - price) >> stretchBits (price);
-    const bool hasTimeToGoBack = 2 * levelsToGo < tradesToGo;
-    if (luck < 2 && hasTimeToGoBack)
+    const int distance = levelsBetween (price, target);
+    const bool hasTimeToGoBack = 2 * distance < tradesToGo;
+    static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 };
+    const int speed = speeds[random >> 58 & 7];
+    if (speed < 0 && hasTimeToGoBack)
         return levelBeside (price, -direction);
-    if (luck < 4)
+    if (speed <= 0)
         return price;
-    static constexpr int speeds[] = { 1, 2, 2, 3 };      // for a luck of 4 to 7: 2 on average, as only every other trade goes on
-    const int eighthsOfLevels = 8 * levelsToGo * speeds[luck - 4] / tradesToGo;
-    const int levels = (eighthsOfLevels + randomEighths) / 8;            // whole ones: rounded up or down at random
-    return levelBeside (price, direction * std::min (levelsToGo, levels));
+    const int levels = divideAtRandom (distance * speed, tradesToGo, static_cast<int> (random >> 61));
+    return levelBeside (price, direction * std::min (distance, levels));
 }
 
-// The trades of a minute in which somebody traded by hand. They are kept; those of other minutes are made up whenever they are needed.
-inline const SlotTrades* PathView::slotsIfTradedManually (int minute) const
+// The trades of a minute, if they are stored because a user took part in them. Null otherwise.
+inline const SlotTrades* PathView::findStoredTrades (int minute) const
 {
     if (minutesWithManualTrade == nullptr)
         return nullptr;
@@ -88,120 +102,135 @@ inline const SlotTrades* PathView::slotsIfTradedManually (int minute) const
     return found != minutesWithManualTrade->end() ? &found->second : nullptr;
 }
 
-// The price of a simulated minute's first trade: that of the minute before, unless this minute has only one price.
+// The price of a minute's first trade.
 int PathView::firstPriceOf (int minute) const
 {
-    if (const auto* slots = slotsIfTradedManually (minute))
-        return std::ranges::find_if (*slots, &SlotTrade::hasTrade)->price;
+    if (const auto* trades = findStoredTrades (minute))
+        return std::ranges::find_if (*trades, &SlotTrade::hasTrade)->price;
     const auto& m = (*this)[minute];
-    return hasOnePrice (minute, m) ? m.last : (*this)[minute - 1].last;
+    const bool isSingleTrade = hasOnePrice (minute, m);
+    return isSingleTrade ? m.last : (*this)[minute - 1].last;
 }
 
-// In how many of a simulated minute's 20 slots, of three seconds each, something is traded.
+// In how many of a minute's three-second slots something is traded.
 int PathView::countSlotsWithTrade (int minute) const
 {
-    if (const auto* slots = slotsIfTradedManually (minute))
-        return static_cast<int> (std::ranges::count_if (*slots, &SlotTrade::hasTrade));
+    if (const auto* trades = findStoredTrades (minute))
+        return static_cast<int> (std::ranges::count_if (*trades, &SlotTrade::hasTrade));
     const auto& m = (*this)[minute];
-    if (hasOnePrice (minute, m))
-        return m.lots > 0 ? 1 : 0;
-    return static_cast<int> (chooseSlotsWithTrade (m.lots, randomBitsOf (key, minute)).count());
+    if (m.lots == 0)
+        return 0;
+    const bool isSingleTrade = hasOnePrice (minute, m);
+    return isSingleTrade ? 1 : static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (key, minute)).count());
 }
 
-// Makes up the prices of some trades of a simulated minute, which lead from the first of `prices`, which is given, to `target`.
-static void leadPricesTo (int target, const Minute& minute, uint64_t& randomState, std::span<int> prices)
+using QuickRandom = std::linear_congruential_engine<uint64_t, 6364136223846793005u, 1442695040888963407u, 0>;
+
+// Makes up the prices between two trades whose prices are known.
+static void fillPricesBetween (size_t first, size_t last, const Minute& minute, QuickRandom& random, SlotPrices& prices)
 {
-    const int count = static_cast<int> (prices.size());
-    for (int trade = 1; trade < count - 1; ++trade)
+    for (size_t trade = first + 1; trade < last; ++trade)
     {
-        randomState = randomState * 6364136223846793005u + 1442695040888963407u;         // new random bits, of which the highest are the best
-        const int luck = static_cast<int> (randomState >> 58 & 7), randomEighths = static_cast<int> (randomState >> 61);
-        const int price = nextPrice (prices[at (trade - 1)], target, count - trade, luck, randomEighths);
-        prices[at (trade)] = std::clamp (price, minute.low, minute.high);
+        const auto tradesToGo = static_cast<int> (last - trade + 1);
+        const int price = nextPrice (prices[trade - 1], prices[last], tradesToGo, random());
+        prices[trade] = std::clamp (price, minute.low, minute.high);
     }
-    prices.back() = target;
 }
 
-// Makes up the prices of a simulated minute's trades, at least four: from the first to the last one, with turns at the lowest and the highest.
-static void makePrices (const Minute& minute, int firstPrice, uint64_t random, std::span<int> prices)
+// Picks a number from `first` to `last`.
+static size_t pickBetween (size_t first, size_t last, uint64_t random) { return first + random % 64 * (last - first + 1) / 64; }
+
+// Makes up the prices of a minute's trades. On their way from the first to the last one, they reach the minute's lowest and highest price.
+static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t count, uint64_t seed)
 {
-    const auto oneOf = [] (int count, uint64_t randomNumber) { return static_cast<int> (randomNumber % 64) * count / 64; };   // from 0 to count - 1
-    const int lastTrade = static_cast<int> (prices.size()) - 1;
-    const int firstTurn = 1 + oneOf (lastTrade - 2, random >> 44);       // early enough for a second turn before the last trade
-    const int secondTurn = firstTurn + 1 + oneOf (lastTrade - 1 - firstTurn, random >> 52);
+    const size_t lastTrade = count - 1;
+    const size_t firstTurn = pickBetween (1, lastTrade - 2, seed >> 44);
+    const size_t secondTurn = pickBetween (firstTurn + 1, lastTrade - 1, seed >> 52);
     const bool isRising = minute.last >= firstPrice;
+    SlotPrices prices {};
     prices[0] = firstPrice;
-    leadPricesTo (isRising ? minute.low : minute.high, minute, random, prices.first (at (firstTurn + 1)));
-    leadPricesTo (isRising ? minute.high : minute.low, minute, random, prices.subspan (at (firstTurn), at (secondTurn - firstTurn + 1)));
-    leadPricesTo (minute.last, minute, random, prices.subspan (at (secondTurn)));
+    prices[firstTurn] = isRising ? minute.low : minute.high;
+    prices[secondTurn] = isRising ? minute.high : minute.low;
+    prices[lastTrade] = minute.last;
+
+    QuickRandom random (seed);
+    fillPricesBetween (0, firstTurn, minute, random, prices);
+    fillPricesBetween (firstTurn, secondTurn, minute, random, prices);
+    fillPricesBetween (secondTurn, lastTrade, minute, random, prices);
+    return prices;
 }
 
-// Makes up the last price in each of a simulated minute's 20 slots, of three seconds each. Those without trade keep the 0 that they have.
-static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t random, SlotPrices& out)
+// Makes up in which three-second slots of a minute something is traded, and at which prices.
+static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t seed, SlotPrices& out)
 {
-    const auto slotsWithTrade = chooseSlotsWithTrade (minute.lots, random);
-    SlotPrices tradePrices;                              // one after the other, without gaps
-    makePrices (minute, firstPrice, random, std::span (tradePrices).first (slotsWithTrade.count()));
-    auto nextTradePrice = tradePrices.begin();
+    const auto slotsWithTrade = chooseSlotsWithTrade (minute.lots, seed);
+    const auto prices = makePrices (minute, firstPrice, slotsWithTrade.count(), seed);
+    size_t trade = 0;
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         if (slotsWithTrade[slot])
-            out[slot] = *nextTradePrice++;
+            out[slot] = prices[trade++];
 }
 
-// The last price in each of a simulated minute's 20 slots, of three seconds each; 0 for those without trade. Most are made up.
+// Gives the last price in each three-second slot of a minute, or 0 if nothing was traded in it.
 void PathView::fillPrices (int minute, SlotPrices& out) const
 {
     out.fill (0);
     const auto& m = (*this)[minute];
-    if (const auto* slots = slotsIfTradedManually (minute))
-        std::ranges::transform (*slots, out.begin(), &SlotTrade::price);
-    else if (hasOnePrice (minute, m))
-        out.back() = m.lots > 0 ? m.last : 0;
-    else
-        makeSlotPrices (m, firstPriceOf (minute), randomBitsOf (key, minute), out);
+    const bool isSingleTrade = hasOnePrice (minute, m);
+    if (const auto* trades = findStoredTrades (minute))
+        std::ranges::transform (*trades, out.begin(), &SlotTrade::price);
+    else if (! isSingleTrade)
+        makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (key, minute), out);
+    else if (m.lots > 0)
+        out.back() = m.last;
 }
 
-// Makes up how large a simulated trade is, compared with others of its minute: from 32 to 63, doubled up to 7 times, so that some are very large.
+// Makes up how large a trade is, compared with others. Most are small, and a few are very large.
 static int64_t weightOfTrade (uint64_t key, int minute, size_t slot)
 {
-    const auto luck = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot) & 0xff;
-    const auto smallWeight = 32 + luck % 32, timesDoubled = luck / 32;
+    const auto numberOfTrade = static_cast<uint64_t> (minute * slotsPerMinute) + slot;
+    const auto random = randomBits (key ^ sizesOfTrades, numberOfTrade);
+    const auto smallWeight = 32 + random % 32, timesDoubled = random / 32 % 8;
     return static_cast<int64_t> (smallWeight << timesDoubled);
 }
 
-// Makes up how many of a simulated minute's lots are traded in each of its slots that has a price: one, and a random part of the rest.
-static void shareOut (uint32_t lots, const SlotPrices& prices, uint64_t key, int minute, SlotTrades& out)
+// Makes up how large the trades of a minute are, compared with each other.
+static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& prices, uint64_t key, int minute)
 {
-    int64_t weights[slotsPerMinute] {}, sumOfWeights = 0, rest = lots;
-    for (size_t i = 0; i < slotsPerMinute; ++i)
-        if (prices[i] != 0)
-        {
-            weights[i] = weightOfTrade (key, minute, i);
-            sumOfWeights += weights[i];
-            --rest;                                      // the one lot that each slot with a price gets
-        }
-    int64_t weightSoFar = 0, sharedBefore = 0;
-    for (size_t i = 0; i < slotsPerMinute; ++i)
-        if (prices[i] != 0)
-        {
-            weightSoFar += weights[i];
-            const auto sharedSoFar = rest * weightSoFar / sumOfWeights;
-            out[i].price = prices[i];
-            out[i].lots = static_cast<uint32_t> (1 + sharedSoFar - sharedBefore);
-            sharedBefore = sharedSoFar;
-        }
+    std::array<int64_t, slotsPerMinute> weights {};
+    for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+        if (prices[slot] != 0)
+            weights[slot] = weightOfTrade (key, minute, slot);
+    return weights;
 }
 
-// How much money made-up trades lack to reach their minute's turnover, if all are paid at the last price of their slot. Below 0: they cost too much.
+// Divides a minute's lots among its trades by weight. Each trade gets at least one lot.
+static void divideLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
+{
+    const auto sumOfWeights = std::accumulate (weights.begin(), weights.end(), int64_t { 0 });
+    const auto tradeCount = slotsPerMinute - std::ranges::count (weights, 0), lotsToDivide = lots - tradeCount;
+    int64_t weightSoFar = 0, startOfShare = 0;
+    for (size_t i = 0; i < slotsPerMinute; ++i)
+    {
+        if (weights[i] == 0)
+            continue;
+        weightSoFar += weights[i];
+        const auto endOfShare = lotsToDivide * weightSoFar / sumOfWeights;
+        trades[i].lots = static_cast<uint32_t> (1 + endOfShare - startOfShare);
+        startOfShare = endOfShare;
+    }
+}
+
+// How much more a minute's trades must cost to reach its turnover, if each lot has the last price of its trade. Negative: how much less.
 static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trades)
 {
-    int64_t missing = minute.amount;
+    int64_t cost = 0;
     for (const auto& trade : trades)
-        missing -= int64_t { trade.price } * trade.lots;
-    return missing;
+        cost += int64_t { trade.price } * trade.lots;
+    return minute.amount - cost;
 }
 
-// How some lots of a made-up minute get another price: most the new one, and perhaps a single lot a price between the old and the new one.
+// How many lots get a new price, and whether a single one gets a price between the old and the new one.
 struct PriceChange
 {
     uint32_t lotsAtNewPrice = 0, lotsBetween = 0;
@@ -209,188 +238,188 @@ struct PriceChange
     int64_t  stillMissing = 0;                           // money
 };
 
-// Made-up trades cost less than their minute's turnover, by `missingMoney`. Finds out how many lots must be traded at a higher price, `newPrice`, to
-// correct this: at most `mostLots`. If the trades cost too much, `missingMoney` is below 0, and the new price is a lower one.
+// Finds out how many lots must change from the old to the new price so that they cost `missingMoney` more.
 static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots, int64_t missingMoney)
 {
     const int64_t gainPerLot = newPrice - oldPrice;
     if (missingMoney == 0 || mostLots <= 0 || gainPerLot == 0)
         return { .stillMissing = missingMoney };
     const auto lots = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
-    const int64_t stillMissing = missingMoney - gainPerLot * lots;
-    if (stillMissing == 0 || lots == mostLots)
-        return { .lotsAtNewPrice = lots, .stillMissing = stillMissing };
-    const int priceBetween = oldPrice + static_cast<int> (stillMissing);         // a single lot at this price brings the rest
-    return { .lotsAtNewPrice = lots, .lotsBetween = 1, .priceBetween = priceBetween };
+    const int64_t rest = missingMoney - gainPerLot * lots;
+    if (rest == 0 || lots == mostLots)
+        return { .lotsAtNewPrice = lots, .stillMissing = rest };
+    return { .lotsAtNewPrice = lots, .lotsBetween = 1, .priceBetween = oldPrice + static_cast<int> (rest) };
 }
 
-// Lets up to `mostLots` made-up lots of a slot go at another price, to bring `missingMoney` more (below 0: less). Returns what is still missing.
-static int64_t tradeAtOtherPrice (SlotTrade& slot, int otherPrice, int64_t mostLots, int64_t missingMoney)
+// Gives some lots of a trade another price, so that it costs `missingMoney` more. Returns how much is still missing.
+static int64_t changePrice (SlotTrade& trade, int newPrice, int64_t mostLots, int64_t missingMoney)
 {
-    const auto change = findPriceChange (slot.price, otherPrice, mostLots, missingMoney);
-    slot.otherPrice = otherPrice;
-    slot.lotsAtOtherPrice = change.lotsAtNewPrice;
-    slot.thirdPrice = change.priceBetween;
-    slot.lotsAtThirdPrice = change.lotsBetween;
+    const auto change = findPriceChange (trade.price, newPrice, mostLots, missingMoney);
+    trade.otherPrice = newPrice;
+    trade.lotsAtOtherPrice = change.lotsAtNewPrice;
+    trade.thirdPrice = change.priceBetween;
+    trade.lotsAtThirdPrice = change.lotsBetween;
     return change.stillMissing;
 }
 
-// Lets some made-up lots of a slot wait for a later one with another price, to bring `missingMoney` more (below 0: less). Returns the rest.
-static int64_t postponeLots (SlotTrade& slot, SlotTrade& later, bool onlyThird, int64_t missingMoney)
+// How many lots a trade can give to another one.
+static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.lotsAtOtherPrice : int64_t { trade.lots } - 1; }
+
+// Moves lots to a trade with another price, so that they cost `missingMoney` more. Returns how much is still missing.
+static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missingMoney)
 {
-    // The lots at another price than the slot's last one may move. If there are none, all may but one, which keeps the last price.
-    const bool hasOtherPrice = slot.lotsAtOtherPrice > 0;
-    const int priceBefore = hasOtherPrice ? slot.otherPrice : slot.price;
-    const auto movableLots = hasOtherPrice ? int64_t { slot.lotsAtOtherPrice } : int64_t { slot.lots } - 1;
-    const auto change = findPriceChange (priceBefore, later.price, onlyThird ? movableLots / 3 : movableLots, missingMoney);
+    const bool hasOtherPrice = from.lotsAtOtherPrice > 0;
+    const auto change = findPriceChange (hasOtherPrice ? from.otherPrice : from.price, to.price, mostLots, missingMoney);
     const auto movedLots = change.lotsAtNewPrice + change.lotsBetween;
-    slot.lots -= movedLots;
-    slot.lotsAtOtherPrice -= hasOtherPrice ? movedLots : 0;
-    later.lots += movedLots;
-    if (change.lotsBetween > 0)
-    {
-        later.lotsAtThirdPrice = change.lotsBetween;
-        later.thirdPrice = change.priceBetween;
-    }
+    from.lots -= movedLots;
+    if (hasOtherPrice)
+        from.lotsAtOtherPrice -= movedLots;
+    to.lots += movedLots;
+    to.lotsAtThirdPrice = change.lotsBetween;
+    to.thirdPrice = change.priceBetween;
     return change.stillMissing;
 }
 
-// Lets made-up lots wait until their minute is at `price`, its highest or lowest, to bring `missingMoney` more (below 0: less). Returns the rest.
-static int64_t postponeUntil (int price, SlotTrades& trades, int64_t missingMoney)
+// Moves lots to the first trade at `price`, so that they cost `missingMoney` more. Returns how much is still missing.
+static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missingMoney)
 {
-    const auto later = std::ranges::find (trades, price, &SlotTrade::price);
-    if (later == trades.end())
+    const auto target = std::ranges::find (trades, price, &SlotTrade::price);
+    if (target == trades.end())
         return missingMoney;
-    for (const bool onlyThird : { true, false })         // at first a third of each slot's lots may move, then all
-        for (auto slot = trades.begin(); slot != later && missingMoney != 0; ++slot)
-            missingMoney = postponeLots (*slot, *later, onlyThird, missingMoney);
+    constexpr int aThird = 3, all = 1;
+    for (const int part : { aThird, all })
+        for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
+            missingMoney = moveLots (*trade, *target, movableLots (*trade) / part, missingMoney);
     return missingMoney;
 }
 
-// Lets made-up lots go at their minute's highest price so far, to bring `missingMoney` more, or, if it is below 0, at its lowest. Returns the rest.
-static int64_t tradeAtEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
+// The highest price up to each trade of a minute, or the lowest.
+static SlotPrices extremesSoFar (int firstPrice, const SlotTrades& trades, bool isHighestWanted)
 {
-    SlotPrices extremes;                                 // the highest (or lowest) price up to each slot
+    SlotPrices extremes;
     int extreme = firstPrice;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
         if (trades[i].hasTrade())
-            extreme = missingMoney > 0 ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
+            extreme = isHighestWanted ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
         extremes[i] = extreme;
     }
-    for (size_t i = slotsPerMinute; i-- > 0;)            // the late slots first, as most prices came before them
-        missingMoney = tradeAtOtherPrice (trades[i], extremes[i], int64_t { trades[i].lots } - 1, missingMoney);         // one keeps the last price
+    return extremes;
+}
+
+// Gives lots a price that the minute has had before, so that they cost `missingMoney` more. Returns how much is still missing.
+static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
+{
+    const auto prices = extremesSoFar (firstPrice, trades, missingMoney > 0);
+    for (size_t i = slotsPerMinute; i-- > 0;)
+        missingMoney = changePrice (trades[i], prices[i], int64_t { trades[i].lots } - 1, missingMoney);
     return missingMoney;
 }
 
-// Makes up at which prices a simulated minute's lots go if its turnover can't be reached otherwise: any may go at its highest or lowest price.
-static void tradeAtHighestOrLowest (const Minute& minute, SlotTrades& trades)
+// Gives lots the highest or lowest price of their minute until all trades together cost as much as its turnover.
+static void useHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
 {
-    auto missingMoney = missingAtLastPrices (minute, trades);            // begins anew: all lots are back at the last price of their slot
+    auto missingMoney = missingAtLastPrices (minute, trades);
+    const int price = missingMoney > 0 ? minute.high : minute.low;
     for (size_t i = slotsPerMinute; i-- > 0;)
-        missingMoney = tradeAtOtherPrice (trades[i], missingMoney > 0 ? minute.high : minute.low, trades[i].lots, missingMoney);
+        missingMoney = changePrice (trades[i], price, trades[i].lots, missingMoney);
 }
 
-// Gives some lots of a simulated minute other prices, so that its made-up trades cost `missingMoney` more (below 0: less), as its turnover says.
-static void meetTurnover (const Minute& minute, int firstPrice, int64_t missingMoney, SlotTrades& trades)
+// Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
+static void meetTurnover (const Minute& minute, int firstPrice, SlotTrades& trades)
 {
-    missingMoney = tradeAtEarlierPrices (firstPrice, trades, missingMoney);
+    auto missingMoney = missingAtLastPrices (minute, trades);
     if (missingMoney != 0)
-        missingMoney = postponeUntil (missingMoney > 0 ? minute.high : minute.low, trades, missingMoney);
+        missingMoney = useEarlierPrices (firstPrice, trades, missingMoney);
     if (missingMoney != 0)
-        tradeAtHighestOrLowest (minute, trades);
+        missingMoney = moveLotsToPrice (missingMoney > 0 ? minute.high : minute.low, trades, missingMoney);
+    if (missingMoney != 0)
+        useHighestOrLowestPrice (minute, trades);
 }
 
-// Makes up the trades of a simulated minute: the last price of each slot of three seconds, then its lots, then other prices for some of them.
+// Gives the trades of a minute.
 void PathView::fillTrades (int minute, SlotTrades& out) const
 {
-    if (const auto* slots = slotsIfTradedManually (minute))
+    if (const auto* trades = findStoredTrades (minute))
     {
-        out = *slots;
+        out = *trades;
         return;
     }
     out.fill ({});
     const auto& m = (*this)[minute];
     if (m.lots == 0)
         return;
-    SlotPrices lastPrices;
-    fillPrices (minute, lastPrices);
-    shareOut (m.lots, lastPrices, key, minute, out);
-    const auto missingMoney = missingAtLastPrices (m, out);
-    if (missingMoney != 0)
-        meetTurnover (m, firstPriceOf (minute), missingMoney, out);
+    SlotPrices prices;
+    fillPrices (minute, prices);
+    for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+        out[slot].price = prices[slot];
+    divideLots (m.lots, weightsOfTrades (prices, key, minute), out);
+    meetTurnover (m, firstPriceOf (minute), out);
 }
 
-// Makes up how much of a simulated minute's money falls on purchases and on sales by orders of four sizes, compared with each other.
-static std::array<double, 8> weightsOfFlows (const Flows& flowsToCome, double lean, uint64_t random)
+// Makes up how a minute's money is shared among eight groups of orders: purchases and sales of four sizes. More is bought while the price rises.
+static std::array<double, 8> makeWeights (const Flows& moneyLeft, int priceRise, uint64_t random)
 {
+    const double surplusOfPurchases = priceRise > 0 ? 0.25 : priceRise < 0 ? -0.25 : 0;
     std::array<double, 8> weights;
     for (size_t i = 0; i < 8; ++i)
     {
-        const bool isPurchase = i % 2 == 0;              // each size has its purchases, then its sales
-        const double partForDirection = 1 + (isPurchase ? lean : -lean);
-        const double luck = 128 + static_cast<double> ((random >> (8 * i)) & 0xff);      // 128 to 383: one may get three times as much as another
-        weights[i] = static_cast<double> (flowsToCome[i]) * partForDirection * luck;
+        const bool isPurchase = i % 2 == 0;
+        const double factor = isPurchase ? 1 + surplusOfPurchases : 1 - surplusOfPurchases;
+        const auto randomByte = random >> (8 * i) & 0xff;
+        weights[i] = static_cast<double> (moneyLeft[i]) * factor * static_cast<double> (128 + randomByte);
     }
     return weights;
 }
 
-// Adds the money that rounding left over to a simulated minute's purchases and sales, wherever the day still has some to come.
-static void addRest (int64_t rest, const Flows& flowsToCome, Flows& flowsOfMinute)
+// Divides an amount of money by weight. No part becomes larger than the same part of `most`.
+static Flows divideMoney (int64_t amount, const std::array<double, 8>& weights, const Flows& most)
 {
-    for (size_t i = 8; i-- > 0;)
-    {
-        const auto added = std::min (rest, flowsToCome[i] - flowsOfMinute[i]);
-        flowsOfMinute[i] += added;
-        rest -= added;
-    }
-}
-
-// Makes up a simulated minute's purchases and sales, from those of the day that no earlier minute had. A lean of 0.25: a quarter more is bought.
-Flows FlowsByMinute::takeFlows (int64_t amount, double lean, uint64_t random)
-{
-    const auto weights = weightsOfFlows (flowsToCome, lean, random);
     const double moneyPerWeight = static_cast<double> (amount) / std::accumulate (weights.begin(), weights.end(), 0.0);
-    Flows taken;
+    Flows parts;
     int64_t rest = amount;
     for (size_t i = 0; i < 8; ++i)
     {
-        taken[i] = std::min ({ flowsToCome[i], rest, static_cast<int64_t> (weights[i] * moneyPerWeight) });
-        rest -= taken[i];
+        parts[i] = std::min ({ most[i], rest, static_cast<int64_t> (weights[i] * moneyPerWeight) });
+        rest -= parts[i];
     }
-    addRest (rest, flowsToCome, taken);
-    std::ranges::transform (flowsToCome, taken, flowsToCome.begin(), std::minus());
-    return taken;
+    for (size_t i = 8; i-- > 0;)
+    {
+        const auto added = std::min (rest, most[i] - parts[i]);
+        parts[i] += added;
+        rest -= added;
+    }
+    return parts;
 }
 
-// How many of a simulated minute's lots were bought by somebody who took what was offered. The others were sold to somebody who had waited.
-static int64_t countBoughtLots (const Minute& minute, int64_t purchases, int64_t amount, int upperLimit, int lowerLimit)
+// How many of a minute's lots were sold to a buyer who accepted the price of a waiting seller.
+int64_t FlowsByMinute::countBoughtLots (const Minute& minute, int64_t amount) const
 {
-    if (minute.low == upperLimit)                        // at the upper price limit only buyers wait
+    const bool onlyBuyersWait = minute.low == upperLimit, onlySellersWait = minute.high == lowerLimit;
+    if (onlyBuyersWait)
         return 0;
-    if (minute.high == lowerLimit)                       // at the lower one only sellers wait
+    if (onlySellersWait)
         return minute.lots;
     if (amount <= 0)
         return 0;
-    const auto partBought = static_cast<double> (purchases) / static_cast<double> (amount);
+    const auto partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
     return std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
 }
 
-// Makes up how a simulated day's next minute divides into purchases, in which a buyer took what was offered, and sales, in which a seller did.
+// Divides the money of the day's next minute into purchases and sales.
 void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t random)
 {
     ++minutes;
     latestFlows.fill (0);
-    const auto restOfDay = std::accumulate (flowsToCome.begin(), flowsToCome.end(), int64_t { 0 });      // money that earlier minutes left
-    const auto amount = std::min (minute.amount, restOfDay);
+    const auto moneyOfDay = std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 });
+    const auto amount = std::min (minute.amount, moneyOfDay);
     if (amount > 0)
     {
-        const int rise = minute.last - firstPrice;
-        const double lean = rise > 0 ? 0.25 : rise < 0 ? -0.25 : 0;      // more is bought while the price rises
-        latestFlows = takeFlows (amount, lean, random);
+        latestFlows = divideMoney (amount, makeWeights (moneyLeft, minute.last - firstPrice, random), moneyLeft);
+        moneyLeft -= latestFlows;
         flowsSoFar += latestFlows;
     }
-    latestBoughtLots = countBoughtLots (minute, purchasesIn (latestFlows), amount, upperLimit, lowerLimit);
+    latestBoughtLots = countBoughtLots (minute, amount);
     boughtLots += latestBoughtLots;
 }
 
