@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "Calendar.h"
 #include "Parts.h"
@@ -19,42 +20,49 @@ uint64_t bitsOf (int number) { return static_cast<uint64_t> (number); }
 
 constexpr std::array posts { "董事长", "总经理", "董事", "监事", "财务总监", "董事会秘书" };
 
-// What a company's executives trade within ten days: each of some executives does the same on each day from `firstDay` to `lastDay`.
+// What some executives of a company plan to trade within ten days: all do the same, on each day from `firstDay` to `lastDay`.
 struct ExecutivePlan
 {
     static constexpr int dayCount = 10;
-    uint64_t bits = 0;
-    size_t   executives = 0;              // how many of them trade; 0 is usual
-    size_t   firstPost = 0;               // of the first one: the others have the posts behind it
+    uint64_t bits = 0;                    // random ones, for the details
+    size_t   executives = 0, firstPost = 0;
     int      firstDay = 0, lastDay = 0;
     bool     areBuying = false;
+
+    bool   includes (int day) const { return day >= firstDay && day <= lastDay; }
+    size_t postOf (size_t executive) const { return (firstPost + executive) % posts.size(); }
 };
 
 // One share shows users all kinds of buyers: each kind buys it on the day before the exchange was started.
 bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isExampleOfAllBuyers (const DailyModel& m, const Share& share, int day) { return isExampleForUsers (share) && day == m.programStartDay - 1; }
 
-// Makes up what a company's executives trade within ten days, one of which is `day`: news for the simulated exchange, mostly none.
+// Makes up what the executives of a company plan to trade within ten days: mostly nothing.
+ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
+{
+    const int firstDay = firstOfTenDays + static_cast<int> (bits >> 16 & 0xff) % 6;
+    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
+    const auto chance = bits % 200;
+    const bool isLongPurchase = chance == 0, isPurchaseByMany = chance == 1, isPurchase = chance < 3, isSale = chance >= 3 && chance < 12;
+    plan.areBuying = isPurchase;
+    if (isPurchase || isSale)
+        plan.executives = 1;
+    if (isPurchaseByMany)
+        plan.executives = 2 + (bits >> 32) % 3;
+    if (isLongPurchase)
+        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;
+    return plan;
+}
+
+// What the executives of a company plan to trade in the ten days around a day.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    const int planNumber = day / ExecutivePlan::dayCount;
-    const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (planNumber));
-    const bool isDayOfExample = day == model.programStartDay - 1 || day == model.programStartDay;
-    if (isExampleForUsers (share) && isDayOfExample)     // one share always has such news: its chairman buys on these two days
-        return { .bits = bits, .executives = 1, .firstPost = 0, .firstDay = day, .lastDay = day, .areBuying = true };
-
-    const int daysBeforeTrade = static_cast<int> (bits >> 16 & 0xff) % 6;
-    const int firstDay = planNumber * ExecutivePlan::dayCount + daysBeforeTrade;
-    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    const auto drawnNumber = bits % 200;                 // of 200 plans, 3 are purchases, 9 are sales, and in all others nobody trades
-    const bool doesOneBuyForDays = drawnNumber == 0, doSeveralBuy = drawnNumber == 1;
-    plan.areBuying = drawnNumber < 3;
-    plan.executives = drawnNumber < 12 ? 1 : 0;
-    if (doesOneBuyForDays)
-        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;    // so on two to four days
-    if (doSeveralBuy)
-        plan.executives = 2 + (bits >> 32) % 3;          // two to four of them
-    return plan;
+    const int number = day / ExecutivePlan::dayCount;
+    const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (number));
+    const bool isExample = isExampleForUsers (share) && (day == model.programStartDay - 1 || day == model.programStartDay);
+    if (isExample)
+        return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
+    return makeUpPlan (bits, number * ExecutivePlan::dayCount);
 }
 
 // Makes up the name of the executive who has a post in a company. No two executives have the same name.
@@ -95,8 +103,8 @@ static std::vector<Finding> searchAllShares (const std::vector<Share>& all, cons
     return list;
 }
 
-// The share with this code; null if there is none, or if it is a B share, which is traded in foreign money: of these, no buyers are known.
-static const Share* findShareInYuan (const Directory& directory, const std::string& code)
+// The share with this code, unless it is a B share, which is traded in foreign money.
+static const Share* findAShare (const Directory& directory, const std::string& code)
 {
     const auto* share = directory.findShare (code);
     return share != nullptr && ! share->isBShare() ? share : nullptr;
@@ -134,26 +142,20 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
     return codes;
 }
 
-// What the main force, that is all who place large orders, traded of a share on a day. If the day isn't over, only trade up to `time` counts.
+// What investors with large orders (the main force) traded of a share on a day until `time`.
 Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const
 {
-    auto flows = model.flowsOf (share, bar);
-    auto amount = bar.amount;
     const auto progress = progressAt (midnightOf (bar.day), time);
-    const bool isStillTraded = progress < wholeDay;
-    if (isStillTraded)
-    {
-        const auto snapshot = shares.snapshot (share, bar.day, progress, ShareDays::flows);
-        flows = snapshot.flows;
-        amount = snapshot.amount;
-    }
+    const bool isDayOver = progress == wholeDay;
+    const auto trade = isDayOver ? ShareSnapshot { .amount = bar.amount, .flows = model.flowsOf (share, bar) }
+                                 : shares.snapshot (share, bar.day, progress, ShareDays::flows);
     const double yuanPerUnit = bar.scale.yuan (1);
-    return { .bought = yuanPerUnit * static_cast<double> (flows[superLargeIn] + flows[largeIn]),
-             .boughtLessSold = yuanPerUnit * static_cast<double> (mainForceNetOf (flows)),
-             .amountOfAll = yuanPerUnit * static_cast<double> (amount) };
+    return { .bought = yuanPerUnit * static_cast<double> (trade.flows[superLargeIn] + trade.flows[largeIn]),
+             .boughtLessSold = yuanPerUnit * static_cast<double> (mainForceNetOf (trade.flows)),
+             .amountOfAll = yuanPerUnit * static_cast<double> (trade.amount) };
 }
 
-// Computes and keeps how far the indices of Shenzhen and Shanghai moved on some days: shares are compared with them. Many at once cost little more.
+// Computes how far the indices of Shenzhen and Shanghai moved on some days, unless this is known.
 void Buyers::prepareIndexChanges (int first, int last) const
 {
     const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); };
@@ -164,7 +166,6 @@ void Buyers::prepareIndexChanges (int first, int last) const
         --last;
     if (first > last)
         return;
-
     const auto shenzhen = blocks.changes (directory.findBlock ("SZ399106"), first, last);
     const auto shanghai = blocks.changes (directory.findBlock ("SH000001"), first, last);
     for (size_t i = 0; i < shanghai.size(); ++i)
@@ -184,13 +185,12 @@ double Buyers::indexChange (const Share& share, int day) const
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Whether at least this part of a company's circulating shares was traded on a day. The part must be 0.2 or more.
+// Whether at least this part of a company's circulating shares was traded on a day.
 static bool isTurnoverAtLeast (double part, const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    const double fewestShares = 0.2 * share.circulatingShares;           // the company has never had fewer
-    const bool isSurelyLess = traded < 0.2 * fewestShares;               // on most days; to find the exact number of shares takes longer
-    return ! isSurelyLess && traded / model.circulatingShares (share, bar.day) >= part;
+    const bool mayBeEnough = traded >= 0.04 * share.circulatingShares;
+    return mayBeEnough && traded / model.circulatingShares (share, bar.day) >= part;
 }
 
 // How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
@@ -200,30 +200,26 @@ double Buyers::deviationFromIndex (const Share& share, const DayBar& bar) const
     return hasHardlyMoved ? 0 : bar.change() - indexChange (share, bar.day);
 }
 
-// Why the exchange publishes which trading seats bought and sold most of a share on a day; null: it doesn't publish them.
+// From which change, range and turnover on the exchange publishes who traded a share, and the reasons that it gives.
+struct PublicationRule { double change, range, turnover; const char *rise, *fall, *wideRange, *highTurnover; };
+static constexpr PublicationRule usualRule { 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
+static constexpr PublicationRule ruleForWideLimits { 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
+
+// Why the exchange publishes who traded most of a share on a day; null: it doesn't.
 const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
+    const bool hasWideLimits = share.limitPercent == 20;
+    const auto& rule = hasWideLimits ? ruleForWideLimits : usualRule;
+    const double change = hasWideLimits ? bar.change() : deviationFromIndex (share, bar);
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const auto hasTurnoverOf = [&] (double part) { return isTurnoverAtLeast (part, model, share, bar); };
-    const bool mayMoveBy20Percent = share.limitPercent == 20;
-    if (mayMoveBy20Percent)
-    {
-        if (bar.change() >= 0.15)  return "日涨幅达15%";
-        if (bar.change() <= -0.15) return "日跌幅达15%";
-        if (range >= 0.3)          return "日振幅值达30%";
-        if (hasTurnoverOf (0.3))   return "日换手率达30%";
-        return nullptr;
-    }
-
-    const double deviation = deviationFromIndex (share, bar);
-    if (deviation >= 0.07)   return "日涨幅偏离值达7%";
-    if (deviation <= -0.07)  return "日跌幅偏离值达7%";
-    if (range >= 0.15)       return "日振幅值达15%";
-    if (hasTurnoverOf (0.2)) return "日换手率达20%";
-    const bool isStagedExample = isExampleOfAllBuyers (model, share, bar.day);   // so that users always find a share with published seats
-    return isStagedExample ? "重点监控证券" : nullptr;  // "watched closely"
+    if (change >= rule.change) return rule.rise;
+    if (change <= -rule.change) return rule.fall;
+    if (range >= rule.range) return rule.wideRange;
+    if (isTurnoverAtLeast (rule.turnover, model, share, bar)) return rule.highTurnover;
+    const bool isWatchedClosely = isExampleOfAllBuyers (model, share, bar.day);
+    return isWatchedClosely ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -246,17 +242,19 @@ static std::string makeUpSeatName (uint64_t bits, Side side)
 }
 
 // Makes up the five trading seats (branches of brokers) that bought or sold most of a share on a day, the largest first.
-static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, int day, Side side, double moneyLeft)
+static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
+    constexpr double partOfLargestOrders = 0.9;
+    double moneyLeft = partOfLargestOrders * bar.scale.yuan (flows[side == buyers ? superLargeIn : superLargeOut]);
     std::vector<ShareWithSeats::Seat> seats;
-    for (uint64_t draw = 0; seats.size() < 5; ++draw)
+    for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, bitsOf (day) * 64 + draw * 2 + side);     // other bits for each draw
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, bitsOf (bar.day) * 64 + attempt * 2 + side);
         const auto name = makeUpSeatName (bits, side);
-        const bool isListed = std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
-        if (isListed && name != institutionSeat)         // several institutions may be listed under the same name
+        const bool isNameTaken = name != institutionSeat && std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
+        if (isNameTaken)
             continue;
-        const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));  // the rest is for the next seats
+        const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
         const double money = std::floor (moneyLeft * partOfMoneyLeft);
         moneyLeft -= money;
         seats.push_back ({ name, money });
@@ -268,10 +266,8 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, int 
 // The five trading seats that bought most of a share on a day, and then the five that sold most, with money below 0.
 static std::vector<ShareWithSeats::Seat> largestSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows)
 {
-    const double bought = 0.9 * bar.scale.yuan (flows[superLargeIn]);    // these seats place most of the largest orders
-    const double sold = 0.9 * bar.scale.yuan (flows[superLargeOut]);
-    auto seats = makeUpSeats (seedOfShare, bar.day, buyers, bought);
-    for (const auto& [name, money] : makeUpSeats (seedOfShare, bar.day, sellers, sold))
+    auto seats = makeUpSeats (seedOfShare, bar, flows, buyers);
+    for (const auto& [name, money] : makeUpSeats (seedOfShare, bar, flows, sellers))
         seats.push_back ({ name, -money });
     return seats;
 }
@@ -303,29 +299,25 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
     return list;
 }
 
-// A share on each day on which the exchange published its largest trading seats, the branches of brokers that traded most of it. The oldest is first.
+// The days on which the exchange published who traded most of a share, the oldest first.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, int64_t firstDay, int64_t lastDay) const
 {
+    const auto* share = findAShare (directory, code);
+    if (share == nullptr)
+        return {};
     const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
+    prepareIndexChanges (first, last);
     std::vector<ShareWithSeats> list;
-    if (const auto* share = findShareInYuan (directory, code))
-    {
-        prepareIndexChanges (first, last);
-        addDaysWithSeats (*share, first, last, list);
-    }
+    addDaysWithSeats (*share, first, last, list);
     return list;
 }
 
-// A swing has two or three days, and each day counts once. So whether a swing ends on a day may depend on days before it: twelve are enough to tell.
-constexpr int daysBeforeSwings = 12;
-
-// The swing that ends on the latest of these days: the last two or three, if a share deviated from its index by `unusualPercent` on them together.
-static std::optional<Swing> findLatestSwing (const std::vector<double>& deviations, double unusualPercent)
+// The last two or three days, if a share moved by `unusualPercent` away from its index on them, all days added up.
+static std::optional<Swing> findSwingAtEnd (const std::vector<double>& deviations, double unusualPercent)
 {
-    double sum = deviations.back();
     for (int days = 2; days <= 3 && days <= std::ssize (deviations); ++days)
     {
-        sum += *(deviations.end() - days);
+        const double sum = std::accumulate (deviations.rbegin(), deviations.rbegin() + days, 0.0);
         if (std::abs (sum) >= unusualPercent)
             return Swing { .days = days, .deviation = sum };
     }
@@ -340,34 +332,37 @@ static double unusualPercentOf (const Share& share)
     return share.limitPercent == 20 ? 30 : 20;
 }
 
-// Adds a share's swings from `first` to `last`: two or three days on which it moved so far away from its index that the company has to explain this.
+// Where to begin the search for swings: those before `first` matter, too, as no day belongs to two of them.
+static int startOfSearch (int first) { return std::max (0, first - 12); }
+
+// Adds a share's swings: two or three days on which it moved unusually far away from its index.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
     const double unusualPercent = unusualPercentOf (share);
-    std::vector<double> deviations;                      // from the index, in percent, on each day since the last swing
-    for (const auto& bar : model.days (share, std::max (0, first - daysBeforeSwings), last, DailyModel::Content::closesOnly))
+    std::vector<double> deviationsSinceSwing;
+    for (const auto& bar : model.days (share, startOfSearch (first), last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
             continue;
-        deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
-        const auto swing = findLatestSwing (deviations, unusualPercent);
+        deviationsSinceSwing.push_back (100 * (bar.change() - indexChange (share, bar.day)));
+        const auto swing = findSwingAtEnd (deviationsSinceSwing, unusualPercent);
         if (! swing)
             continue;
-        deviations.clear();                              // each day belongs to one swing only
+        deviationsSinceSwing.clear();
         if (bar.day >= first)
             list.push_back ({ share.info->code, midnightOf (bar.day), swing->days, swing->deviation });
     }
 }
 
-// The swings that end on some days: in each, a share moved far away from its index within two or three days. Without a code, those of all shares.
+// The times when a share moved unusually far away from its index within two or three days. Without a code, those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
 {
     const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
-    prepareIndexChanges (std::max (0, first - daysBeforeSwings), last);
+    prepareIndexChanges (startOfSearch (first), last);
     if (code.empty())
         return searchAllShares<Swing> (directory.shares(), [&] (const Share& share, auto& list) { addSwings (share, first, last, list); });
     std::vector<Swing> list;
-    if (const auto* share = findShareInYuan (directory, code))
+    if (const auto* share = findAShare (directory, code))
         addSwings (*share, first, last, list);
     return list;
 }
@@ -380,35 +375,34 @@ double Buyers::indexChangeOf (const std::string& code, int64_t day) const
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
 static int newestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
-// Makes up what the executives of a company bought or sold of its share on a day, mostly nothing: the simulated exchange publishes it as news.
+// Makes up what the executives of a company bought or sold of its share on a day.
 static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, const Share& share, const DayBar& bar)
 {
-    std::vector<ExecutiveTrade> trades;
     const auto plan = planOf (model, share, bar.day);
-    const bool isPlanned = bar.day >= plan.firstDay && bar.day <= plan.lastDay;
-    if (! isPlanned || bar.lots == 0)
-        return trades;
+    if (! plan.includes (bar.day) || bar.lots == 0)
+        return {};
+    std::vector<ExecutiveTrade> trades;
     for (size_t i = 0; i < plan.executives; ++i)
     {
-        const auto post = (plan.firstPost + i) % posts.size();
-        const auto lots = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;    // of 100 shares each
-        const double sharesBought = (plan.areBuying ? 100.0 : -100.0) * static_cast<double> (lots);      // below 0: sold
-        const double price = bar.scale.price (bar.open); // later prices aren't known during the day
-        trades.push_back ({ share.info->code, midnightOf (bar.day), executiveName (share, post), posts[post], sharesBought, price });
+        const auto post = plan.postOf (i);
+        const auto lots = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
+        const double shareCount = 100 * static_cast<double> (lots);
+        trades.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .name = executiveName (share, post), .post = posts[post],
+                            .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.scale.price (bar.open) });
     }
     return trades;
 }
 
-// Adds what the executives of a company traded from one day to another, the oldest trade first. All is made up, by a plan for each ten days.
+// Adds what the executives of a company traded from one day to another, the oldest trade first.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
-    for (int firstOfPlan = first - first % ExecutivePlan::dayCount; firstOfPlan <= last; firstOfPlan += ExecutivePlan::dayCount)
+    constexpr int daysOfPlan = ExecutivePlan::dayCount;
+    for (int start = first - first % daysOfPlan; start <= last; start += daysOfPlan)
     {
-        const bool doesAnyoneTrade = isExampleForUsers (share) || planOf (model, share, firstOfPlan).executives > 0;
-        if (! doesAnyoneTrade)                           // to look at the days of the share would take long
+        const bool mayHaveTrades = isExampleForUsers (share) || planOf (model, share, start).executives > 0;
+        if (! mayHaveTrades)
             continue;
-        const int lastOfPlan = firstOfPlan + ExecutivePlan::dayCount - 1;
-        for (const auto& bar : model.days (share, std::max (first, firstOfPlan), std::min (last, lastOfPlan)))
+        for (const auto& bar : model.days (share, std::max (first, start), std::min (last, start + daysOfPlan - 1)))
             std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
     }
 }
@@ -427,7 +421,7 @@ std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstDay, int64_t n
 std::vector<ExecutiveTrade> Buyers::executiveTradesOf (const std::string& code, int64_t firstDay, int64_t now) const
 {
     std::vector<ExecutiveTrade> list;
-    if (const auto* share = findShareInYuan (directory, code))
+    if (const auto* share = findAShare (directory, code))
         addExecutiveTrades (*share, firstTradingDayFrom (firstDay), newestDayWithTrade (now), list);
     std::ranges::reverse (list);
     return list;
@@ -443,43 +437,46 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
     return kind == Buyer::seats ? purchaseOfSeats (share, bar, time) : purchaseOfExecutives (share, bar, time);
 }
 
-// What the main force (all who place large orders) bought of a share on a day, less what it sold; nothing unless that is much of everybody's trade.
-// Users can choose shares by two conditions: the main force bought fast, or it led the trade.
+// What investors with large orders (the main force) bought of a share on a day, if it was much more than they sold.
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto trade = mainForceTrade (share, bar, time);
     const bool hasBoughtMuch = trade.boughtLessSold > 0.13 * trade.amountOfAll;
-    const bool hasBoughtFast = trade.boughtLessSold > 0.17 * trade.amountOfAll;
+    const bool hasBoughtVeryMuch = trade.boughtLessSold > 0.17 * trade.amountOfAll;
     const bool hasLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
     if (! hasBoughtMuch)
         return {};
     return Purchase { .day = midnightOf (bar.day), .money = trade.boughtLessSold,
-                      .meetsFirstCondition = hasBoughtFast, .meetsSecondCondition = hasLedTheTrade };
+                      .meetsFirstCondition = hasBoughtVeryMuch, .meetsSecondCondition = hasLedTheTrade };
 }
 
-// What the published trading seats bought of a share on a day. Users can choose two conditions: one of the seats is known for success in the short
-// term, or in the medium term. The simulated exchange makes up which seats are: about one in eight, and others after 60 days.
+struct SeatSuccess { bool isShortTerm = false, isMediumTerm = false; };
+
+// Makes up whether a trading seat is known for success in the short term, and in the medium term.
+static SeatSuccess makeUpSuccess (const std::string& seat, int day)
+{
+    constexpr int daysOfSuccess = 60;
+    const auto bits = randomBits (hashText (seat), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
+    return { .isShortTerm = bits % 8 == 0, .isMediumTerm = (bits >> 8) % 8 == 0 };
+}
+
+// What the largest buyers of a share spent on a day, if the exchange has published it.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
-    const bool arePublished = reasonToPublishSeats (share, bar) != nullptr && midnightOf (bar.day) <= newestDayWithSeats (time);
-    if (! arePublished)
+    if (reasonToPublishSeats (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
-    const bool isStagedExample = isExampleOfAllBuyers (model, share, bar.day);   // meets both conditions, so that users always find a share
-    bool hasShortTermSuccess = isStagedExample, hasMediumTermSuccess = isStagedExample;
-    double money = 0;
-    for (const auto& seat : largestSeats (model.seedOf (share), bar, model.flowsOf (share, bar)))
+    const bool isExample = isExampleOfAllBuyers (model, share, bar.day);
+    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isExample, .meetsSecondCondition = isExample };
+    for (const auto& buyer : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
     {
-        const bool hasSold = seat.money <= 0;
-        if (hasSold)
+        if (buyer.money <= 0)
             continue;
-        constexpr int daysOfSuccess = 60;
-        const auto bits = randomBits (hashText (seat.name), Subject::seatSuccess, bitsOf (bar.day / daysOfSuccess));
-        hasShortTermSuccess |= bits % 8 == 0;
-        hasMediumTermSuccess |= (bits >> 8) % 8 == 0;
-        money += seat.money;
+        const auto success = makeUpSuccess (buyer.name, bar.day);
+        purchase.money += buyer.money;
+        purchase.meetsFirstCondition |= success.isShortTerm;
+        purchase.meetsSecondCondition |= success.isMediumTerm;
     }
-    return Purchase { .day = midnightOf (bar.day), .money = money,
-                      .meetsFirstCondition = hasShortTermSuccess, .meetsSecondCondition = hasMediumTermSuccess };
+    return purchase;
 }
 
 // Whether an executive bought shares of his company on a day.
@@ -524,19 +521,24 @@ bool Buyers::hasMainForceBought (const Share& share, std::span<const DayBar> day
     return boughtLessSold > 0.05 * amountOfAll;          // of everybody's trade
 }
 
+static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int first, int last)
+{
+    return { std::ranges::lower_bound (bars, first, {}, &DayBar::day), std::ranges::upper_bound (bars, last, {}, &DayBar::day) };
+}
+
 // Adds what one kind of buyer bought of a share on each day from `first` to `last`, as far as it is known at `time`.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    constexpr int daysOfMainForce = 5;                   // the best choice is what the main force has bought in so many days, too
-    const auto bars = model.days (share, std::max (0, first - daysOfMainForce + 1), last);
-    for (auto bar = std::ranges::lower_bound (bars, first, {}, &DayBar::day); bar != bars.end(); ++bar)
+    constexpr int daysBefore = 4;
+    const auto bars = model.days (share, std::max (0, first - daysBefore), last);
+    for (const auto& bar : selectDays (bars, first, last))
     {
-        auto purchase = purchaseOf (kind, share, *bar, time);
+        auto purchase = purchaseOf (kind, share, bar, time);
         if (! purchase)
             continue;
-        const auto firstOfMainForce = std::ranges::lower_bound (bars, bar->day - daysOfMainForce + 1, {}, &DayBar::day);
+        const auto latestFiveDays = selectDays (bars, bar.day - daysBefore, bar.day);
         purchase->code = share.info->code;
-        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, { firstOfMainForce, std::next (bar) }, time);
+        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
         list.push_back (std::move (*purchase));
     }
 }
@@ -544,9 +546,9 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`: share by share, the oldest first.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const
 {
-    const int first = std::max (2, firstTradingDayFrom (firstDay));      // the first two days have no change of the index
-    const int last = tradingDayNumber (lastDay);
-    if (kind == Buyer::seats)                            // they are published when a share moved far away from its index
+    constexpr int firstDayWithIndexChange = 2;
+    const int first = std::max (firstDayWithIndexChange, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    if (kind == Buyer::seats)
         prepareIndexChanges (first, last);
     const auto addPurchasesOf = [&] (const Share& share, auto& list) { addPurchases (kind, share, first, last, time, list); };
     return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
@@ -562,40 +564,43 @@ static void addUpByShare (Purchase purchase, std::vector<Purchase>& sums)
         sums.push_back (std::move (purchase));
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases: those of 20 days, but of the main force only the newest day's.
+// Forgets the short-term success of buyers before the newest day, and their purchases if they had no other success.
+static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
+{
+    for (auto& purchase : purchases)
+        if (purchase.day != newestDay)
+            purchase.meetsFirstCondition = false;
+    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsAnyCondition(); });
+}
+
+// The shares that one kind of buyer bought lately, each with the sum of its purchases.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
     const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
     const int dayCount = kind == Buyer::mainForce ? 1 : 20;
     const auto firstDay = midnightOf (std::max (0, tradingDayNumber (newestDay) - dayCount + 1));
+    auto latestPurchases = purchases (kind, firstDay, newestDay, time);
+    if (kind == Buyer::seats)
+        removeOutdated (latestPurchases, newestDay);
     std::vector<Purchase> pool;
-    for (auto& purchase : purchases (kind, firstDay, newestDay, time))
+    for (auto& purchase : latestPurchases)
     {
-        const bool isOfNewestDay = purchase.day == newestDay;
-        if (isOfNewestDay)
+        if (purchase.day == newestDay)
             purchase.moneyOfNewestDay = purchase.money;
-        const bool isOlderPurchaseBySeats = kind == Buyer::seats && ! isOfNewestDay;
-        if (isOlderPurchaseBySeats && ! purchase.meetsSecondCondition)   // none of these seats is known for success in the medium term
-            continue;
-        if (isOlderPurchaseBySeats)
-            purchase.meetsFirstCondition = false;        // success in the short term only counts on the newest day
         addUpByShare (std::move (purchase), pool);
     }
     return pool;
 }
 
-// Who bought a share on a day, as far as it is known at `time`: a sum of flags. What northbound investors hold is published the next morning.
+// Who bought a share on a day, as far as it is known at `time`: a sum of flags.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
-    constexpr int northboundFlag = 32;
-    constexpr std::pair<Buyer, int> flagsByKind[] { { Buyer::seats, 64 }, { Buyer::mainForce, 128 }, { Buyer::executives, 256 } };
-    int flags = 0;
-    for (const auto& [kind, flag] : flagsByKind)
-        if (purchaseOf (kind, share, bar, time))
-            flags |= flag;
-    const bool isHoldingPublished = bar.day < tradingDayNumber (time);
-    if (bar.traded && bar.day > 0 && isHoldingPublished && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day))
-        flags |= northboundFlag;
-    return flags;
+    constexpr int northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256;
+    const bool isNorthboundTradeKnown = bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time);
+    const bool hasNorthboundPurchase = isNorthboundTradeKnown && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day);
+    return (hasNorthboundPurchase ? northboundFlag : 0)
+         | (purchaseOf (Buyer::seats, share, bar, time) ? seatsFlag : 0)
+         | (purchaseOf (Buyer::mainForce, share, bar, time) ? mainForceFlag : 0)
+         | (purchaseOf (Buyer::executives, share, bar, time) ? executivesFlag : 0);
 }
 } // namespace market
