@@ -71,9 +71,9 @@ std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int prese
     const auto dayBefore = formerDay (day);
     const auto& blocks = dayBefore->blocks;
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { .end = blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
+    return std::make_shared<const FullDay> (FullDay { .total = blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
                                                       .minutes = blocks.minutes (block, day, wholeDay),
-                                                      .flows = blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
+                                                      .flowsSoFar = blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
 void BlockDays::State::forgetDay()

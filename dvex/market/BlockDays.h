@@ -38,9 +38,9 @@ struct BlockMinute
 // A day minute by minute, as it is shown while it happens.
 struct FullDay
 {
-    std::shared_ptr<const BlockSnapshot> end;
+    std::shared_ptr<const BlockSnapshot> total;
     std::vector<BlockMinute> minutes;
-    std::vector<Flows> flows;             // up to the end of each minute
+    std::vector<Flows> flowsSoFar;        // up to the end of each minute
 };
 
 struct BlockMember;

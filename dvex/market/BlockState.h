@@ -41,19 +41,20 @@ struct MinuteSums
     static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
     bool isRunning() const { return ! slotRatios.empty(); }              // then its volume and amount aren't known yet
 
-    // Adds what other members do in the same minutes. Each minute has slots of three seconds.
+    // Adds what other members do in the same minutes.
     void operator+= (const MinuteSums& other)
     {
         for (size_t m = 0; m < values.size(); ++m)
-        {
-            for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-                values[m][slot] += other.values[m][slot];
-            priceRatios[m] += other.priceRatios[m];
-            volume[m] += other.volume[m];
-            amount[m] += other.amount[m];
-        }
-        for (size_t slot = 0; slot < slotRatios.size(); ++slot)
-            slotRatios[slot] += other.slotRatios[slot];
+            addEach (values[m], other.values[m]);
+        addEach (priceRatios, other.priceRatios);
+        addEach (slotRatios, other.slotRatios);
+        addEach (volume, other.volume);
+        addEach (amount, other.amount);
+    }
+    static void addEach (auto& sums, const auto& numbers)
+    {
+        for (size_t i = 0; i < sums.size(); ++i)
+            sums[i] += numbers[i];
     }
 
     int  firstMinute = 0;

@@ -98,7 +98,7 @@ Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, const Presen
     Day day { .bar = bar, .hasFlows = ! share.isBShare() && bar.day > present.day - flowDays };
     if (day.hasFlows)
         day.flows = inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
-    day.after = quotes.afterHours (share, bar, afterHoursMinutes);
+    day.after = quotes.afterHours (share, bar, afterHoursMinutesPerDay);
     return day;
 }
 

@@ -13,29 +13,30 @@ namespace market
 {
 namespace
 {
-bool isMainIndex (const std::string& code)
-{
-    return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688";
-}
+constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
+
+// Whether the chart of an index also has a leading line and a trend line.
+bool hasExtraLines (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
-// Sets the trend line of a chart of minutes: the distance between two exponential averages of the price, over 6 and 30 minutes.
-void setTrendLine (std::vector<v1::HisQuote>& minutes)
+double nextAverage (double average, double price, int minuteCount) { return average + (price - average) * 2 / (minuteCount + 1); }
+
+// Fills in the trend line (DKX): how far the average price of the last minutes is above that of a longer time.
+void fillTrendLine (std::vector<v1::HisQuote>& minutes)
 {
-    constexpr int fewMinutes = 6, manyMinutes = 30;
     if (minutes.empty())
         return;
-    double fastAverage = minutes[0].previousClose, slowAverage = fastAverage;
-    for (auto& minute : minutes | std::views::drop (1))  // the first minute is the opening auction, whose price doesn't count
+    double shortAverage = minutes[0].previousClose, longAverage = minutes[0].previousClose;
+    for (auto& minute : minutes | std::views::drop (1))
     {
-        fastAverage += (minute.price - fastAverage) * 2 / (fewMinutes + 1);
-        slowAverage += (minute.price - slowAverage) * 2 / (manyMinutes + 1);
-        minute.dkx = roundToHundredths (fastAverage - slowAverage);
+        shortAverage = nextAverage (shortAverage, minute.price, 6);
+        longAverage = nextAverage (longAverage, minute.price, 30);
+        minute.dkx = roundToHundredths (shortAverage - longAverage);
     }
 }
 
-// A record for the chart with the time and the prices of a minute. `scale` turns the whole numbers of the minute into prices.
+// A record for the chart with the time and the prices of a minute.
 template <typename Minute> v1::HisQuote quoteOf (const Minute& minute, int open, const Scale& scale, int64_t time)
 {
     v1::HisQuote quote;
@@ -47,21 +48,24 @@ template <typename Minute> v1::HisQuote quoteOf (const Minute& minute, int open,
     return quote;
 }
 
-// The average points of an index or a sector since the day began, weighted by volume.
-struct AverageSoFar
+// The average price of an index or a sector since the day began, weighted by volume.
+struct AveragePrice
 {
-    double pointsByVolume = 0, volume = 0;
-    int high = 0, low = std::numeric_limits<int>::max();
+    double sumOfPrices = 0, volume = 0;
+    int latest = 0, highest = 0, lowest = std::numeric_limits<int>::max();
 
-    // Adds the next minute, and returns the average up to its end.
-    template <typename Minute> double afterNextMinute (const Minute& minute, double volumeOfMinute)
+    template <typename Minute> void addMinute (const Minute& minute, double volumeOfMinute)
     {
-        pointsByVolume += minute.last * volumeOfMinute;
+        sumOfPrices += minute.last * volumeOfMinute;
         volume += volumeOfMinute;
-        high = std::max (high, minute.high);
-        low = std::min (low, minute.low);
-        const double average = volume > 0 ? pointsByVolume / volume : minute.last;
-        return std::clamp<double> (average, low, high);  // rounding may have led beyond them
+        latest = minute.last;
+        highest = std::max (highest, minute.high);
+        lowest = std::min (lowest, minute.low);
+    }
+    double get (const Scale& scale) const
+    {
+        const double average = volume > 0 ? sumOfPrices / volume : latest;
+        return std::clamp<double> (average, lowest, highest) / scale.stepsPerYuan;
     }
 };
 
@@ -70,16 +74,16 @@ struct TradeSoFar
 {
     int64_t lots = 0, amount = 0;         // the amount is counted in price steps times lots
 
-    // Adds the next minute. Its record gets what was traded in it, and the average price of the day up to its end.
+    // Adds the next minute, and fills in its volume, its amount and the average price so far.
     void addMinute (const Minute& minute, const Scale& scale, v1::HisQuote& quote)
     {
-        const double yuanBeforeMinute = scale.yuan (amount);
+        const double yuanBefore = scale.yuan (amount);
         lots += minute.lots;
         amount += minute.amount;
+        const double averagePrice = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) : minute.last;
         quote.volume = scale.shares (minute.lots);
-        quote.amount = scale.yuan (amount) - yuanBeforeMinute;           // rounded so that all minutes add up to the day
-        const double averageInSteps = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) : minute.last;
-        quote.averagePrice = averageInSteps / scale.stepsPerYuan;
+        quote.amount = scale.yuan (amount) - yuanBefore;
+        quote.averagePrice = averagePrice / scale.stepsPerYuan;
     }
 };
 } // namespace
@@ -87,51 +91,51 @@ struct TradeSoFar
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// A minute that still runs, up to now: its first `slots`, of three seconds each, are over. It is never minute 0: the opening auction is over at once.
-static Minute runningMinute (const DayPath& path, int number, int slots)
+// What has been traded in a minute up to now.
+static Minute minuteUntilNow (const DayPath& path, int number, Progress now)
 {
+    const bool isOver = number < now.minute;
+    if (isOver)
+        return path[number];
     SlotTrades trades;
     path.fillTrades (number, trades);
-    auto minute = minuteOf (std::span (trades).first (static_cast<size_t> (slots)), path.firstPriceOf (number));
-    if (minute.lots == 0)                                // no trade yet: the price stays as it was at the end of the minute before
+    const auto tradesUntilNow = std::span (trades).first (static_cast<size_t> (now.slots));
+    auto minute = minuteOf (tradesUntilNow, path.firstPriceOf (number));
+    if (minute.lots == 0)
         minute.last = minute.high = minute.low = path[number - 1].last;
     return minute;
 }
 
-// The money flows of a day up to now. `flows` has the running minute as a whole, as it is made up: only `tradedAmount` of its `wholeAmount` counts.
-static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t tradedAmount, int64_t wholeAmount)
+// The money flows of a day up to now, when only a part of the latest minute's amount has been traded.
+static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t amountUntilNow, int64_t amountOfMinute)
 {
-    const auto& flowsOfWholeMinute = flows.ofLatestMinute();
-    const auto flowsOfMinuteUntilNow = scaledFlows (flowsOfWholeMinute, tradedAmount, wholeAmount);
-    auto flowsOfDay = flows.soFar();
-    for (size_t i = 0; i < flowsOfDay.size(); ++i)
-        flowsOfDay[i] += flowsOfMinuteUntilNow[i] - flowsOfWholeMinute[i];
-    return flowsOfDay;
+    if (amountUntilNow == amountOfMinute)
+        return flows.soFar();
+    const auto& wholeMinute = flows.ofLatestMinute();
+    const auto partOfMinute = scaledFlows (wholeMinute, amountUntilNow, amountOfMinute);
+    auto sum = flows.soFar();
+    for (size_t i = 0; i < sum.size(); ++i)
+        sum[i] = sum[i] - wholeMinute[i] + partOfMinute[i];
+    return sum;
 }
 
-// Adds the minutes of a share's day up to `progress`, as records for the chart. Each has its own volume, but the money flows of the day so far.
-// The simulated exchange makes up whole minutes: of the one that still runs, only what is over is shown.
-void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress progress, std::vector<v1::HisQuote>& list) const
+// Adds the minutes of a share's day up to now to a chart.
+void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart) const
 {
-    const auto& scale = bar.scale;
-    const int minutesBegun = progress.minute + (progress.slots > 0 ? 1 : 0);
+    const int minutesBegun = now.slots > 0 ? now.minute + 1 : now.minute;
     auto flows = shares.flowsAtOpening (share, bar);
-    TradeSoFar tradeSoFar;
+    TradeSoFar trade;
     for (int m = 0; m < minutesBegun; ++m)
     {
-        const auto& wholeMinute = path[m];
+        const auto minute = minuteUntilNow (path, m, now);
         const int firstPrice = path.firstPriceOf (m);
-        const bool isRunning = m == progress.minute;
-        const auto minuteUntilNow = isRunning ? runningMinute (path, m, progress.slots) : wholeMinute;
-        const int open = minuteUntilNow.lots > 0 ? firstPrice : minuteUntilNow.last;
-        auto quote = quoteOf (minuteUntilNow, open, scale, endOfMinute (midnightOf (bar.day), m));
-        tradeSoFar.addMinute (minuteUntilNow, scale, quote);
-
-        flows.addMinute (wholeMinute, firstPrice, shares.randomBitsOfFlows (share, bar.day, m));
-        const auto flowsSoFar = isRunning ? flowsUntilNow (flows, minuteUntilNow.amount, wholeMinute.amount) : flows.soFar();
+        const int open = minute.lots > 0 ? firstPrice : minute.last;
+        auto quote = quoteOf (minute, open, bar.scale, endOfMinute (midnightOf (bar.day), m));
+        trade.addMinute (minute, bar.scale, quote);
+        flows.addMinute (path[m], firstPrice, shares.randomBitsOfFlows (share, bar.day, m));
         if (! share.isBShare())
-            setFlows (quote, inWholeYuan (flowsSoFar, scale, tradeSoFar.amount));
-        list.push_back (quote);
+            setFlows (quote, inWholeYuan (flowsUntilNow (flows, minute.amount, path[m].amount), bar.scale, trade.amount));
+        chart.push_back (quote);
     }
 }
 
@@ -153,68 +157,94 @@ void Charts::addMinutesAfterHours (const Share& share, const DayBar& bar, int co
     }
 }
 
-// Sets what was traded of an index or a sector in the minute that still runs: the trade of the day without that of all earlier minutes.
-static void setTradeOfRunningMinute (FullDay& day)
+// Sets what was traded in the latest minute: the trade of the day without that of all earlier minutes.
+static void setTradeOfLatestMinute (FullDay& day)
 {
-    auto& running = day.minutes.back();
-    running.volume = day.end->volume;
-    running.amount = day.end->amount;
+    auto& latest = day.minutes.back();
+    latest.volume = day.total->volume;
+    latest.amount = day.total->amount;
     for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
     {
-        running.volume -= earlier.volume;
-        running.amount -= earlier.amount;
+        latest.volume -= earlier.volume;
+        latest.amount -= earlier.amount;
     }
 }
 
-// The present day of an index or a sector up to now. Each minute has its own volume and amount, but the money flows of the day up to its end.
+// The present day of an index or a sector, minute by minute.
 FullDay Charts::presentMinutes (int block, const Present& present) const
 {
     constexpr bool withRange = true;
     FullDay day;
-    day.end = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
+    day.total = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
     day.minutes = blocks.minutes (block, present.day, present.progress);
-    day.flows = blocks.flowsByMinute (block, present.day, present.progress.minute);
-    const bool isMinuteRunning = std::ssize (day.minutes) > present.progress.minute;
-    if (isMinuteRunning)
+    day.flowsSoFar = blocks.flowsByMinute (block, present.day, present.progress.minute);
+    const bool isLatestMinuteRunning = day.minutes.size() > day.flowsSoFar.size();
+    if (isLatestMinuteRunning)
     {
-        setTradeOfRunningMinute (day);
-        day.flows.push_back (day.end->flows);
+        setTradeOfLatestMinute (day);
+        day.flowsSoFar.push_back (day.total->flows);
     }
     return day;
 }
 
-// Adds the minutes of an index or a sector, which its members add up to, as records for the chart.
-void Charts::addBlockMinutes (const v1::ObjInfo& info, const FullDay& day, int64_t midnight, std::vector<v1::HisQuote>& list) const
+static bool areKnown (const Flows& flows) { return flows != Flows(); }
+
+// Turns the minutes of an index or a sector into records for a chart.
+static std::vector<v1::HisQuote> quotesOf (const v1::ObjInfo& info, const FullDay& day, int64_t midnight)
 {
-    constexpr Scale hundredthsOfPoints { .stepsPerYuan = 100 };
-    const bool areFlowsKnown = day.end->flows != Flows();
-    AverageSoFar average;
+    std::vector<v1::HisQuote> quotes;
+    AveragePrice average;
+    int lastPrice = day.minutes.empty() ? 0 : day.minutes[0].last;
     for (size_t m = 0; m < day.minutes.size(); ++m)
     {
         const auto& minute = day.minutes[m];
-        const auto& minuteBefore = day.minutes[m > 0 ? m - 1 : 0];
-        const int open = std::clamp (minuteBefore.last, minute.low, minute.high);        // a minute begins where the one before ended
-        auto quote = quoteOf (minute, open, hundredthsOfPoints, endOfMinute (midnight, static_cast<int> (m)));
+        const int open = std::clamp (lastPrice, minute.low, minute.high);
+        lastPrice = minute.last;
+        average.addMinute (minute, static_cast<double> (minute.volume));
+        auto quote = quoteOf (minute, open, scaleOfIndices, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
-        quote.averagePrice = average.afterNextMinute (minute, static_cast<double> (minute.volume)) / 100;
-        if (isMainIndex (info.code))                     // only these have a leading line, in which all shares weigh the same
-            quote.leadingLine = hundredthsOfPoints.price (minute.equalWeightLast);
-        if (areFlowsKnown)
-            setFlows (quote, day.flows[m]);
-        list.push_back (quote);
+        quote.averagePrice = average.get (scaleOfIndices);
+        if (hasExtraLines (info.code))
+            quote.leadingLine = scaleOfIndices.price (minute.equalWeightLast);
+        if (areKnown (day.total->flows))
+            setFlows (quote, day.flowsSoFar[m]);
+        quotes.push_back (quote);
     }
+    return quotes;
 }
 
-// Makes up the minutes of a day of which an index or a sector only has a bar, so that a chart can show them. They agree with the bar.
+// Makes up the minutes of an index or a sector, so that they agree with the bar of the day.
 static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& shape)
 {
-    if (bar.lots == 0)                                   // some indices have no volume, but minutes need one: any will do
+    const bool hasVolume = bar.lots != 0;
+    if (! hasVolume)
     {
         bar.lots = 10'000'000;
         bar.amount = bar.lots * (bar.open + bar.close) / 2;
     }
     return DayPath (bar, key, shape, DayPath::Kind::index);
+}
+
+// Turns the made-up minutes of an index or a sector into records for a chart.
+static std::vector<v1::HisQuote> quotesOf (const DayPath& path, const DayBar& bar)
+{
+    std::vector<v1::HisQuote> quotes;
+    AveragePrice average;
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    {
+        const auto& minute = path[m];
+        average.addMinute (minute, minute.lots);
+        auto quote = quoteOf (minute, path.firstPriceOf (m), bar.scale, endOfMinute (midnightOf (bar.day), m));
+        quote.averagePrice = average.get (bar.scale);
+        if (bar.lots > 0)
+        {
+            quote.volume = bar.scale.shares (minute.lots);
+            quote.amount = bar.scale.yuan (minute.amount);
+        }
+        quotes.push_back (quote);
+    }
+    return quotes;
 }
 
 // Makes up an index's leading line, in which all shares weigh the same, for the minutes of a day long ago: it wanders a little away from the index.
@@ -230,120 +260,97 @@ static void makeUpLeadingLine (std::vector<v1::HisQuote>& minutes, uint64_t keyO
     }
 }
 
-// Makes up how the money flows of a day long ago came together minute by minute. Each minute gets those of the day up to its end.
-static void makeUpFlows (std::vector<v1::HisQuote>& minutes, uint64_t keyOfDay, const DayPath& path, const Flows& flowsOfDay)
+// Makes up the money flows since the day began for each minute of a chart, so that they end with those of the whole day.
+static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t keyOfDay, const DayPath& path, const Flows& flowsOfDay)
 {
     FlowsByMinute flows (flowsOfDay);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         flows.addMinute (path[m], path.firstPriceOf (m), randomBits (keyOfDay, static_cast<uint64_t> (m)));
-        setFlows (minutes[static_cast<size_t> (m)], flows.soFar());
+        setFlows (chart[static_cast<size_t> (m)], flows.soFar());
     }
 }
 
-// Makes up the minutes of a day long ago, of which an index or a sector only has a bar, as records for the chart.
+// Makes up the minutes of an index or a sector on a day.
 std::vector<v1::HisQuote> Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
 {
-    constexpr uint64_t minutesOfDay = 0x72;              // what the random numbers are for
+    constexpr uint64_t subjectOfMinutes = 0x72;
     const auto& bar = day.bar;
-    const auto key = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
-    const auto path = makeUpMinutes (bar, key, shares.marketWalk (bar.day));
-    std::vector<v1::HisQuote> minutes;
-    AverageSoFar average;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
-    {
-        const auto& minute = path[m];
-        auto quote = quoteOf (minute, path.firstPriceOf (m), bar.scale, endOfMinute (midnightOf (bar.day), m));
-        quote.averagePrice = average.afterNextMinute (minute, minute.lots) / bar.scale.stepsPerYuan;
-        if (bar.lots > 0)                                // some indices have no volume
-        {
-            quote.volume = bar.scale.shares (minute.lots);
-            quote.amount = bar.scale.yuan (minute.amount);
-        }
-        minutes.push_back (quote);
-    }
-    if (isMainIndex (info.code))                         // only these have a leading line
-        makeUpLeadingLine (minutes, key, bar.scale.price (bar.previousClose));
-    const bool areFlowsKnown = day.hasFlows && day.flows != Flows();
-    if (areFlowsKnown)
-        makeUpFlows (minutes, key, path, day.flows);
+    const auto keyOfDay = randomBits (model.seedFor (hashText (info.code)), subjectOfMinutes, static_cast<uint64_t> (bar.day));
+    const auto path = makeUpMinutes (bar, keyOfDay, shares.marketWalk (bar.day));
+    auto minutes = quotesOf (path, bar);
+    if (hasExtraLines (info.code))
+        makeUpLeadingLine (minutes, keyOfDay, bar.scale.price (bar.previousClose));
+    if (day.hasFlows && areKnown (day.flows))
+        makeUpFlows (minutes, keyOfDay, path, day.flows);
     return minutes;
 }
 
-// The minutes of a share on a day that is over, or up to now on the present day.
+// The minutes of a share on a day, with the trade after the close.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
     const bool isPresentDay = day == present.day;
     const auto bars = isPresentDay ? std::vector { shares.facts (share, day).bar } : model.days (share, day, day);
-    const auto minutesOfDay = bars.empty() ? nullptr : shares.path (share, bars[0]);
-    MinuteDay result;
-    if (minutesOfDay == nullptr)                         // the share wasn't traded
-        return result;
-
+    const auto path = bars.empty() ? nullptr : shares.path (share, bars[0]);
+    if (path == nullptr)
+        return {};
     const auto& bar = bars[0];
+    const bool isOver = ! isPresentDay || model.isFromFile (share);
+    MinuteDay result;
     result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
-    result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutes);
-    const bool isOver = ! isPresentDay || model.isFromFile (share);      // a file only has whole days
-    addShareMinutes (share, bar, *minutesOfDay, isOver ? wholeDay : present.progress, result.minutes);
+    result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
+    addShareMinutes (share, bar, *path, isOver ? wholeDay : present.progress, result.minutes);
     if (share.board == Board::star)
-        addMinutesAfterHours (share, bar, isPresentDay ? present.afterHoursMinutes : afterHoursMinutes, result.minutes);
+        addMinutesAfterHours (share, bar, isPresentDay ? present.afterHoursMinutes : afterHoursMinutesPerDay, result.minutes);
     return result;
 }
 
-// The bar of an index or a sector on a day; none if it has no such day. For the present day, which is only asked for if the bars are those of a file,
-// it is the last one of the file: this may have ended long ago.
-static std::optional<BlockDay> findDay (int day, const BlockDays& blocks, int block, int presentDay)
+// The newest day in the file of an index or a sector.
+static std::optional<BlockDay> findNewestDay (const BlockDays& blocks, int block, int presentDay)
 {
-    const DaySpan withTrueRange { day, day };
-    if (day == presentDay)
-    {
-        const auto daysOfFile = blocks.days (block, 0, presentDay, withTrueRange);
-        return daysOfFile.empty() ? std::nullopt : std::optional (daysOfFile.back());
-    }
-    const auto days = blocks.days (block, day, presentDay, withTrueRange);       // from this day on
-    const bool hasDay = ! days.empty() && days.front().bar.day == day;
-    return hasDay ? std::optional (days.front()) : std::nullopt;
+    const auto days = blocks.days (block, 0, presentDay, { presentDay, presentDay });
+    return days.empty() ? std::nullopt : std::optional (days.back());
 }
 
-// The minutes of an index or a sector on the present day, up to now. Its members add up to them.
+// A past day of an index or a sector, if it has this day.
+static std::optional<BlockDay> findPastDay (const BlockDays& blocks, int block, int day, int presentDay)
+{
+    const auto daysSince = blocks.days (block, day, presentDay, { day, day });
+    const bool hasDay = ! daysSince.empty() && daysSince[0].bar.day == day;
+    return hasDay ? std::optional (daysSince[0]) : std::nullopt;
+}
+
+// The minutes of an index or a sector on the present day.
 MinuteDay Charts::blockMinutesUntilNow (const v1::ObjInfo& info, const Present& present) const
 {
     const auto today = presentMinutes (directory.findBlock (info.code), present);
-    MinuteDay result;
-    result.head = { info.code, present.midnight, today.end->previousClose / 100.0 };     // in hundredths of points until here
-    addBlockMinutes (info, today, present.midnight, result.minutes);
-    return result;
+    const double previousClose = scaleOfIndices.price (today.total->previousClose);
+    return { { info.code, present.midnight, previousClose }, quotesOf (info, today, present.midnight) };
 }
 
-// The minutes of an index or a sector on a day. On the latest two days, its members add up to them; those of older days are made up.
+// The minutes of an index or a sector on a day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int block = directory.findBlock (info.code);
-    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;       // a file only has bars of whole days: their minutes are made up
-    if (day == present.day && ! isFromFile)
+    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr, isPresentDay = day == present.day;
+    if (isPresentDay && ! isFromFile)
         return blockMinutesUntilNow (info, present);
-
-    MinuteDay result;
-    const auto shownDay = findDay (day, blocks, block, present.day);
-    if (! shownDay || ! shownDay->bar.traded)
-        return result;
-    const auto& bar = shownDay->bar;
+    const auto pastDay = isPresentDay ? findNewestDay (blocks, block, day) : findPastDay (blocks, block, day, present.day);
+    if (! pastDay || ! pastDay->bar.traded)
+        return {};
+    const auto& bar = pastDay->bar;
     const auto midnight = midnightOf (bar.day);
-    result.head = { info.code, midnight, bar.scale.price (bar.previousClose) };
-    const auto sumOfMembers = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day);       // null: the day is too old
-    if (sumOfMembers != nullptr)
-        addBlockMinutes (info, *sumOfMembers, midnight, result.minutes);
-    else
-        result.minutes = makeUpBlockMinutes (info, *shownDay);
-    return result;
+    const auto knownMinutes = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day);
+    return { { info.code, midnight, bar.scale.price (bar.previousClose) },
+             knownMinutes != nullptr ? quotesOf (info, *knownMinutes, midnight) : makeUpBlockMinutes (info, *pastDay) };
 }
 
-// The minutes of a security on one of the days whose minutes are kept. The present day has them as soon as its trade has begun.
+// The minutes of a share, an index or a sector on a day, for its chart.
 MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const bool isKept = day <= present.day && day > present.day - minuteDaysKept;
-    const bool hasBegun = day < present.day || present.progress.minute > 0;
-    if (! isKept || ! hasBegun)
+    const bool hasTradeBegun = day < present.day || present.progress.minute > 0;
+    if (! isKept || ! hasTradeBegun)
         return {};
     const auto* share = directory.findShare (info.code);
     auto result = share != nullptr ? shareMinutes (*share, present, day) : blockMinutes (info, present, day);
@@ -353,8 +360,8 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         minute.name = info.name;
         minute.previousClose = result.head.previousClose;
     }
-    if (isMainIndex (info.code))
-        setTrendLine (result.minutes);
+    if (hasExtraLines (info.code))
+        fillTrendLine (result.minutes);
     return result;
 }
 

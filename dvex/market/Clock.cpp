@@ -16,13 +16,12 @@ static int64_t latestMorning()
     return midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
 }
 
-// The simulated exchange's clock begins at `start`; 0 stands for 10:30 on the latest trading day. There must be some trading days before and after.
+// Starts the simulated exchange's clock, at `start` or, if this is 0, in the latest morning.
 Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
 {
-    constexpr size_t daysNeeded = 300;
-    const auto& days = allTradingDays();
-    const auto earliest = days[daysNeeded] + clock_times::dayChange;
-    const auto latest = days[days.size() - daysNeeded];
+    constexpr int daysBefore = 300, daysAfter = 300;
+    const int dayCount = static_cast<int> (allTradingDays().size());
+    const auto earliest = midnightOf (daysBefore) + clock_times::dayChange, latest = midnightOf (dayCount - daysAfter);
     timeWhenSet = std::clamp (start == 0 ? latestMorning() : start, earliest, latest);
 }
 
@@ -39,11 +38,11 @@ int64_t Clock::now() const
     return nowLocked();
 }
 
-// Sets the simulated exchange's clock to a later time, and may change its speed. An earlier time is ignored: the clock never goes back.
-void Clock::move (int64_t time, std::optional<double> newSpeed)
+// Moves the simulated exchange's clock forward, and may change its speed.
+void Clock::move (int64_t newTime, std::optional<double> newSpeed)
 {
     std::lock_guard lock (mutex);
-    timeWhenSet = std::max (time, nowLocked());
+    timeWhenSet = std::max (newTime, nowLocked());
     computerTimeWhenSet = std::chrono::steady_clock::now();
     if (newSpeed)
         speed = withinLimits (*newSpeed);
@@ -58,7 +57,7 @@ Present presentAt (int64_t time)
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
     const auto secondsAfterHours = time - present.midnight - clock_times::afterHoursStart;
-    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> ((secondsAfterHours + 60) / 60, 0, afterHoursMinutes));    // that have begun
+    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> ((secondsAfterHours + 60) / 60, 0, afterHoursMinutesPerDay));
     return present;
 }
 } // namespace market

@@ -18,7 +18,7 @@ public:
 
     int64_t now() const;
     Present present() const { return presentAt (now()); }
-    void    move (int64_t time, std::optional<double> newSpeed);
+    void    move (int64_t newTime, std::optional<double> newSpeed);
 
 private:
     int64_t nowLocked() const;

@@ -342,9 +342,9 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     if (share.board != Board::star || ! bar.traded || ! isDayWithBuyers || minutes <= 0)
         return {};
     const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
-    const auto lots = std::max<int64_t> (afterHoursMinutes, static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay));
+    const auto lots = std::max<int64_t> (afterHoursMinutesPerDay, static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay));
     const double delay = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
-    const double partSoFar = minutes >= afterHoursMinutes ? 1 : (minutes - delay) / afterHoursMinutes;
+    const double partSoFar = minutes >= afterHoursMinutesPerDay ? 1 : (minutes - delay) / afterHoursMinutesPerDay;
     const auto lotsSoFar = static_cast<int64_t> (static_cast<double> (lots) * partSoFar);
     return { bar.scale.shares (lotsSoFar), bar.scale.yuan (lotsSoFar * bar.close) };
 }

@@ -6,7 +6,7 @@
 
 namespace market
 {
-constexpr int afterHoursMinutes = 26;     // of trade after the close
+constexpr int afterHoursMinutesPerDay = 26;  // of trade after the close
 
 // How far the exchange's clock has come.
 struct Present
