@@ -33,9 +33,9 @@ struct ExecutivePlan
     size_t postOf (size_t executive) const { return (firstPost + executive) % posts.size(); }
 };
 
-// One share shows users all kinds of buyers: each kind buys it on the day before the exchange was started.
-bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
-bool isExampleOfAllBuyers (const DailyModel& m, const Share& share, int day) { return isExampleForUsers (share) && day == m.programStartDay - 1; }
+// One share shows users what the program can do: all kinds of buyers buy it on the day before the exchange was started.
+bool isDemoShare (const Share& share) { return share.scenario == Scenario::limitBroken; }
+bool isDemoDay (const DailyModel& m, const Share& share, int day) { return isDemoShare (share) && day == m.programStartDay - 1; }
 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
@@ -43,7 +43,8 @@ ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
     const int firstDay = firstOfTenDays + static_cast<int> (bits >> 16 & 0xff) % 6;
     ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
     const auto chance = bits % 200;
-    const bool isLongPurchase = chance == 0, isPurchaseByMany = chance == 1, isPurchase = chance < 3, isSale = chance >= 3 && chance < 12;
+    const bool isPurchase = chance < 3, isSale = chance >= 3 && chance < 12;
+    const bool isLongPurchase = chance == 0, isPurchaseByMany = chance == 1;
     plan.areBuying = isPurchase;
     if (isPurchase || isSale)
         plan.executives = 1;
@@ -59,8 +60,8 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int number = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (number));
-    const bool isExample = isExampleForUsers (share) && (day == model.programStartDay - 1 || day == model.programStartDay);
-    if (isExample)
+    const bool isDemo = isDemoShare (share) && (day == model.programStartDay - 1 || day == model.programStartDay);
+    if (isDemo)
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
     return makeUpPlan (bits, number * ExecutivePlan::dayCount);
 }
@@ -218,8 +219,7 @@ const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar)
     if (change <= -rule.change) return rule.fall;
     if (range >= rule.range) return rule.wideRange;
     if (isTurnoverAtLeast (rule.turnover, model, share, bar)) return rule.highTurnover;
-    const bool isWatchedClosely = isExampleOfAllBuyers (model, share, bar.day);
-    return isWatchedClosely ? "重点监控证券" : nullptr;
+    return isDemoDay (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -399,7 +399,7 @@ void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::v
     constexpr int daysOfPlan = ExecutivePlan::dayCount;
     for (int start = first - first % daysOfPlan; start <= last; start += daysOfPlan)
     {
-        const bool mayHaveTrades = isExampleForUsers (share) || planOf (model, share, start).executives > 0;
+        const bool mayHaveTrades = isDemoShare (share) || planOf (model, share, start).executives > 0;
         if (! mayHaveTrades)
             continue;
         for (const auto& bar : model.days (share, std::max (first, start), std::min (last, start + daysOfPlan - 1)))
@@ -465,8 +465,8 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
 {
     if (reasonToPublishSeats (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
-    const bool isExample = isExampleOfAllBuyers (model, share, bar.day);
-    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isExample, .meetsSecondCondition = isExample };
+    const bool isDemo = isDemoDay (model, share, bar.day);
+    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isDemo, .meetsSecondCondition = isDemo };
     for (const auto& buyer : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
     {
         if (buyer.money <= 0)
@@ -548,7 +548,8 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t l
 {
     constexpr int firstDayWithIndexChange = 2;
     const int first = std::max (firstDayWithIndexChange, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
-    if (kind == Buyer::seats)
+    const bool isIndexNeeded = kind == Buyer::seats;
+    if (isIndexNeeded)
         prepareIndexChanges (first, last);
     const auto addPurchasesOf = [&] (const Share& share, auto& list) { addPurchases (kind, share, first, last, time, list); };
     return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
