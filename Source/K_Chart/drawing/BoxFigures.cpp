@@ -13,7 +13,20 @@ Figure rectangle (const FigureInput& input)
     return Figure ({ a, { a.x, b.y }, b, { b.x, a.y }, a });
 }
 
-// A rectangle that measures what lies between its corners: the number of bars, and the price's change, also in percent.
+// Writes the change of the price beside a box: the difference at the first corner, the percentage at the second.
+static void addPriceChange (Figure& figure, const FigureInput& input, float textHeight)
+{
+    const auto a = input.at (0), b = input.at (1);
+    const float left = std::max (a.x, b.x) + 1;
+    const bool isFirstAbove = a.y < b.y;
+    const float firstY = isFirstAbove ? a.y : a.y - textHeight, secondY = isFirstAbove ? b.y - textHeight : b.y;
+    const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
+    figure.addLabel (input.chart.formatPrice (difference), { left, firstY, Figure::widthOfText, textHeight });
+    if (firstPrice != 0)
+        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", { left, secondY, Figure::widthOfText, textHeight });
+}
+
+// A box that tells how many bars it spans, and how much the price changes between its corners.
 Figure timePriceBox (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -25,29 +38,19 @@ Figure timePriceBox (const FigureInput& input)
     const float textHeight = input.data.style.font.getHeight();
     const int bars = static_cast<int> (std::abs (a.x - b.x) / input.chart.barStep + 0.5f);
     figure.addLabel (formatBarCount (bars), { (a.x + b.x) / 2, std::min (a.y, b.y), Figure::widthOfText, textHeight }, juce::Justification::centred);
-
-    // Right of the box, the price difference stands beside the edge at the first point, and the percentage beside the opposite edge.
-    const float left = std::max (a.x, b.x) + 1, upperTextY = std::min (a.y, b.y), lowerTextY = std::max (a.y, b.y) - textHeight;
-    const bool isFirstAbove = a.y < b.y;
-    const float differenceY = isFirstAbove ? upperTextY : lowerTextY, percentageY = isFirstAbove ? lowerTextY : upperTextY;
-    const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
-    figure.addLabel (input.chart.formatPrice (difference), { left, differenceY, Figure::widthOfText, textHeight });
-    if (firstPrice != 0)
-        figure.addLabel (formatFixed (difference / firstPrice * 100, 2) + "%", { left, percentageY, Figure::widthOfText, textHeight });
+    addPriceChange (figure, input, textHeight);
     return figure;
 }
 
-// Makes a box as high as the bars between its two corners: the left corner moves to their highest price, the right corner to the lowest.
+// Makes a box exactly as high as the bars between its corners.
 void fitBox (Points& points, const FigureChart& chart)
 {
     const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
     if (bars.empty())
         return;
-    const auto& highest = *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; });       // y grows downwards
-    const auto& lowest = *std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; });
-    const bool isDrawnLeftwards = points[0].x > points[1].x;
-    auto& left = points[isDrawnLeftwards ? 1 : 0];
-    auto& right = points[isDrawnLeftwards ? 0 : 1];
+    const auto &highest = findHighestBar (bars), &lowest = findLowestBar (bars);
+    const bool isFirstLeft = points[0].x <= points[1].x;
+    auto &left = points[isFirstLeft ? 0 : 1], &right = points[isFirstLeft ? 1 : 0];
     left.y = highest.highPoint.y;
     left.price = highest.high;
     right.y = lowest.lowPoint.y;
@@ -124,14 +127,10 @@ static const std::vector<float>& getTurnHeights (int tool)
     return heights.at (tool);
 }
 
-// Adds the turning points of all further waves to the first wave, which the user has placed. Each wave is as wide as the first. The new points only
-// have a place on screen, and no bar yet.
+// Adds the further turning points of a wave pattern to the two that the user has placed.
 Points completeWaves (const FigureInput& input)
 {
     auto points = input.points;
-    const bool isComplete = points.size() > 2;
-    if (isComplete)
-        return points;
     const auto start = input.at (0), firstWave = input.at (1) - start;
     float x = input.at (1).x;
     for (const float height : getTurnHeights (input.data.id))
@@ -145,8 +144,9 @@ Points completeWaves (const FigureInput& input)
 // A zigzag line through all turning points of a wave pattern.
 Figure waves (const FigureInput& input)
 {
+    const bool hasOnlyFirstWave = input.numPoints() == 2;
     std::vector<Point> turns;
-    for (const auto& point : completeWaves (input))
+    for (const auto& point : hasOnlyFirstWave ? completeWaves (input) : input.points)
         turns.emplace_back (point.x, point.y);
     return Figure (std::move (turns));
 }
@@ -200,57 +200,51 @@ juce::StringArray wrapText (const juce::String& text, const juce::Font& font)
     return lines;
 }
 
-// The speech bubble of a note. Its outline begins and ends at the tip of the pointer, which touches what the note is about.
-struct Bubble { juce::Rectangle<float> box; std::vector<Point> outline; };
+// The speech bubble of a note: a box with a pointer, whose tip touches what the note is about.
+struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> otherCorners; };
 
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
+constexpr float margin = 5;                              // around the text
 
-// A speech bubble: a box above or below the tip of its pointer. The pointer leaves the box in the middle of the edge that is nearer to the tip.
+// A speech bubble whose pointer leaves the lower or the upper edge of the box.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
 {
     const bool isAboveTip = pointerStart.y < tip.y;
-    const float left = pointerStart.x - width / 2, right = left + width;
+    const float x = pointerStart.x, left = x - width / 2, right = left + width;
     const float top = isAboveTip ? pointerStart.y - height : pointerStart.y, bottom = top + height;
-    const float nearEdge = isAboveTip ? bottom : top, farEdge = isAboveTip ? top : bottom;
-    const Point pointerLeft (pointerStart.x - halfPointer, nearEdge), pointerRight (pointerStart.x + halfPointer, nearEdge);
-    const Point nearLeft (left, nearEdge), farLeft (left, farEdge), farRight (right, farEdge), nearRight (right, nearEdge);
-    return { { left, top, width, height }, { tip, pointerLeft, nearLeft, farLeft, farRight, nearRight, pointerRight, tip } };
+    const float nearY = isAboveTip ? bottom : top, farY = isAboveTip ? top : bottom;
+    return { tip, { left, top, width, height },
+             { { x - halfPointer, nearY }, { left, nearY }, { left, farY }, { right, farY }, { right, nearY }, { x + halfPointer, nearY } } };
 }
 
-// A speech bubble: a box left or right of the tip of its pointer. The pointer leaves the box at the corner that is nearest to the tip.
+// A speech bubble whose pointer leaves the left or the right side of the box.
 Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
 {
     const bool isLeftOfTip = pointerStart.x < tip.x, isHigherThanTip = pointerStart.y < tip.y;
-    const float nearSide = pointerStart.x, farSide = isLeftOfTip ? nearSide - width : nearSide + width;
-    const Point pointerTop (nearSide, pointerStart.y - halfPointer), pointerBottom (nearSide, pointerStart.y + halfPointer);
-    const float top = isHigherThanTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
-    const Point nearTop (nearSide, top), farTop (farSide, top), farBottom (farSide, bottom), nearBottom (nearSide, bottom);
-    return { { std::min (nearSide, farSide), top, width, height }, { tip, pointerTop, nearTop, farTop, farBottom, nearBottom, pointerBottom, tip } };
+    const float nearX = pointerStart.x, farX = isLeftOfTip ? nearX - width : nearX + width;
+    const float pointerTop = pointerStart.y - halfPointer, pointerBottom = pointerStart.y + halfPointer;
+    const float top = isHigherThanTip ? pointerBottom - height : pointerTop, bottom = top + height;
+    return { tip, { std::min (nearX, farX), top, width, height },
+             { { nearX, pointerTop }, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, { nearX, pointerBottom } } };
 }
 
-// Moves the box of a note onto the chart; the tip of its pointer stays where it is. A note that is wholly out of view stays so.
+// Moves the box of a speech bubble onto the chart. The tip of its pointer stays where it is.
 void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
 {
     const auto chart = juce::Rectangle<float> (figureChart.width, figureChart.height).reduced (1);
-    const auto tip = bubble.outline.front();
-    if (! bubble.box.intersects (chart) && ! chart.contains (tip))
+    const bool isOutOfView = ! bubble.box.intersects (chart) && ! chart.contains (bubble.tip);
+    if (isOutOfView)
         return;
     const auto shift = bubble.box.constrainedWithin (chart).getPosition() - bubble.box.getPosition();
     bubble.box += shift;
-    for (auto& corner : bubble.outline)
+    for (auto& corner : bubble.otherCorners)
         corner += shift;
-    bubble.outline.front() = bubble.outline.back() = tip;                        // the outline begins and ends there
-}
 }
 
-// The user's text in a speech bubble. The bubble's pointer touches the first point; the second point is where the pointer leaves the box.
-Figure note (const FigureInput& input)
+// A speech bubble that is large enough for the lines of a text.
+Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
 {
-    constexpr float margin = 5, widthWithoutText = 80, heightWithoutText = 30;
-    const auto& font = input.data.style.font;
-    const float lineHeight = font.getHeight() * 1.1f;
-    const auto lines = wrapText (input.data.text, font);
-    float width = widthWithoutText, height = heightWithoutText;
+    float width = 80, height = 30;
     if (! lines.isEmpty())
     {
         float textWidth = 0;
@@ -259,13 +253,24 @@ Figure note (const FigureInput& input)
         width = textWidth + 2 * margin;
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
-
-    const auto tip = input.at (0), pointerStart = input.lastPoint();
     const bool isAboveOrBelow = std::abs (pointerStart.x - tip.x) < width / 2;
-    auto bubble = isAboveOrBelow ? makeBubbleAboveOrBelow (tip, pointerStart, width, height) : makeBubbleBeside (tip, pointerStart, width, height);
+    return isAboveOrBelow ? makeBubbleAboveOrBelow (tip, pointerStart, width, height) : makeBubbleBeside (tip, pointerStart, width, height);
+}
+}
+
+// The user's text in a speech bubble that points at the first point.
+Figure note (const FigureInput& input)
+{
+    const auto& font = input.data.style.font;
+    const float lineHeight = font.getHeight() * 1.1f;
+    const auto lines = wrapText (input.data.text, font);
+    auto bubble = makeBubble (input.at (0), input.lastPoint(), lines, font, lineHeight);
     keepOnChart (bubble, input.chart);
 
-    Figure figure (std::move (bubble.outline), Figure::Stroke::solid, Figure::Fill::backgroundColour);
+    std::vector<Point> outline { bubble.tip };
+    outline.insert (outline.end(), bubble.otherCorners.begin(), bubble.otherCorners.end());
+    outline.push_back (bubble.tip);
+    Figure figure (std::move (outline), Figure::Stroke::solid, Figure::Fill::backgroundColour);
     const auto textStart = bubble.box.getPosition() + Point (margin, margin);
     for (int i = 0; i < lines.size(); ++i)
         figure.addLabel (lines[i], { textStart.x, textStart.y + static_cast<float> (i) * lineHeight, Figure::widthOfText, lineHeight });

@@ -45,13 +45,12 @@ Figure ellipse (const FigureInput& input)
     return Figure (ellipsePoints (centre, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
 }
 
-// Half an ellipse that runs counter-clockwise from its start. Finds the side of the ellipse where it ends.
-static float findEndOfArc (Point start, Point middle)
+// Finds the side of an ellipse that lies opposite to one end of an axis.
+static float findOppositeSide (Point endOfAxis, Point centre)
 {
-    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    if (goesUp)
-        return goesRight ? atTop : atLeft;               // from the bottom over the right side, or from the right side over the top
-    return goesRight ? atRight : atBottom;               // from the left side over the bottom, or from the top over the left side
+    if (endOfAxis.x == centre.x)
+        return endOfAxis.y > centre.y ? atTop : atBottom;
+    return endOfAxis.x > centre.x ? atLeft : atRight;
 }
 
 // Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
@@ -60,13 +59,11 @@ Figure arc (const FigureInput& input)
     const auto start = input.at (0), middle = input.at (1);
     if (haveSameXOrY (start, middle))
         return {};
-
-    const float endAngle = findEndOfArc (start, middle);
-    const bool endsAboveOrBelowStart = endAngle == atTop || endAngle == atBottom;
-    const Point centre = endsAboveOrBelowStart ? Point (start.x, middle.y) : Point (middle.x, start.y);
+    const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
+    const Point centre = goesUp == goesRight ? Point (start.x, middle.y) : Point (middle.x, start.y);
     const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
-    const float startAngle = endAngle + pi;              // angles grow clockwise, so the points are listed from the end back to the start
-    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, startAngle), Figure::Stroke::solid);
+    const float endAngle = findOppositeSide (start, centre);
+    return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, endAngle + pi), Figure::Stroke::solid);
 }
 
 // Ellipses whose sizes have the Fibonacci ratios. Both points stand at the ends of the axes of the ellipse with the ratio 1.
@@ -83,15 +80,15 @@ Figure fibonacciEllipses (const FigureInput& input)
     return figure;
 }
 
-// Half circles above or below the first point, on the side of the second point. The largest passes as far away as the second point stands.
+// Half circles around the first point, on the side of the second point and no farther away than it.
 Figure arcs (const FigureInput& input)
 {
-    const auto centre = input.at (0), outside = input.at (1);
-    if (centre.y == outside.y)
+    const auto centre = input.at (0), outermost = input.at (1);
+    if (centre.y == outermost.y)
         return {};
-    const float largestRadius = centre.getDistanceFrom (outside);
-    const float startAngle = outside.y < centre.y ? atLeft : atRight;
-    Figure figure (Line (centre, outside), Figure::Stroke::dashed);
+    const float largestRadius = centre.getDistanceFrom (outermost);
+    const float startAngle = outermost.y < centre.y ? atLeft : atRight;
+    Figure figure (Line (centre, outermost), Figure::Stroke::dashed);
     for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
         figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);
     return figure;
@@ -108,7 +105,7 @@ Figure parabola (const FigureInput& input)
     return through.x > vertex.x ? plot (vertex.x, input.chart.width, input.chart, yAt) : plot (0, vertex.x, input.chart, yAt);
 }
 
-// The parabola through three points: y = a.y + (x - a.x) * (slopeToB + bend * (x - b.x)). It begins at the leftmost of the points.
+// The parabola through three points, from the leftmost one to the right edge of the chart.
 Figure curveOfThree (const FigureInput& input)
 {
     if (input.numPoints() < 3)
@@ -117,11 +114,9 @@ Figure curveOfThree (const FigureInput& input)
     if (a.x == b.x || a.x == c.x || b.x == c.x)
         return {};
     const double slopeToB = (a.y - b.y) / (a.x - b.x), slopeToC = (a.y - c.y) / (a.x - c.x);
-    const double bend = (slopeToC - slopeToB) / (c.x - b.x);
-    return plot (std::min ({ a.x, b.x, c.x }), input.chart.width, input.chart, [&] (float x)
-    {
-        return static_cast<float> (a.y + (x - a.x) * (slopeToB + bend * (x - b.x)));
-    });
+    const double curvature = (slopeToC - slopeToB) / (c.x - b.x);
+    const auto yAt = [&] (float x) { return static_cast<float> (a.y + (x - a.x) * (slopeToB + curvature * (x - b.x))); };
+    return plot (std::min ({ a.x, b.x, c.x }), input.chart.width, input.chart, yAt);
 }
 
 // A sine wave over the whole chart. It crosses its middle line at the first point, and has its next crest or trough at the second point.

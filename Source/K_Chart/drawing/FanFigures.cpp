@@ -15,32 +15,31 @@ void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> 
         figure.addLine (extendRay ({ corner, { opposite.x, corner.y + factor * (opposite.y - corner.y) } }, chart), stroke);
 }
 
-// The shortest way from the endless line to a place, which is perpendicular to the line.
-Point getPerpendicular (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
+Line moved (const Line& line, Point way) { return { line.getStart() + way, line.getEnd() + way }; }
+Point getShortestWay (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
 
-// Fills the chart with parallels on both sides of a line. spacing: the way from each parallel to the next, perpendicular to the line.
-void addParallels (Figure& figure, const Line& line, Point spacing, const FigureChart& chart)
+// Parallels of a line stand at equal distances. Finds the numbers of the first and the last one on the chart; the line itself has the number 0.
+std::pair<float, float> findParallelsOnChart (const Line& line, Point wayToNext, const FigureChart& chart)
 {
-    const float squaredSpacing = spacing.getDotProduct (spacing);
-    const bool isLessThanAPixel = squaredSpacing < 1;
-    if (isLessThanAPixel)
+    const float squaredDistance = wayToNext.getDotProduct (wayToNext);
+    const auto findNumberAt = [&] (Point corner) { return (corner - line.getStart()).getDotProduct (wayToNext) / squaredDistance; };
+    return std::minmax ({ findNumberAt ({ 0, 0 }), findNumberAt ({ chart.width, 0 }),
+                          findNumberAt ({ 0, chart.height }), findNumberAt ({ chart.width, chart.height }) });
+}
+
+// Fills the chart with parallels on both sides of a line.
+void addParallels (Figure& figure, const Line& line, Point wayToNext, const FigureChart& chart)
+{
+    const bool areTooClose = wayToNext.getDotProduct (wayToNext) < 1;
+    if (areTooClose)
         return;
-
-    // The parallels are numbered: the line itself is 0, and those on one side are negative. The corners of the chart tell which numbers cross it.
-    const auto findNumberAt = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (spacing) / squaredSpacing; };
-    const auto [lowest, highest] = std::minmax ({ findNumberAt (0, 0), findNumberAt (chart.width, 0),
-                                                  findNumberAt (0, chart.height), findNumberAt (chart.width, chart.height) });
-
-    constexpr int mostLinesOfFigure = 2000;              // more would take long to paint
-    const int mostParallels = mostLinesOfFigure - static_cast<int> (figure.pieces.size());
+    constexpr int mostLines = 2000;
+    const auto [lowest, highest] = findParallelsOnChart (line, wayToNext, chart);
     const int first = static_cast<int> (std::ceil (lowest));
-    const int last = std::min (static_cast<int> (std::floor (highest)), first + mostParallels);
+    const int last = std::min (static_cast<int> (std::floor (highest)), first + mostLines - static_cast<int> (figure.pieces.size()));
     for (int number = first; number <= last; ++number)
-    {
-        const auto distance = spacing * static_cast<float> (number);
         if (number != 0)
-            figure.addLine (extendToBounds ({ line.getStart() + distance, line.getEnd() + distance }, chart));
-    }
+            figure.addLine (extendToBounds (moved (line, wayToNext * static_cast<float> (number)), chart));
 }
 }
 
@@ -57,7 +56,7 @@ static Figure rayWithFan (const FigureInput& input, std::initializer_list<float>
 Figure gannAngles (const FigureInput& input) { return rayWithFan (input, { 8, 4, 3, 2, 0.5f, 0.333f, 0.25f, 0.125f }, Figure::Stroke::dashed); }
 Figure speedLines (const FigureInput& input) { return rayWithFan (input, { 0.382f, 0.5f, 0.618f }, Figure::Stroke::userStyle); }
 
-// A box between two opposite corners. Its diagonals go on to the edge of the chart, each with a fan of steeper and flatter dashed rays.
+// A box with both diagonals, and a fan of rays around each diagonal.
 Figure gannBox (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -72,8 +71,24 @@ Figure gannBox (const FigureInput& input)
     return figure;
 }
 
-// Andrews' pitchfork. Its handle runs from point A through the middle between B and C. The tines are parallel to the handle and begin
-// on the line through B and C.
+// Adds the parallel tines of a fork. They begin on the line through b and c.
+static void addTines (Figure& figure, Point handle, Point b, Point c, const FigureChart& chart)
+{
+    const auto middle = (b + c) / 2.0f, halfWidth = c - middle;
+    const auto addTine = [&] (float distance, Figure::Stroke stroke)
+    {
+        const auto root = middle + halfWidth * distance;
+        figure.addLine (extendRay ({ root, root + handle }, chart), stroke);
+    };
+    for (const float distance : { -1.0f, 1.0f })
+        addTine (distance, Figure::Stroke::userStyle);
+    for (const float distance : { -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
+        addTine (distance, Figure::Stroke::dashed);
+    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
+    figure.addLine ({ c, c + halfWidth }, Figure::Stroke::dashed);
+}
+
+// A fork whose handle runs from the first point through the middle between the other two.
 Figure andrewsFork (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -84,23 +99,9 @@ Figure andrewsFork (const FigureInput& input)
     figure.addLine ({ b, c });
     if (a == b || b == c)
         return figure;
-
-    const auto middle = (b + c) / 2.0f, handle = middle - a, fromMiddleToC = c - middle;
+    const auto middle = (b + c) / 2.0f;
     figure.addLine (extendRay ({ a, middle }, input.chart));
-
-    const auto addTine = [&] (float distance, Figure::Stroke stroke)             // distance from the handle: 1 at C, -1 at B
-    {
-        const auto root = middle + fromMiddleToC * distance;
-        figure.addLine (extendRay ({ root, root + handle }, input.chart), stroke);
-    };
-    for (const float distance : { -1.0f, 1.0f })
-        addTine (distance, Figure::Stroke::userStyle);
-    for (const float distance : { -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
-        addTine (distance, Figure::Stroke::dashed);
-
-    // The line through B and C goes on to the outermost tines.
-    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
-    figure.addLine ({ c, c + fromMiddleToC }, Figure::Stroke::dashed);
+    addTines (figure, middle - a, b, c, input.chart);
     return figure;
 }
 
@@ -112,16 +113,11 @@ Figure quarterChannels (const FigureInput& input)
     if (input.numPoints() < 3)
         return figure;
 
-    const auto wayToThird = getPerpendicular (line, input.at (2));
-    const auto addParallel = [&] (float part)
-    {
-        figure.addLine (extendToBounds ({ line.getStart() + wayToThird * part, line.getEnd() + wayToThird * part }, input.chart));
-    };
-    addParallel (1);
-    const bool hasRoomBetween = ! wayToThird.isOrigin();
-    if (hasRoomBetween)
+    const auto wayToThird = getShortestWay (line, input.at (2));
+    figure.addLine (extendToBounds (moved (line, wayToThird), input.chart));
+    if (! wayToThird.isOrigin())
         for (const float part : { 0.25f, 0.5f, 0.75f })
-            addParallel (part);
+            figure.addLine (extendToBounds (moved (line, wayToThird * part), input.chart));
     return figure;
 }
 
@@ -131,11 +127,11 @@ Figure fence (const FigureInput& input)
     const Line line (input.at (0), input.at (1));
     Figure figure (extendToBounds (line, input.chart));
     if (input.numPoints() > 2)
-        addParallels (figure, line, getPerpendicular (line, input.at (2)), input.chart);
+        addParallels (figure, line, getShortestWay (line, input.at (2)), input.chart);
     return figure;
 }
 
-// A grid of rhombs all over the chart. One side of a rhomb is the line between both points, the next side is its upside-down mirror image.
+// A grid of slanted lines all over the chart. Half of them are parallel to the line between both points, the others fall as it rises.
 Figure gannGrid (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -144,9 +140,9 @@ Figure gannGrid (const FigureInput& input)
     Figure figure (extendToBounds (line, input.chart));
     if (! isSlanted (line))
         return figure;
-    addParallels (figure, line, getPerpendicular (line, mirroredB), input.chart);
+    addParallels (figure, line, getShortestWay (line, mirroredB), input.chart);
     figure.addLine (extendToBounds (mirroredLine, input.chart));
-    addParallels (figure, mirroredLine, getPerpendicular (mirroredLine, b), input.chart);
+    addParallels (figure, mirroredLine, getShortestWay (mirroredLine, b), input.chart);
     return figure;
 }
 }

@@ -30,8 +30,7 @@ std::optional<Line> clip (const Line& line, juce::Rectangle<float> area)
     const auto inside = betweenSides.getIntersectionWith (betweenTopAndBottom);
     if (inside.isEmpty())
         return std::nullopt;
-    const auto start = line.getStart(), way = line.getEnd() - start;
-    return Line (start + way * inside.getStart(), start + way * inside.getEnd());
+    return Line (line.getPointAlongLineProportionally (inside.getStart()), line.getPointAlongLineProportionally (inside.getEnd()));
 }
 
 // Continues the path along a line. The toolkit paints a long flat line much faster in short pieces.
@@ -43,17 +42,18 @@ void continueAlong (juce::Path& path, const Line& line)
         path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
 }
 
-// The dashes of a polyline are a pattern that is repeated along the whole line. Goes back from a place on a segment to where the pattern begins that
-// covers this place, but not beyond the start of the segment.
-Point goBackToStartOfPattern (const Line& segment, Point place, float lengthBeforeSegment, float patternLength)
+// Moves the start of a line's visible part back to the start of a dash, so that the dashes stay in place when the chart scrolls.
+Point moveToStartOfDash (Point place, const Line& segment, float lengthBeforeSegment, float patternLength)
 {
+    const bool isSolid = patternLength <= 0;
+    if (isSolid)
+        return place;
     const float lengthInSegment = segment.getStart().getDistanceFrom (place);
     const float lengthInPattern = std::fmod (lengthBeforeSegment + lengthInSegment, patternLength);
     return segment.getPointAlongLine (std::max (lengthInSegment - lengthInPattern, 0.0f));
 }
 
-// Adds those parts of a polyline to the path that lie in the area. patternLength: the length after which its dashes repeat, 0 for a solid line.
-// A dashed part begins a little earlier, with a whole dash. Otherwise the dashes would move along the line when the user scrolls the chart.
+// Adds those parts of a line with several corners to the path that lie in the area.
 void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> area, float patternLength)
 {
     std::optional<Point> endOfPath;
@@ -65,11 +65,9 @@ void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::
             continue;
         if (auto visiblePart = clip (segment, area))
         {
-            const bool continuesPath = endOfPath == visiblePart->getStart();
-            if (! continuesPath)
+            if (endOfPath != visiblePart->getStart())
             {
-                if (patternLength > 0)
-                    visiblePart->setStart (goBackToStartOfPattern (segment, visiblePart->getStart(), lengthBeforeSegment, patternLength));
+                visiblePart->setStart (moveToStartOfDash (visiblePart->getStart(), segment, lengthBeforeSegment, patternLength));
                 path.startNewSubPath (visiblePart->getStart());
             }
             continueAlong (path, *visiblePart);
@@ -101,23 +99,19 @@ juce::Path outlineOf (const Figure::Piece& piece)
     return path;
 }
 
-// Paints the visible part of a line or shape in the colour. A shape may be filled with this colour, or with the background colour of the style.
-void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
+void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colour)
 {
-    const bool isFilledWithLineColour = piece.fill == Figure::Fill::lineColour;
-    if (piece.fill != Figure::Fill::none)
-    {
-        g.setColour (isFilledWithLineColour ? colour : juce::Colour (style.backgroundColour));
-        g.fillPath (outlineOf (piece));
-    }
-    if (isFilledWithLineColour)                          // an outline of the same colour would only make the shape thicker
-        return;
+    g.setColour (colour);
+    g.fillPath (outlineOf (shape));
+}
 
-    const auto dashes = getDashes (piece.stroke, style.lineMode);
+// Paints the visible part of a solid or dashed line.
+void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
+{
+    const auto dashes = getDashes (line.stroke, style.lineMode);
     const float patternLength = std::accumulate (dashes.begin(), dashes.end(), 0.0f);
-    const auto visibleWithMargin = visible.expanded (style.thick + 2);           // a thick line is wider than its points tell
     juce::Path path;
-    addVisibleParts (path, piece.points, visibleWithMargin, patternLength);
+    addVisibleParts (path, line.points, visible.expanded (style.thick + 2), patternLength);
 
     const juce::PathStrokeType stroke (style.thick);
     g.setColour (colour);
@@ -125,6 +119,16 @@ void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption
         strokeDashes (g, path, stroke, dashes);
     else if (! path.isEmpty())
         strokeLine (g, path, stroke);
+}
+
+// Paints a line, a filled shape, or a shape with an outline.
+void paintPiece (juce::Graphics& g, const Figure::Piece& piece, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
+{
+    if (piece.fill == Figure::Fill::lineColour)
+        return fillShape (g, piece, colour);
+    if (piece.fill == Figure::Fill::backgroundColour)
+        fillShape (g, piece, juce::Colour (style.backgroundColour));
+    paintLine (g, piece, style, colour, visible);
 }
 }
 
@@ -237,4 +241,14 @@ std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart)
 {
     const auto [left, right] = std::minmax ({ line.getStartX(), line.getEndX() });
     return chart.barsBetween ({ left, 0 }, { right, 0 });
+}
+
+const _KLINEDATA& findHighestBar (const std::vector<_KLINEDATA>& bars)
+{
+    return *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; });               // y grows downwards
+}
+
+const _KLINEDATA& findLowestBar (const std::vector<_KLINEDATA>& bars)
+{
+    return *std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; });
 }

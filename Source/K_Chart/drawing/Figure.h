@@ -79,6 +79,8 @@ Line verticalAt (float x, const FigureChart& chart);
 Line horizontalAt (float y, const FigureChart& chart);
 Point mirror (Point place, const Line& line);
 std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart);
+const _KLINEDATA& findHighestBar (const std::vector<_KLINEDATA>& bars);
+const _KLINEDATA& findLowestBar (const std::vector<_KLINEDATA>& bars);
 
 // As rulers and boxes write a number of bars. T stands for a period of the chart.
 inline juce::String formatBarCount (int bars) { return juce::String (bars) + "(T)"; }

@@ -40,7 +40,7 @@ Line lineBetweenPoints (const FigureInput& input, double price)
     return { input.at (0).x, y, input.at (1).x, y };
 }
 
-// Price levels as wide as the chart at both points. The first price needs no label: the ratios of all other levels count from there.
+// Horizontal lines over the whole chart at both points. The second is labelled as the ratio 1.
 Figure wideLevelsOfPoints (const FigureInput& input)
 {
     Figure figure (horizontalAt (input.at (0).y, input.chart));
@@ -101,37 +101,34 @@ Figure goldenSpan (const FigureInput& input)
     return figure;
 }
 
-// Adds a point for each further level to the two points that the user has placed: at 10%, 20% ... of the way from the first price to the second.
+// Adds further price levels to the two that the user has placed.
 Points completePercentLevels (const FigureInput& input)
 {
-    auto points = input.points;
-    const double first = points[0].price, second = points[1].price;
-    const bool isComplete = points.size() > 2;
-    if (isComplete || first == second)
-        return points;
+    auto levels = input.points;
+    const double first = levels[0].price, second = levels[1].price;
+    if (first == second)
+        return levels;
     for (const float ratio : percentRatios)
     {
-        auto level = points[0];
+        auto level = levels[0];
         level.price = getPriceBetween (first, second, ratio);
         level.y = input.yOf (level.price);
-        points.push_back (level);
+        levels.push_back (level);
     }
-    return points;
+    return levels;
 }
 
-// Price levels at the two points that the user places, and at further points between and beyond their prices. A finished drawing has all these
-// points; while the user is still placing the first two, the others are added here. The label of a level tells its price, and how far it is on the
-// way from the first price (0) to the second (1).
+// Horizontal lines at the two prices that the user chooses, and dashed ones between and beyond them.
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);
-    const auto points = input.isBeingPlaced ? completePercentLevels (input) : input.points;
-    const double first = points[0].price, second = points[1].price;
-    for (size_t i = 2; i < points.size(); ++i)
+    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;
+    const double first = levels[0].price, second = levels[1].price;
+    for (size_t i = 2; i < levels.size(); ++i)
     {
-        const double price = points[i].price;
+        const double price = levels[i].price;
         const auto label = first != second ? formatRatio (input, (first - price) / (first - second), price) : juce::String();
-        addLevel (figure, horizontalAt (points[i].y, input.chart), label, Figure::Stroke::dashed);
+        addLevel (figure, horizontalAt (levels[i].y, input.chart), label, Figure::Stroke::dashed);
     }
     return figure;
 }
@@ -215,43 +212,42 @@ Figure waveRuler (const FigureInput& input)
     return figure;
 }
 
-// Two circles cross at two places. Finds the place further to the right. The centres of the circles must have different heights.
-static juce::Point<double> findRightmostCrossing (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
+// The larger solution of the equation a * x * x + b * x + c = 0.
+static double solveQuadraticEquation (double a, double b, double c) { return (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a); }
+
+// Finds the right one of the two places where two circles cross.
+static juce::Point<double> findRightCrossing (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
-
-    // The difference between the equations of the circles is the line through both crossings: y = offset - slope * x.
     const double slope = (x1 - x2) / (y1 - y2);
     const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
-
-    // With this y, the equation of the second circle becomes a * x * x + b * x + c = 0.
-    const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
-    const double largerX = (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a);
-    return { largerX, offset - slope * largerX };
+    const auto yOnLineThroughCrossings = [&] (double x) { return offset - slope * x; };
+    const double x = solveQuadraticEquation (1 + slope * slope, -2 * (x2 + slope * (offset - y2)),
+                                             x2 * x2 + juce::square (offset - y2) - radius2 * radius2);
+    return { x, yOnLineThroughCrossings (x) };
 }
 
-// A triangle with 105 degrees at the left point, 45 at the right point, and 30 at its tip. The tip stands above a falling line between both points,
-// and below a rising line. A level or vertical line gets no triangle.
+// Finds the third corner of a triangle that has 105 degrees at its left corner and 45 at its right corner.
+static Point findThirdCorner (Point left, Point right)
+{
+    const float length = left.getDistanceFrom (right);
+    const double sineOfThirdAngle = std::sin (juce::MathConstants<double>::pi / 6);
+    const double distanceFromRight = length * std::sin (juce::degreesToRadians (105.0)) / sineOfThirdAngle;
+    const double distanceFromLeft = length * std::sin (juce::degreesToRadians (45.0)) / sineOfThirdAngle;
+    const auto corner = findRightCrossing (left.toDouble(), distanceFromLeft, right.toDouble(), distanceFromRight);
+    return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
+}
+
+// A triangle with fixed angles. The user chooses two of its corners.
 Figure solutionPoint (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    const Line line (a, b);
-    Figure figure (line);
+    Figure figure (Line (a, b));
     if (a.x == b.x || a.y == b.y)
         return figure;
-
-    // By the law of sines, the sides of a triangle are to each other as the sines of the angles opposite to them.
-    const double sineAtTip = std::sin (juce::MathConstants<double>::pi / 6);
-    const double rightToTip = line.getLength() * std::sin (juce::degreesToRadians (105.0)) / sineAtTip;
-    const double leftToTip = line.getLength() * std::sin (juce::degreesToRadians (45.0)) / sineAtTip;
-
-    // The tip stands on the whole pixel where two circles cross: around each point, with the length of the side from there to the tip.
-    const bool goesRight = b.x > a.x;
-    const auto left = goesRight ? a : b, right = goesRight ? b : a;
-    const auto exactTip = findRightmostCrossing (left.toDouble(), leftToTip, right.toDouble(), rightToTip);
-    const Point tip (static_cast<float> (std::trunc (exactTip.x)), static_cast<float> (std::trunc (exactTip.y)));
-    figure.addLine ({ a, tip }, Figure::Stroke::dashed);
-    figure.addLine ({ b, tip }, Figure::Stroke::dashed);
+    const auto thirdCorner = a.x < b.x ? findThirdCorner (a, b) : findThirdCorner (b, a);
+    figure.addLine ({ a, thirdCorner }, Figure::Stroke::dashed);
+    figure.addLine ({ b, thirdCorner }, Figure::Stroke::dashed);
     return figure;
 }
 }

@@ -38,13 +38,14 @@ Figure parallel (const FigureInput& input)
     return figure;
 }
 
-// An endless line through the first two points between two parallels: one passes through the third point, the other is as far away.
+// An endless line through the first two points, and a parallel on each side of it. The third point tells how far away they are.
 Figure priceChannel (const FigureInput& input)
 {
-    auto figure = parallel (input);
     const Line line (input.at (0), input.at (1));
+    Figure figure (extendToBounds (line, input.chart));
     if (input.numPoints() > 2)
-        figure.addLine (extendToBounds (parallelThrough (line, mirror (input.at (2), line)), input.chart));
+        for (const auto place : { input.at (2), mirror (input.at (2), line) })
+            figure.addLine (extendToBounds (parallelThrough (line, place), input.chart));
     return figure;
 }
 
@@ -54,10 +55,6 @@ Figure vertical (const FigureInput& input) { return Figure (verticalAt (input.la
 namespace
 {
 using Bars = std::vector<_KLINEDATA>;
-
-// Where the highest and the lowest price of the bars stand on screen, whose y grows downwards.
-Point findHighest (const Bars& bars) { return std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; })->highPoint; }
-Point findLowest (const Bars& bars) { return std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; })->lowPoint; }
 
 // The line moved up or down until it, or its endless continuation, meets the place.
 Line movedVerticallyTo (const Line& line, Point place)
@@ -81,14 +78,18 @@ template <typename Function> float getStandardDeviation (const Bars& bars, Funct
     return static_cast<float> (std::sqrt (squares / count));
 }
 
-// A ray through both points, and its parallel through the highest or lowest price between them, as findPrice tells.
-Figure channel (const FigureInput& input, Point (*findPrice) (const Bars&))
+enum class Side { above, below };
+
+// A ray through both points, and its parallel through the highest price above it or the lowest price below it.
+Figure channel (const FigureInput& input, Side side)
 {
     const Line line (input.at (0), input.at (1));
     Figure figure (extendRay (line, input.chart));
     const auto bars = barsUnder (line, input.chart);
-    if (bars.size() > 1)
-        figure.addLine (extendRay (movedVerticallyTo (line, findPrice (bars)), input.chart));
+    if (bars.size() < 2)
+        return figure;
+    const auto outermost = side == Side::above ? findHighestBar (bars).highPoint : findLowestBar (bars).lowPoint;
+    figure.addLine (extendRay (movedVerticallyTo (line, outermost), input.chart));
     return figure;
 }
 
@@ -159,30 +160,35 @@ Figure regression (const FigureInput& input)
     return figure;
 }
 
+// The parallels of a line through the highest and the lowest price of the bars under it.
+static std::vector<Line> findEdgesOfBand (const Line& line, const FigureChart& chart)
+{
+    const auto bars = barsUnder (line, chart);
+    if (bars.empty())
+        return {};
+    return { movedVerticallyTo (line, findHighestBar (bars).highPoint), movedVerticallyTo (line, findLowestBar (bars).lowPoint) };
+}
+
 // The regression line between two parallels, through the highest and the lowest price of its bars.
 Figure regressionBand (const FigureInput& input)
 {
     auto figure = regression (input);
-    const auto regressionLine = getRegressionLine (input);
-    const auto bars = barsUnder (regressionLine, input.chart);
-    if (! bars.empty())
-        for (const auto placeOfPrice : { findHighest (bars), findLowest (bars) })
-            figure.addLine (movedVerticallyTo (regressionLine, placeOfPrice));
+    for (const auto& edge : findEdgesOfBand (getRegressionLine (input), input.chart))
+        figure.addLine (edge);
     return figure;
 }
 
-// A regression band whose three lines go on to the edge of the chart as dashes.
+// The regression line between two parallels. All three go on to the edge of the chart as dashes.
 Figure regressionChannel (const FigureInput& input)
 {
-    const auto band = regressionBand (input);
-    auto figure = band;
-    for (const auto& piece : band.pieces)
-    {
-        const bool isLineOfBand = piece.stroke == Figure::Stroke::userStyle;     // else it only marks a point that the user places
-        const Line line (piece.points[0], piece.points[1]);
-        if (isLineOfBand && line.getLength() > 0)
+    auto figure = regression (input);
+    auto lines = findEdgesOfBand (getRegressionLine (input), input.chart);
+    for (const auto& edge : lines)
+        figure.addLine (edge);
+    lines.insert (lines.begin(), getRegressionLine (input));
+    for (const auto& line : lines)
+        if (line.getLength() > 0)
             figure.addLine ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
-    }
     return figure;
 }
 
@@ -202,6 +208,6 @@ Figure deviationChannel (const FigureInput& input)
     return figure;
 }
 
-Figure risingChannel (const FigureInput& input) { return channel (input, findHighest); }
-Figure fallingChannel (const FigureInput& input) { return channel (input, findLowest); }
+Figure risingChannel (const FigureInput& input) { return channel (input, Side::above); }
+Figure fallingChannel (const FigureInput& input) { return channel (input, Side::below); }
 }

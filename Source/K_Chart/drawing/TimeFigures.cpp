@@ -11,7 +11,8 @@ int countBars (float fromX, float toX, const FigureChart& chart) { return static
 bool isOnChart (float x, const FigureChart& chart) { return x >= 0 && x <= chart.width; }
 
 // A vertical line from a place down to the lower edge of the chart, with a label at its lower end.
-void addLineDownFrom (Figure& figure, Point place, const juce::String& label, Figure::Stroke stroke, const FigureChart& chart)
+void addLineDownFrom (Figure& figure, Point place, const juce::String& label, const FigureChart& chart,
+                      Figure::Stroke stroke = Figure::Stroke::userStyle)
 {
     figure.addLine ({ place, { place.x, chart.height } }, stroke);
     figure.addLabelAt (label, { place.x + 1, chart.height - Figure::labelHeight });
@@ -20,7 +21,7 @@ void addLineDownFrom (Figure& figure, Point place, const juce::String& label, Fi
 // A vertical line over the whole chart, with a label at its lower end.
 void addVerticalLine (Figure& figure, float x, const juce::String& label, const FigureChart& chart)
 {
-    addLineDownFrom (figure, { x, 0 }, label, Figure::Stroke::userStyle, chart);
+    addLineDownFrom (figure, { x, 0 }, label, chart);
 }
 
 // The period between the first two points.
@@ -36,16 +37,15 @@ Figure markPeriod (const FigureInput& input)
 }
 }
 
-// Lines follow a start, each a period after the line before; a negative period leads to the left. Finds the first of these lines that may be in view.
-// When the user has scrolled far away from the start, thousands of lines before the chart are skipped.
-static float skipLinesBeforeChart (float start, float period, const FigureChart& chart)
+// Finds the first line worth drawing of those that follow a start at equal distances.
+static float findFirstLine (float start, float distance, const FigureChart& chart)
 {
-    const float edgeTowardsStart = period > 0 ? 0 : chart.width;
-    const float periodsToEdge = std::floor ((edgeTowardsStart - start) / period);            // negative if the start is in view
-    return start + std::max (1.0f, periodsToEdge) * period;
+    const float nearEdge = distance > 0 ? 0 : chart.width;
+    const float linesBeforeEdge = std::floor ((nearEdge - start) / distance);
+    return start + std::max (1.0f, linesBeforeEdge) * distance;
 }
 
-// Vertical lines that repeat the period between both points, on to the edge of the chart. All are labelled with the bars of this period.
+// Vertical lines at both points, repeated at the same distance up to the edge of the chart.
 Figure equalPeriods (const FigureInput& input)
 {
     const auto& chart = input.chart;
@@ -54,9 +54,9 @@ Figure equalPeriods (const FigureInput& input)
     if (bars == 0)
         return figure;
 
-    const float second = input.at (1).x, period = second - input.at (0).x;
-    const auto isBeforeLastEdge = [&] (float x) { return period > 0 ? x < chart.width : x > 0; };
-    for (float x = skipLinesBeforeChart (second, period, chart); isBeforeLastEdge (x); x += period)
+    const float second = input.at (1).x, distance = second - input.at (0).x;
+    const auto hasReachedEdge = [&] (float x) { return distance > 0 ? x >= chart.width : x <= 0; };
+    for (float x = findFirstLine (second, distance, chart); ! hasReachedEdge (x); x += distance)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, juce::String (bars), chart);
     return figure;
@@ -80,36 +80,47 @@ Figure fibonacciPeriods (const FigureInput& input)
     return figure;
 }
 
-// Vertical lines at three points and beyond, labelled with their distance from the first point. Each further distance is the sum of the two
-// distances before it, as with the Fibonacci numbers. Lines only follow if each of the three points is farther right than the one before.
+namespace
+{
+struct Distance { float pixels; int bars; };
+
+// Adds vertical lines up to the edge of the chart. Each is as far from the start as the two lines before it together.
+void addSumsOfDistances (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
+{
+    while (start + latest.pixels < chart.width)
+    {
+        const Distance sum { previous.pixels + latest.pixels, previous.bars + latest.bars };
+        addVerticalLine (figure, start + sum.pixels, juce::String (sum.bars), chart);
+        previous = latest;
+        latest = sum;
+    }
+}
+}
+
+// Vertical lines at three points, continued to the right with growing distances.
 Figure freeFibonacci (const FigureInput& input)
 {
     auto figure = markPeriod (input);
     if (input.numPoints() < 3)
         return figure;
-    struct Distance { float pixels; int bars; };
-    const float start = input.at (0).x, third = input.at (2).x;
-    Distance previous { input.at (1).x - start, countBarsOfPeriod (input) };
-    Distance latest { third - start, std::abs (countBars (start, third, input.chart)) };
-    addVerticalLine (figure, third, juce::String (latest.bars), input.chart);
+    const float first = input.at (0).x, second = input.at (1).x, third = input.at (2).x;
+    const int barsToSecond = countBars (first, second, input.chart), barsToThird = countBars (first, third, input.chart);
+    addVerticalLine (figure, third, juce::String (std::abs (barsToThird)), input.chart);
 
-    const bool isSecondFartherRight = previous.pixels >= 0 && previous.bars > 0;
-    const bool isThirdFartherRight = latest.pixels >= 0 && latest.bars > previous.bars;
-    if (! isSecondFartherRight || ! isThirdFartherRight)
-        return figure;
-
-    while (start + latest.pixels < input.chart.width)
-    {
-        const Distance next { previous.pixels + latest.pixels, previous.bars + latest.bars };
-        previous = latest;
-        latest = next;
-        addVerticalLine (figure, start + latest.pixels, juce::String (latest.bars), input.chart);
-    }
+    const bool areFromLeftToRight = barsToSecond > 0 && barsToThird > barsToSecond;
+    if (areFromLeftToRight)
+        addSumsOfDistances (figure, first, { second - first, barsToSecond }, { third - first, barsToThird }, input.chart);
     return figure;
 }
 
-// Vertical lines at both points, and at golden ratios of the time between them. The first line is labelled with the number of bars of this time,
-// each other line with its ratio. All lines stand on bars, so the places of the ratios are rounded.
+// The place of the bar that is nearest to x. One of the bars stands at barX.
+static float findNearestBar (float x, float barX, const FigureChart& chart)
+{
+    const float barsBetween = std::round ((x - barX) / chart.barStep);
+    return barX + barsBetween * chart.barStep;
+}
+
+// Vertical lines at both points, and at the bars nearest to the golden ratios of the time between them.
 Figure fibonacciTimes (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -122,14 +133,9 @@ Figure fibonacciTimes (const FigureInput& input)
     const int bars = countBars (a.x, b.x, input.chart);
     addLine (a.x, juce::String (bars));
     addLine (b.x, "1");
-    if (bars == 0)
-        return figure;
-    for (const juce::String ratio : { "0.382", "0.618", "1.382", "1.618", "2", "2.382", "2.618", "4.236", "6.853", "11.088" })
-    {
-        const float exactX = a.x + ratio.getFloatValue() * (b.x - a.x);
-        const float wholeBars = std::round ((exactX - a.x) / input.chart.barStep);
-        addLine (a.x + wholeBars * input.chart.barStep, ratio);
-    }
+    if (bars != 0)
+        for (const juce::String ratio : { "0.382", "0.618", "1.382", "1.618", "2", "2.382", "2.618", "4.236", "6.853", "11.088" })
+            addLine (findNearestBar (a.x + ratio.getFloatValue() * (b.x - a.x), a.x, input.chart), ratio);
     return figure;
 }
 
@@ -162,37 +168,38 @@ Figure timeRuler (const FigureInput& input)
     return figure;
 }
 
-// Measures two periods between three points, in bars. Dashed lines mark where the next period may end: at parts and multiples of the first one.
+// Adds dashed lines where the next period may end: after parts and multiples of the first period.
+static void addForecast (Figure& figure, const FigureInput& input)
+{
+    const auto start = input.at (2);
+    const bool goesLeft = input.at (0).x > input.at (1).x;
+    const float barStep = goesLeft ? -input.chart.barStep : input.chart.barStep;
+    float x = start.x;
+    for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
+    {
+        const int bars = static_cast<int> (std::round (static_cast<float> (countBarsOfPeriod (input)) * ratio));
+        x = start.x + static_cast<float> (bars) * barStep;
+        addLineDownFrom (figure, { x, start.y }, juce::String (bars), input.chart, Figure::Stroke::dashed);
+    }
+    figure.addLine ({ start, { x, start.y } }, Figure::Stroke::dashed);
+}
+
+// Counts the bars between three points, and shows where the next such period may end.
 Figure periodRuler (const FigureInput& input)
 {
-    using Stroke = Figure::Stroke;
-    const auto& chart = input.chart;
     const auto a = input.at (0), b = input.at (1);
-    const int firstPeriod = countBarsOfPeriod (input);
     Figure figure;
-    addLineDownFrom (figure, a, "0", Stroke::userStyle, chart);
-    addLineDownFrom (figure, b, juce::String (firstPeriod), Stroke::userStyle, chart);
+    addLineDownFrom (figure, a, "0", input.chart);
+    addLineDownFrom (figure, b, juce::String (countBarsOfPeriod (input)), input.chart);
     figure.addLine ({ a, b });
     if (input.numPoints() < 3)
         return figure;
 
     const auto c = input.at (2);
-    const int secondPeriod = std::abs (countBars (b.x, c.x, chart));
-    addLineDownFrom (figure, c, juce::String (secondPeriod), Stroke::userStyle, chart);
+    addLineDownFrom (figure, c, juce::String (std::abs (countBars (b.x, c.x, input.chart))), input.chart);
     figure.addLine ({ b, c });
-    if (a.x == b.x)
-        return figure;
-
-    const bool goesLeft = a.x > b.x;
-    const float wayToNextBar = goesLeft ? -chart.barStep : chart.barStep;
-    float lastMarkX = c.x;
-    for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
-    {
-        const int bars = static_cast<int> (std::round (static_cast<float> (firstPeriod) * ratio));
-        lastMarkX = c.x + static_cast<float> (bars) * wayToNextBar;
-        addLineDownFrom (figure, { lastMarkX, c.y }, juce::String (bars), Stroke::dashed, chart);
-    }
-    figure.addLine ({ c, { lastMarkX, c.y } }, Stroke::dashed);
+    if (a.x != b.x)
+        addForecast (figure, input);
     return figure;
 }
 
