@@ -48,7 +48,7 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
 {
     using State = TradeAt::State;
     facts.mark ("beforeOpening", session.state == State::beforeOpening);
-    facts.mark ("atOpening", session.state == State::atOpening);
+    facts.mark ("atOpening", session.state == State::onlyOpeningKnown);
     facts.mark ("duringTrade", session.state == State::duringTrade);
     facts.mark ("closed", session.state == State::closed);
     facts.mark ("sectorDuringTrade", kind == ArticleKind::sectorDuringTrade);

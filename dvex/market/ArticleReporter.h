@@ -73,7 +73,7 @@ private:
     void compareWithMarket();
     bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
     bool isOnMainForce() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
-    bool isAboutOpening() const { return session.state == TradeAt::State::atOpening && ! isOnWholeMarket(); }
+    bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }
     bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
     std::string moveOrOpeningText (double percent) const { return isAboutOpening() ? openingText (percent) : moveText (percent); }
     unsigned businesses() const;

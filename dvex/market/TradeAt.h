@@ -8,8 +8,8 @@ namespace market
 {
 struct TradeAt
 {
-    // Before the opening, the figures are those of the trading day before. At the opening, only the first price counts.
-    enum class State { beforeOpening, atOpening, duringTrade, closed };
+    // Before the opening, the figures are those of the trading day before.
+    enum class State { beforeOpening, onlyOpeningKnown, duringTrade, closed };
 
     TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time);
 
@@ -25,7 +25,7 @@ struct TradeAt
 // What the days before make of it.
 struct Trend
 {
-    static constexpr size_t days = 60;
+    static constexpr size_t mostDays = 60;
 
     Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt& trade);
 
@@ -41,8 +41,10 @@ struct Trend
     double amountRatio = 0, amountBefore = 0, mainForceNet5Days = 0;
 
 private:
-    void findCloses (const std::vector<v1::HisQuote>& bars, const TradeAt& trade);
-    void findStreaks (const std::vector<v1::HisQuote>& bars, const v1::ObjInfo& about, const TradeAt& trade);
-    void compareWithDaysBefore (const std::vector<v1::HisQuote>& bars, const TradeAt& trade);
+    void findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade);
+    void findStreak (double latestChange);
+    void countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade);
+    void compareCloses();
+    void compareAmounts (const std::vector<v1::HisQuote>& days, double latestAmount);
 };
 } // namespace market
