@@ -111,7 +111,7 @@ public:
     explicit FlowsByMinute (const Flows& flowsOfDay = {}, int upperPriceLimit = 0, int lowerPriceLimit = 0)      // 0: none
         : moneyLeft (flowsOfDay), upperLimit (upperPriceLimit), lowerLimit (lowerPriceLimit) {}
     void  addMinute (const Minute& minute, int firstPrice, uint64_t random);     // the next one
-    int   minutesAdded() const { return minutes; }
+    int   nextMinute() const { return minutes; }
     const Flows& soFar() const { return flowsSoFar; }
     const Flows& ofLatestMinute() const { return latestFlows; }
     int64_t lotsBoughtSoFar() const { return boughtLots; }

@@ -4,7 +4,6 @@
 #include <array>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 #include "Company.h"
@@ -63,13 +62,8 @@ public:
     void        findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& prices) const;  // at the end of each minute
     int         findPrice (const Share& share, const DayBar& bar, int minute) const;
     const IntradayShape& marketWalk (int day) const;
-
-    // The flows of any day before its first minute: then, each minute is added.
-    FlowsByMinute flowsAtOpening (const Share& share, const DayBar& bar) const
-    {
-        return FlowsByMinute (model.flowsOf (share, bar), bar.upperLimit, bar.lowerLimit);
-    }
-    uint64_t   randomBitsOfFlows (const Share& share, int day, int minute) const;
+    FlowsByMinute flowsAtOpening (const Share& s, const DayBar& b) const { return FlowsByMinute (model.flowsOf (s, b), b.upperLimit, b.lowerLimit); }
+    uint64_t randomBitsOfFlows (const Share& s, int day, int minute) const { return randomBits (seedOfFlows (s, day), uint64_t (minute)); }
 
     bool     trade (const Share& share, int day, Progress now, double price, int64_t volume);
     unsigned manualTradeCount() const { return manualTrades; }
@@ -77,13 +71,16 @@ public:
 private:
     struct State;
     DayPath makeUpPath (const Share& share, const DayBar& bar) const;
-    uint64_t pathKey (const Share& share, int day) const;
-    uint64_t randomBitsOfFlows (const Share& share, int day) const;
-    PathView minutesOf (State& state, const Share& share, int first, int last, std::optional<DayPath>& newPath) const;
+    uint64_t seedOfTrades (const Share& share, int day) const;
+    uint64_t seedOfFlows (const Share& share, int day) const;
+    std::shared_ptr<const DayPath> findStoredPath (const Share& share, int day) const;
+    struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> owner; };
+    LoadedMinutes loadMinutes (State& state, const Share& share, int first, int last) const;
+    SlotTrades tradesOf (State& state, const Share& share, int minute) const;
     void   beginDay (State& state, const Share& share, int day) const;
     DayFacts findFacts (const Share& share, int day) const;
-    void   addDaysBefore (DayFacts& facts, const Share& share, const std::vector<DayBar>& days) const;
-    void   findLatestTrade (State& state, const Share& share) const;
+    void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const;
+    void   addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const;
     ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned parts) const;
 
     const Directory& directory;
