@@ -43,8 +43,7 @@ struct ShareDays::State
     std::array<Minute, 32> keptMinutes;
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
-    // Sums of the minutes before `nextMinute`.
-    struct { int nextMinute = 0, latestWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } sums;
+    struct { int nextMinute = 0, latestWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } sums; // of the minutes before `nextMinute`
     struct { int nextMinute = 0; int64_t count = 0; } slotsWithTrade;
     FlowsByMinute flows;                                 // up to the end of the running minute
     int        minuteOfTrades = -1;

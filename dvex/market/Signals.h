@@ -2,6 +2,7 @@
 // over at the time asked for counts as far as it had come then, its volume projected to the full day.
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
