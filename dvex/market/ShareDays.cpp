@@ -20,7 +20,7 @@ static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress no
     return priceBefore + (priceAfter - priceBefore) * now.slots / slotsPerMinute;
 }
 
-// The number of the latest trade slot that was used, counted from 1; 0 if none was.
+// The number of the latest slot in which something was traded, counted from 1; 0 if nothing was.
 static int latestSlotWithTrade (std::span<const SlotTrade> slots)
 {
     auto number = slots.size();
@@ -176,7 +176,7 @@ struct ShareDays::State
             snapshot.bought -= boughtInMinute - boughtInMinute * lotsSoFar / wholeMinute.lots;
     }
 
-    void forgetDay() { day = -1; }
+    void reloadAtNextCall() { day = -1; }
     void forgetMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
 
@@ -447,7 +447,7 @@ bool ShareDays::isAtRest (const Share& share, int day) const
     return ! present.bar.traded || present.isFromFile;
 }
 
-// The trade of a share from the opening to a moment of the present day. Money flows and the like are found only if `parts` names them.
+// The prices of a share at a moment of the present day, and what was traded until then.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
 {
     auto& state = states[share.number];
@@ -548,7 +548,7 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
     const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
     const GivenDay dayBefore { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
     model.setGivenDay (share, dayWithTrade (dayBefore, now, static_cast<int> (priceInSteps), lots));
-    state.forgetDay();
+    state.reloadAtNextCall();
     ++manualTrades;
     return true;
 }

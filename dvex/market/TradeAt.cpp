@@ -92,12 +92,12 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     compareAmounts (finishedDays, trade.amount);
 }
 
-// Collects the closing prices of up to 60 days, the latest price last. Earlier ones are adjusted for dividends.
+// Collects the closing prices of up to 60 days, adjusted for dividends, and the latest price as the last of them.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
 {
     closes = { trade.price };
     if (! trade.isOver())
-        closes.push_back (trade.price / (1 + trade.change / 100));
+        closes.push_back (trade.previousClose());
     firstDay = trade.day;
     for (const auto& day : finishedDays | std::views::reverse)
     {

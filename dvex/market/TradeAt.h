@@ -8,11 +8,11 @@ namespace market
 {
 struct TradeAt
 {
-    // Before the opening, the figures are those of the trading day before.
-    enum class State { beforeOpening, onlyOpeningKnown, duringTrade, closed };
+    enum class State { beforeOpening, onlyOpeningKnown, duringTrade, closed };   // before the opening, the figures are those of the day before
 
     TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t time);
 
+    double previousClose() const { return price / (1 + change / 100); }
     bool isOver() const { return state == State::closed || state == State::beforeOpening; }
 
     State state;
