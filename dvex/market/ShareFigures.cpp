@@ -12,7 +12,8 @@ namespace market
 {
 namespace
 {
-constexpr int mostDays = 800, mostYears = 6;              // lists don't go further back
+constexpr int mostDaysOfList = 800, mostYearsOfList = 6;
+constexpr double mostLotsOwedPerShare = 4e-6, mostLotsReturnedPerShare = 2e-5;           // a lot is 100 shares
 enum Subject : uint64_t { marginPart = 0xd2, forecastError = 0xd4, publishedKinds = 0xd5, shortPart = 0xda, marginTrades = 0xdb };
 
 enum BuyerFlag { funds = 1, privateFunds = 2, foreigners = 4, socialSecurity = 8, insurers = 16, marginBuyers = 512 };
@@ -20,30 +21,37 @@ constexpr std::array institutions { funds, privateFunds, foreigners, socialSecur
 
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
-enum Occasion : uint64_t { annualReport, summer, autumn, weeksLater };                    // when analysts write what they expect of a year
+enum Occasion : uint64_t { afterReport, summer, autumn, weeksLater };                    // when analysts write what they expect of a year
 
-// Makes up the earliest day on which analysts write what they expect of a year. `annualReportOut` is the day of the report on the year before. Some
-// weeks later, they write again, but not before another report that they await.
-int64_t earliestForecast (Occasion occasion, int64_t annualReportOut, int64_t awaitedReport, int year, uint64_t random)
+int randomBelow (uint64_t count, uint64_t random) { return static_cast<int> ((random >> 8) % count); }
+
+// Analysts write about a company that may lose money only after its first report of the year.
+int64_t forecastsBegin (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
+
+// Makes up the earliest day on which analysts write about a company after its annual report.
+int64_t earliestForecast (Occasion occasion, int64_t reportDay, int64_t firstDayAllowed, uint64_t random)
 {
-    const auto randomBelow = [&] (uint64_t count) { return static_cast<int> ((random >> 8) % count); };
-    if (occasion == annualReport)
-        return annualReportOut + secondsPerDay;
+    const int year = yearOf (reportDay);
+    if (occasion == afterReport)
+        return reportDay + secondsPerDay;
     if (occasion == weeksLater)
-        return std::max (annualReportOut + (10 + randomBelow (20)) * secondsPerDay, awaitedReport + secondsPerDay);
+        return std::max (firstDayAllowed, reportDay + (10 + randomBelow (20, random)) * secondsPerDay);
     if (occasion == summer)
-        return timeOfDate (year, 8, 20 + randomBelow (8));
-    return timeOfDate (year, 11, 5 + randomBelow (8));   // in autumn
+        return timeOfDate (year, 8, 20 + randomBelow (8, random));
+    return timeOfDate (year, 11, 5 + randomBelow (8, random));
 }
 
-// Makes up the income that analysts expect along with a profit: it grows by 60 percent of what the profit grows by. Where a loss follows a profit, or
-// a profit a loss, only their sizes are compared.
+// By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
+double growthOf (double before, double now)
+{
+    const bool isSameSign = (now > 0) == (before > 0);
+    return isSameSign ? (now - before) / std::abs (before) : std::abs (now / before) - 1;
+}
+
+// Makes up the income that analysts expect along with a profit. It grows more slowly than the profit.
 double expectedIncome (const YearFigures& yearBefore, double expectedProfit)
 {
-    const bool turns = (expectedProfit > 0) != (yearBefore.profit > 0);
-    const double growthOfProfit = turns ? std::abs (expectedProfit / yearBefore.profit) - 1
-                                        : (expectedProfit - yearBefore.profit) / std::abs (yearBefore.profit);
-    return std::floor (yearBefore.income * (1 + 0.6 * growthOfProfit));
+    return std::floor (yearBefore.income * (1 + 0.6 * growthOf (yearBefore.profit, expectedProfit)));
 }
 }
 
@@ -57,7 +65,7 @@ int ShareFigures::lastFinishedDay() const
 }
 
 // The first of the latest `count` days up to `last`.
-static int firstDayOf (int count, int last) { return std::max (0, last - std::min (count, mostDays) + 1); }
+static int firstDayOf (int count, int last) { return std::max (0, last - std::min (count, mostDaysOfList) + 1); }
 
 // The price of a company as a multiple of its profit of four quarters, by the latest report at a time. 0: nothing was published yet.
 double ShareFigures::priceEarningsAt (double price, const Share& share, int day, int64_t time) const
@@ -66,22 +74,19 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// The ratio of price to earnings on each day from `first` to `last`, the latest day that is over. For the running day, charts multiply the last ratio
-// by the change of the price. So the last ratio already counts a report, new shares or a dividend of this morning.
+// The price-earnings ratio on each day from `first` to `last`. The last one is brought up to date each morning.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, first, clock.present().day))
     {
-        const bool isRunningDay = bar.day > last;
-        const double price = bar.scale.price (isRunningDay ? bar.previousClose : bar.lastPrice());
+        const bool isOver = bar.day <= last;
+        const double price = bar.scale.price (isOver ? bar.lastPrice() : bar.previousClose);
         const double ratio = priceEarningsAt (price, share, bar.day, midnightOf (bar.day));
-        if (ratio == 0)                                  // the company hasn't published anything yet
-            continue;
-        if (! isRunningDay)
+        if (isOver && ratio != 0)
             list.push_back ({ midnightOf (bar.day), ratio });
-        else if (! list.empty())
-            list.back().value = ratio;                   // takes the place of the ratio of the day before
+        else if (ratio != 0 && ! list.empty())
+            list.back().value = ratio;
     }
     return list;
 }
@@ -96,29 +101,28 @@ std::vector<DayFigure> ShareFigures::priceEarnings (const std::string& code, int
     return priceEarningsOf (*share, firstDayOf (count, last), last);
 }
 
-// The median of the companies' price-earnings ratios on each day. Companies that lose money don't count. `ratiosOf` gives those of one company.
+// The median of the price-earnings ratios in an industry on each day, without companies that lose money.
 template <typename RatiosOf>
-std::vector<DayFigure> ShareFigures::medianByDay (const std::string& industry, int first, int last, const RatiosOf& ratiosOf) const
+std::vector<DayFigure> ShareFigures::medianByDay (const std::string& industry, const RatiosOf& ratiosOf) const
 {
     const int block = directory.findBlock (industry);
-    if (block < 0 || last < first)
+    if (block < 0)
         return {};
-    std::vector<std::vector<double>> ratiosByDay (static_cast<size_t> (last - first + 1));
+    std::map<int64_t, std::vector<double>> ratiosByDay;
     for (const int number : directory.memberShares (block))
         for (const auto& [day, ratio] : ratiosOf (directory.shares()[static_cast<size_t> (number)]))
             if (ratio > 0)
-                ratiosByDay[static_cast<size_t> (tradingDayNumber (day) - first)].push_back (ratio);
+                ratiosByDay[day].push_back (ratio);
     std::vector<DayFigure> medians;
-    for (int day = first; day <= last; ++day)
-        if (auto& ratios = ratiosByDay[static_cast<size_t> (day - first)]; ! ratios.empty())
-            medians.push_back ({ midnightOf (day), medianOf (std::move (ratios)) });
+    for (auto& [day, ratios] : ratiosByDay)
+        medians.push_back ({ day, medianOf (std::move (ratios)) });
     return medians;
 }
 
 std::vector<DayFigure> ShareFigures::medianPriceEarnings (const std::string& industry, int count) const
 {
     const int last = lastFinishedDay(), first = firstDayOf (count, last);
-    return medianByDay (industry, first, last, [&] (const Share& share) { return priceEarningsOf (share, first, last); });
+    return medianByDay (industry, [&] (const Share& share) { return priceEarningsOf (share, first, last); });
 }
 
 static int lastDayBefore (int64_t time) { return tradingDayNumber (beijingMidnight (time) - 1); }        // a trading day, before the day of `time`
@@ -126,16 +130,16 @@ static int lastDayBefore (int64_t time) { return tradingDayNumber (beijingMidnig
 // The latest reports that a company had published at a time, newest first.
 std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time, size_t count) const
 {
-    std::vector<Report> list;
     const auto* share = directory.findShare (code);
-    if (share == nullptr)
-        return list;
-    auto report = company.latestReport (*share, time);
-    while (report.quarter > 0 && list.size() < count)
+    std::vector<Report> list;
+    while (share != nullptr && list.size() < count)
     {
+        const auto report = company.latestReport (*share, time);
+        const bool isNonePublished = report.quarter == 0;
+        if (isNonePublished)
+            break;
         list.push_back (report);
-        const auto published = company.publishedOn (*share, report.year, report.quarter);
-        report = company.latestReport (*share, published - 1);           // the report before
+        time = company.publishedOn (*share, report.year, report.quarter) - 1;
     }
     return list;
 }
@@ -180,7 +184,7 @@ std::shared_ptr<v1::Financial> ShareFigures::financial (const std::string& code,
     return share == nullptr ? nullptr : company.financial (*share, time);
 }
 
-// What a company cost at the close before the day of `time`, compared with what it earned and owned by the reports known at `time`.
+// What a company cost on the day before `time`, also as a multiple of what it earned and owned.
 Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
 {
     const auto* share = directory.findShare (code);
@@ -188,27 +192,27 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
         return {};
     const int lastDay = lastDayBefore (time);
     const auto bars = model.days (*share, lastDay, lastDay);
-    if (bars.empty())                                    // the share wasn't listed yet
+    if (bars.empty())
         return {};
-    const auto& bar = bars[0];
+    const double price = bars[0].scale.price (bars[0].lastPrice()), value = price * model.totalShares (*share, lastDay);
     const auto report = company.latestReport (*share, time);
-    const double price = bar.scale.price (bar.lastPrice()), value = price * model.totalShares (*share, bar.day);
-    return { .day = midnightOf (model.latestTradingDay (*share, lastDay)), .price = price, .value = value,
-             .pe = report.profitOfFourQuarters != 0 ? value / report.profitOfFourQuarters : 0,
-             .pb = report.equity > 0 ? value / report.equity : 0 };
+    const auto multipleOf = [&] (double figure) { return figure != 0 ? value / figure : 0; };
+    const int dayOfLastTrade = model.latestTradingDay (*share, lastDay);
+    return { .day = midnightOf (dayOfLastTrade), .price = price, .value = value,
+             .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
-// How far a share moved for its holders, who also get dividends and new shares, in percent: from the close before one day to that before another.
-double ShareFigures::change (const std::string& code, int64_t from, int64_t time) const
+// By how many percent a share gained between the days before two times, dividends included.
+double ShareFigures::change (const std::string& code, int64_t from, int64_t to) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return 0;
-    const auto bars = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (time), DailyModel::Content::closesOnly);
-    double comparablePrice = bars.empty() ? 0 : bars[0].lastPrice();     // the first close, lowered as the price falls on ex-rights days
+    const auto bars = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (to), DailyModel::Content::closesOnly);
+    double firstPriceWithoutDividends = bars.empty() ? 0 : bars[0].lastPrice();
     for (size_t i = 1; i < bars.size(); ++i)
-        comparablePrice *= bars[i].exRightsFactor;
-    return comparablePrice > 0 ? 100 * (bars.back().lastPrice() / comparablePrice - 1) : 0;
+        firstPriceWithoutDividends *= bars[i].exRightsFactor;
+    return firstPriceWithoutDividends > 0 ? 100 * (bars.back().lastPrice() / firstPriceWithoutDividends - 1) : 0;
 }
 
 int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarter) const
@@ -217,15 +221,15 @@ int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarte
     return share == nullptr ? 0 : company.publishedOn (*share, year, quarter);
 }
 
-// The ratio of price to earnings on the latest `count` days before the day of `time`. Reports that came out since count for the last of these days.
+// The price-earnings ratio on the latest days before `time`. The last one includes all reports that are out by then.
 std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Share& share, int count) const
 {
-    const int last = lastDayBefore (time);
+    const int lastDay = lastDayBefore (time);
     std::vector<DayFigure> list;
-    for (const auto& bar : model.days (share, firstDayOf (count, last), last, DailyModel::Content::closesOnly))
+    for (const auto& bar : model.days (share, firstDayOf (count, lastDay), lastDay, DailyModel::Content::closesOnly))
     {
-        const auto timeOfReports = bar.day == last ? time : midnightOf (bar.day);
-        const double ratio = priceEarningsAt (bar.scale.price (bar.lastPrice()), share, bar.day, timeOfReports);
+        const double price = bar.scale.price (bar.lastPrice());
+        const double ratio = priceEarningsAt (price, share, bar.day, bar.day == lastDay ? time : midnightOf (bar.day));
         if (ratio != 0)
             list.push_back ({ midnightOf (bar.day), ratio });
     }
@@ -240,51 +244,45 @@ std::vector<DayFigure> ShareFigures::priceEarnings (const std::string& code, int
 
 std::vector<DayFigure> ShareFigures::medianPriceEarnings (const std::string& industry, int count, int64_t time) const
 {
-    const int last = lastDayBefore (time);
-    return medianByDay (industry, firstDayOf (count, last), last, [&] (const Share& share) { return priceEarningsBefore (time, share, count); });
+    return medianByDay (industry, [&] (const Share& share) { return priceEarningsBefore (time, share, count); });
 }
 
-// What foreign investors held of a share through Stock Connect on each day. It is published the next morning.
+// What foreign investors owned of a share at the end of each day.
 std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isInStockConnect)
         return {};
-    const int lastPublished = clock.present().day - 1;
-    const double circulatingToday = model.circulatingShares (*share, lastPublished);
+    const int last = clock.present().day - 1, first = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, last));
+    const double shareCount = model.circulatingShares (*share, last);
     std::vector<DayHolding> list;
-    for (int day = std::max (model.listedDay (*share), firstDayOf (mostDays, lastPublished)); day <= lastPublished; ++day)
-        list.push_back (holdingOn (*share, day, circulatingToday));
+    for (int day = first; day <= last; ++day)
+        list.push_back (holdingOn (*share, day, shareCount));
     return list;
 }
 
-// How much of a company foreign investors held at the end of a day: a percentage, and the shares that this would be today. The company may have given
-// its holders new shares since, which would otherwise look like purchases.
-DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulatingToday) const
+// What part of a company's shares foreign investors owned at the end of a day. It is unknown before the company was listed.
+DayHolding ShareFigures::holdingOn (const Share& share, int day, double shareCount) const
 {
+    if (day < model.listedDay (share))
+        return { .percent = dvex::unknown };
     const double partHeld = buyers.northboundPart (share, day);
-    return { midnightOf (day), std::floor (partHeld * circulatingToday), roundToHundredths (partHeld * 100) };
+    return { midnightOf (day), std::floor (partHeld * shareCount), roundToHundredths (partHeld * 100) };
 }
 
-// What foreign investors held of a share through Stock Connect on the latest day that is published, and how this has changed.
+// What foreign investors own of a share, and how this has changed.
 std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
-    const int lastPublished = clock.present().day - 1;
-    if (share == nullptr || ! share->isInStockConnect || lastPublished < model.listedDay (*share))
+    const int lastDay = clock.present().day - 1;
+    if (share == nullptr || ! share->isInStockConnect || lastDay < model.listedDay (*share))
         return std::nullopt;
-    const int firstDay = model.listedDay (*share);
-    const double circulating = model.circulatingShares (*share, lastPublished);
-    const auto newest = holdingOn (*share, lastPublished, circulating);
-    const double sharesDayBefore = lastPublished > firstDay ? holdingOn (*share, lastPublished - 1, circulating).shares : 0;
-    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - sharesDayBefore, .ratio = newest.percent,
-                             .ratioOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, lastPublished)) };
-    for (size_t i = 0; i < holdingPeriods.size(); ++i)   // 1, 5, 10, 20 and 30 days
-    {
-        const int day = lastPublished - holdingPeriods[i];
-        const bool wasListed = day >= firstDay;
-        figures.changes[i] = wasListed ? roundToHundredths (newest.percent - holdingOn (*share, day, circulating).percent) : dvex::unknown;
-    }
+    const double shareCount = model.circulatingShares (*share, lastDay);
+    const auto newest = holdingOn (*share, lastDay, shareCount), dayBefore = holdingOn (*share, lastDay - 1, shareCount);
+    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - dayBefore.shares, .percent = newest.percent,
+                             .percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, lastDay)) };
+    for (size_t i = 0; i < holdingPeriods.size(); ++i)
+        figures.changes[i] = roundToHundredths (newest.percent - holdingOn (*share, lastDay - holdingPeriods[i], shareCount).percent);
     return figures;
 }
 
@@ -295,23 +293,27 @@ double ShareFigures::marginBalance (const Share& share, const DayBar& bar) const
     return std::floor (DailyModel::usualTurnover (share) * daysOfTrade * share.usualValue());
 }
 
-// How many yuan investors had borrowed at the end of each day to buy a share, and by how much that had changed since the day before.
+// How many yuan investors owed for a share at the end of each day, from the first day on which it was traded.
+std::vector<DayFigure> ShareFigures::debtByDay (const Share& share, int first, int last) const
+{
+    std::vector<DayFigure> debts;
+    for (const auto& bar : model.days (share, first, last))
+        if (bar.traded || ! debts.empty())
+            debts.push_back ({ midnightOf (bar.day), bar.traded ? marginBalance (share, bar) : debts.back().value });
+    return debts;
+}
+
+// How many yuan investors owed for a share at the end of each day, and by how much this had grown since the day before.
 std::vector<DayMargin> ShareFigures::marginTrading (const std::string& code, int days) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return {};
-    const int last = clock.present().day - 1, first = firstDayOf (days, last);
+    const int last = clock.present().day - 1, dayBefore = std::max (0, firstDayOf (days, last) - 1);
+    const auto debts = debtByDay (*share, dayBefore, last);
     std::vector<DayMargin> list;
-    double balance = 0;                                  // 0: there was no day with trade yet
-    for (const auto& bar : model.days (*share, std::max (0, first - 1), last))               // the day before shows how the first one changed
-    {
-        const double balanceBefore = balance;
-        if (bar.traded)                                  // while a share is suspended, nobody borrows or repays
-            balance = marginBalance (*share, bar);
-        if (balanceBefore > 0)
-            list.push_back ({ midnightOf (bar.day), balance - balanceBefore, balance });
-    }
+    for (size_t i = 1; i < debts.size(); ++i)
+        list.push_back ({ debts[i].day, debts[i].value - debts[i - 1].value, debts[i].value });
     return list;
 }
 
@@ -324,12 +326,12 @@ MarginFigures& MarginFigures::operator+= (const MarginFigures& other)
     return *this;
 }
 
-// The latest days of a share up to `last`. Nobody borrows or repays during a suspension: its days are given like the day before, but without trade.
-static std::vector<DayBar> daysOfMargin (const DailyModel& model, const Share& share, int last)
+// The latest days of a share. A day on which it wasn't traded repeats the day before, but without trades.
+static std::vector<DayBar> latestDays (const DailyModel& model, const Share& share, int last)
 {
-    constexpr int daysEnough = 60;                       // thirty days, and the last trade before a suspension
-    auto bars = model.days (share, std::max (0, last - daysEnough + 1), last);
-    bars.erase (bars.begin(), std::ranges::find_if (bars, &DayBar::traded));
+    auto bars = model.days (share, firstDayOf (60, last), last);
+    const auto firstTraded = std::ranges::find_if (bars, &DayBar::traded);
+    bars.erase (bars.begin(), firstTraded);
     for (size_t i = 1; i < bars.size(); ++i)
         if (! bars[i].traded)
         {
@@ -339,59 +341,44 @@ static std::vector<DayBar> daysOfMargin (const DailyModel& model, const Share& s
     return bars;
 }
 
-// Makes up how many yuan investors borrowed on the last day to buy a share, and how many they repaid. The difference is what their debt has grown by.
-static void addBorrowedMoney (double growthOfDebt, uint64_t random, MarginFigures& figures)
-{
-    const double partOfTrade = 0.03 + 0.05 * randomFraction (random);    // 3 to 8 percent of all trade is bought on margin, and as much repaid
-    const double boughtAndRepaid = std::floor (figures.amount * partOfTrade);
-    figures.bought = boughtAndRepaid + std::max (growthOfDebt, 0.0);
-    figures.repaid = boughtAndRepaid + std::max (-growthOfDebt, 0.0);
-}
-
-// Makes up what investors traded with borrowed money ("on margin") and with borrowed shares on the latest day that is over, and what they owe since.
+// Makes up what investors traded with borrowed money and with borrowed shares on the latest day, and what they owe.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr || ! share->isOnMarginList)
         return std::nullopt;
-    const auto bars = daysOfMargin (model, *share, clock.present().day - 1);
-    if (bars.size() < 2)
+    const auto days = latestDays (model, *share, clock.present().day - 1);
+    if (days.size() < 2)
         return std::nullopt;
-    const auto &lastDay = bars.back(), &dayBefore = bars[bars.size() - 2];
-    auto figures = borrowedMoney (*share, bars);
-    figures.amount = lastDay.scale.yuan (lastDay.amount);
-    figures.volume = static_cast<double> (lastDay.scale.shares (lastDay.lots));
-    const double growthOfDebt = figures.balance - marginBalance (*share, dayBefore);
-    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (lastDay.day));
-    addBorrowedMoney (growthOfDebt, random, figures);
-    addBorrowedShares (*share, dayBefore.day, lastDay, randomBits (random), figures);
+    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
+    auto figures = borrowedMoney (*share, days, random);
+    figures += borrowedShares (*share, days, randomBits (random));
     return figures;
 }
 
-// How many yuan investors owe that they borrowed to buy a share, and by how much this has grown in the latest 5, 10, 20 and 30 of these days.
-MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& bars) const
+// Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
+MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    const double balance = marginBalance (share, bars.back());
-    const auto increaseIn = [&] (size_t days)
-    {
-        const size_t daysKnown = std::min (days, bars.size() - 1);       // fewer for a new share
-        return balance - marginBalance (share, bars[bars.size() - 1 - daysKnown]);
-    };
-    return { .balance = balance, .net5Days = increaseIn (5), .net10Days = increaseIn (10), .net20Days = increaseIn (20), .net30Days = increaseIn (30) };
+    const size_t last = days.size() - 1;
+    const double debt = marginBalance (share, days[last]), amount = days[last].scale.yuan (days[last].amount);
+    const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, days[last - std::min (count, last)]); };
+    const double growth = growthIn (1), partBorrowed = 0.03 + 0.05 * randomFraction (random);
+    const double borrowedAndRepaid = std::floor (amount * partBorrowed);
+    return { .balance = debt, .bought = borrowedAndRepaid + std::max (growth, 0.0), .repaid = borrowedAndRepaid + std::max (-growth, 0.0),
+             .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
 
-// Makes up how many borrowed shares investors sold on the last day, and how many they bought back ("covered") and returned. The difference is what
-// their debt in shares has grown by since the day before.
-void ShareFigures::addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const
+// Makes up how many borrowed shares investors sold and returned on the last day, and what they owe.
+MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    const double mostLots = model.circulatingShares (share, lastDay.day) * 4e-6;         // of 100 shares: 0.04 percent of the company
-    const auto owedOn = [&] (int day) { return 100 * std::floor (mostLots * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
-    const double sharesOwed = owedOn (lastDay.day), increase = sharesOwed - owedOn (dayBefore);
-    const double mostLotsCovered = figures.volume * 2e-5;                                // 0.2 percent of all trade
-    const double soldAndCovered = 100 * std::floor (mostLotsCovered * randomFraction (random));
-    figures.sold = soldAndCovered + std::max (increase, 0.0);
-    figures.covered = soldAndCovered + std::max (-increase, 0.0);
-    figures.shortBalance = std::floor (sharesOwed * lastDay.scale.price (lastDay.close));
+    const auto &today = days.back(), &dayBefore = days[days.size() - 2];
+    const double mostLotsOwed = model.circulatingShares (share, today.day) * mostLotsOwedPerShare;
+    const auto owedOn = [&] (int day) { return 100 * std::floor (mostLotsOwed * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
+    const double owed = owedOn (today.day), growth = owed - owedOn (dayBefore.day);
+    const double volume = static_cast<double> (today.scale.shares (today.lots));
+    const double soldAndReturned = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
+    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = soldAndReturned + std::max (growth, 0.0),
+             .covered = soldAndReturned + std::max (-growth, 0.0), .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -412,7 +399,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
         return {};
     const auto now = clock.now();
     std::vector<YearFigures> list;
-    for (int year = yearOf (now) - mostYears; year < yearOf (now); ++year)
+    for (int year = yearOf (now) - mostYearsOfList; year < yearOf (now); ++year)
     {
         const auto published = company.publishedOn (*share, year, 4);    // the report on the fourth quarter is the annual one
         if (published > now)
@@ -423,24 +410,21 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Makes up what analysts have written so far about the year after `yearBefore`, and lists it under `yearBefore`. About a company that loses money in
-// some years, they always write after its report on the first quarter only: otherwise, their silence would tell of a loss.
-void ShareFigures::addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const
+// Makes up what analysts have written about the year after some results, and adds it to a list.
+void ShareFigures::addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const
 {
-    const int year = yearOf (yearBefore.year) + 1;
-    const auto awaitedReport = share.mayLoseSomeYears ? company.publishedOn (share, year, 1) : 0;        // 0: they don't wait
-    const double profit = profitOfQuarters (company, share, year, 1, 4); // what the company will earn: forecasts come near it
-    for (const auto occasion : { annualReport, weeksLater, summer, autumn })
+    const int year = yearOf (results.year) + 1;
+    const auto firstDayAllowed = forecastsBegin (share, year);
+    const double actualProfit = profitOfQuarters (company, share, year, 1, 4);
+    for (const auto occasion : { afterReport, weeksLater, summer, autumn })
     {
         const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);
-        const auto earliest = earliestForecast (occasion, yearBefore.published, awaitedReport, year, random);
-        const auto published = midnightOf (firstTradingDayFrom (earliest));
-        const bool isTooEarly = published <= awaitedReport, isStillToCome = published > clock.now();
-        const bool isLeftOut = occasion == autumn && random % 2 != 0;    // in half of all autumns, nobody writes
-        if (isTooEarly || isStillToCome || isLeftOut)
+        const auto day = midnightOf (firstTradingDayFrom (earliestForecast (occasion, results.published, firstDayAllowed, random)));
+        const bool isLeftOut = occasion == autumn && random % 2 != 0;
+        if (isLeftOut || day < firstDayAllowed || day > clock.now())
             continue;
-        const double error = 0.04 * randomNormal (random), expectedProfit = std::floor (profit * (1 + error));
-        list.push_back ({ yearBefore.year, published, expectedProfit, expectedIncome (yearBefore, expectedProfit) });
+        const double expectedProfit = std::floor (actualProfit * (1 + 0.04 * randomNormal (random)));
+        list.push_back ({ results.year, day, expectedProfit, expectedIncome (results, expectedProfit) });
     }
 }
 
@@ -456,20 +440,17 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
     return list;
 }
 
-// Which kinds of buyers a share had on a day, as far as this is published at a time: a sum of flags. Makes up that investors bought on margin on one
-// day in 60, and some institution on one day in 40.
+// Makes up which kind of institution bought a share on a day. Mostly, there is none.
+static int institutionFlag (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }
+
+// Which kinds of buyers a share had on a day, as a sum of flags.
 int ShareFigures::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
         return 0;
-    int flags = buyers.flagsOf (share, bar, time);
     const auto random = randomBits (model.seedOf (share), publishedKinds, static_cast<uint64_t> (bar.day));
-    const bool hasMarginBuyers = share.isOnMarginList && random % 60 == 0, hasInstitution = random % 40 == 1;
-    if (hasMarginBuyers)
-        flags |= marginBuyers;
-    if (hasInstitution)
-        flags |= institutions[(random >> 16) % institutions.size()];       // funds, insurers or others
-    return flags;
+    const bool hasMarginBuyers = share.isOnMarginList && random % 60 == 0;
+    return buyers.flagsOf (share, bar, time) | institutionFlag (random) | (hasMarginBuyers ? marginBuyers : 0);
 }
 
 // The latest days on which some kind of buyer bought a share, without the present day.

@@ -26,8 +26,8 @@ struct MarginFigures
     MarginFigures& operator+= (const MarginFigures& other);
 };
 
-// What northbound investors hold of a share: ratios and their changes are percent. NaN: it was not listed then.
-struct HoldingFigures { double shares = 0, bought = 0, ratio = 0, ratioOfAll = 0; std::array<double, 5> changes {}; };
+// What northbound investors hold of a share: the changes are percentage points. NaN: it was not listed then.
+struct HoldingFigures { double shares = 0, bought = 0, percent = 0, percentOfAll = 0; std::array<double, 5> changes {}; };
 inline constexpr std::array holdingPeriods { 1, 5, 10, 20, 30 };                // days of the changes
 
 struct YearOnYear  { double profit = 0, before = 0; };                  // before: a year earlier
@@ -61,7 +61,7 @@ public:
     std::shared_ptr<v1::Financial> financial (const std::string& code, int64_t time) const;
     std::vector<YearOnYear> profits (const std::string& industry, int year, int quarter, int64_t time) const;
     Valuation valuation (const std::string& code, int64_t time) const;
-    double  change (const std::string& code, int64_t from, int64_t time) const;
+    double  change (const std::string& code, int64_t from, int64_t to) const;
     int64_t publishedOn (const std::string& code, int year, int quarter) const;
     std::vector<DayFigure> priceEarnings (const std::string& code, int count, int64_t time) const;
     std::vector<DayFigure> medianPriceEarnings (const std::string& industry, int count, int64_t time) const;
@@ -76,12 +76,13 @@ private:
     std::vector<DayFigure> priceEarningsOf (const Share& share, int first, int last) const;
     std::vector<DayFigure> priceEarningsBefore (int64_t time, const Share& share, int count) const;
     template <typename RatiosOf>
-    std::vector<DayFigure> medianByDay (const std::string& industry, int first, int last, const RatiosOf& ratiosOf) const;
-    void addForecasts (const Share& share, const YearFigures& yearBefore, std::vector<YearFigures>& list) const;
-    DayHolding holdingOn (const Share& share, int day, double circulatingToday) const;
+    std::vector<DayFigure> medianByDay (const std::string& industry, const RatiosOf& ratiosOf) const;
+    void addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const;
+    DayHolding holdingOn (const Share& share, int day, double shareCount) const;
     double marginBalance (const Share& share, const DayBar& bar) const;
-    MarginFigures borrowedMoney (const Share& share, const std::vector<DayBar>& bars) const;
-    void addBorrowedShares (const Share& share, int dayBefore, const DayBar& lastDay, uint64_t random, MarginFigures& figures) const;
+    std::vector<DayFigure> debtByDay (const Share& share, int first, int last) const;
+    MarginFigures borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const;
+    MarginFigures borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const;
     int flagsOf (const Share& share, const DayBar& bar, int64_t time) const;
 
     const Directory& directory;

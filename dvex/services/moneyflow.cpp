@@ -106,8 +106,8 @@ std::vector<Row> northboundRows (const market::Exchange& exchange)
         if (! holding)
             continue;
         const auto [in1Day, in5Days, in10Days, in20Days, in30Days] = holding->changes;
-        rows.push_back ({ code, { { "ccass_holding", holding->shares }, { "net_buy_vol", holding->bought }, { "holding_ratio", holding->ratio },
-                                  { "holding_ratio2", holding->ratioOfAll }, { "lidu1", in1Day }, { "lidu5", in5Days }, { "lidu10", in10Days },
+        rows.push_back ({ code, { { "ccass_holding", holding->shares }, { "net_buy_vol", holding->bought }, { "holding_ratio", holding->percent },
+                                  { "holding_ratio2", holding->percentOfAll }, { "lidu1", in1Day }, { "lidu5", in5Days }, { "lidu10", in10Days },
                                   { "lidu20", in20Days }, { "lidu30", in30Days } } });
     }
     return rows;
