@@ -1,5 +1,4 @@
-// Numbers that follow from a seed: the same on every machine, process and optimisation level. Only additions,
-// multiplications, divisions and integer arithmetic are used, never the mathematics library.
+// Numbers that follow from a seed. They are the same on every machine, as the mathematics library is never used.
 #pragma once
 
 #include <bit>
@@ -33,12 +32,12 @@ constexpr uint64_t hashText (std::string_view text)
 // Turns random bits into a number from 0 up to 1, but never 1 itself.
 constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bits >> 11) * (1.0 / 9007199254740992.0); }
 
-// Turns random bits into a number around 0 with a standard deviation of 1. Like the sum of four dice, it is mostly near the middle.
+// Turns random bits into a number that is mostly near 0, with a standard deviation of 1.
 constexpr double randomNormal (uint64_t bits)
 {
+    constexpr double largest = 0xffff, averageSum = 4 * largest / 2, factorForDeviationOf1 = 1.7320508075688772 / 0x10000;
     const auto sumOfFour = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    constexpr double averageSum = 2 * 65535, squareRootOf3 = 1.7320508075688772, deviationsPerStep = squareRootOf3 / 65536;
-    return (static_cast<double> (sumOfFour) - averageSum) * deviationsPerStep;
+    return (static_cast<double> (sumOfFour) - averageSum) * factorForDeviationOf1;
 }
 
 // The same for two or three numbers, from which `randomBits` makes the bits.
@@ -61,7 +60,18 @@ private:
     uint64_t state;
 };
 
-// e to the power of x, to eight digits and the same on every machine. Beyond 700, where a double has hardly room for it, the result is that of 700.
+constexpr int64_t roundToInteger (double x) { return static_cast<int64_t> (x + (x < 0 ? -0.5 : 0.5)); }
+constexpr double  powerOf2 (int64_t exponent) { return std::bit_cast<double> (static_cast<uint64_t> (exponent + 1023) << 52); }
+
+// e to the power of a small number: the first terms of the power series.
+constexpr double exponentialNearZero (double x)
+{
+    const double square = x * x;
+    return 1 + x + square * (1.0 / 2 + x * (1.0 / 6)) + square * square
+        * ((1.0 / 24 + x * (1.0 / 120)) + square * (1.0 / 720 + x * (1.0 / 5040)));
+}
+
+// e to the power of x, the same on every machine.
 constexpr double exponential (double x)
 {
     constexpr double largest = 700, ln2 = 0.6931471805599453;
@@ -69,13 +79,9 @@ constexpr double exponential (double x)
         return 0;
     if (x > largest)
         x = largest;
-    // e^x = 2^n * e^rest. The rest is at most 0.35, so that a few terms of its power series are enough.
-    const auto n = static_cast<int64_t> (x * (1 / ln2) + (x < 0 ? -0.5 : 0.5));
-    const double rest = x - static_cast<double> (n) * ln2, square = rest * rest;
-    const double powerOfRest = 1 + rest + square * (1.0 / 2 + rest * (1.0 / 6)) + square * square
-        * ((1.0 / 24 + rest * (1.0 / 120)) + square * (1.0 / 720 + rest * (1.0 / 5040)));
-    const double powerOf2 = std::bit_cast<double> (static_cast<uint64_t> (n + 1023) << 52);      // how a double stores 2^n
-    return powerOfRest * powerOf2;
+    const auto exponent = roundToInteger (x * (1 / ln2));
+    const double rest = x - static_cast<double> (exponent) * ln2;
+    return exponentialNearZero (rest) * powerOf2 (exponent);
 }
 
 // A number from 0 to 1 that changes smoothly from day to day: every `period` days it reaches a new random value.

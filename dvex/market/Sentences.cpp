@@ -56,43 +56,50 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
     return {};
 }
 
-// Takes the sentences for the first place in an article off a list, and returns the texts of those that fit the facts.
-static std::vector<std::string> takeTextsOfPlace (std::span<const Sentence>& sentences, const Facts& facts)
+// The first sentences of a list, as far as they are for the same place in an article.
+static std::span<const Sentence> sentencesOfFirstPlace (std::span<const Sentence> sentences)
+{
+    const auto isElsewhere = [&] (const Sentence& sentence) { return sentence.place != sentences[0].place; };
+    return { sentences.begin(), std::ranges::find_if (sentences, isElsewhere) };
+}
+
+// The texts of all sentences that fit the facts.
+static std::vector<std::string> textsThatFit (std::span<const Sentence> sentences, const Facts& facts)
 {
     std::vector<std::string> texts;
-    const int firstPlace = sentences.front().place;
-    for (; ! sentences.empty() && sentences.front().place == firstPlace; sentences = sentences.subspan (1))
-        if (auto text = facts.textOf (sentences.front()); ! text.empty())
+    for (const auto& sentence : sentences)
+        if (auto text = facts.textOf (sentence); ! text.empty())
             texts.push_back (std::move (text));
     return texts;
 }
 
-// Chooses one of several texts that say the same in an article. The first version of the article takes any of them, and each later one the next.
+// Chooses one of several texts that say the same in an article. Each version of the article takes the next one.
 static const std::string& chooseText (const std::vector<std::string>& texts, uint64_t random, unsigned version)
 {
-    const auto choiceOfFirstVersion = random % texts.size();
-    return texts[(choiceOfFirstVersion + version) % texts.size()];
+    return texts[(random % texts.size() + version) % texts.size()];
 }
 
-// Composes an article, as paragraphs. For each place in it, there are several sentences, and one that fits the facts is chosen at random. Each
-// `version` of the article chooses another one. Headings ("#") and names of tables or charts ("@") are paragraphs of their own.
+static bool isHeadingOrExhibit (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }
+
+// Writes an article, as paragraphs. Each version of it says the same in other sentences.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
+    constexpr int placesPerParagraph = 10;
     std::vector<std::string> paragraphs;
-    std::optional<int> openParagraph;                    // to which the next sentence may belong
+    int lastParagraph = -1;
     while (! sentences.empty())
     {
-        const int place = sentences.front().place;
-        const auto texts = takeTextsOfPlace (sentences, facts);
+        const auto choices = sentencesOfFirstPlace (sentences);
+        sentences = sentences.subspan (choices.size());
+        const auto texts = textsThatFit (choices, facts);
         if (texts.empty())
             continue;
-        const auto& chosen = chooseText (texts, randomBits (random, static_cast<uint64_t> (place)), version);
-        const bool standsAlone = chosen[0] == '#' || chosen[0] == '@';
-        const int paragraph = place / 10;                // places 10 to 19 are one paragraph, 20 to 29 the next
-        if (standsAlone || paragraph != openParagraph)
+        const int place = choices[0].place, paragraph = place / placesPerParagraph;
+        const auto& text = chooseText (texts, randomBits (random, static_cast<uint64_t> (place)), version);
+        if (paragraph != lastParagraph || isHeadingOrExhibit (text) || isHeadingOrExhibit (paragraphs.back()))
             paragraphs.emplace_back();
-        paragraphs.back() += chosen;
-        openParagraph = standsAlone ? std::nullopt : std::optional (paragraph);
+        paragraphs.back() += text;
+        lastParagraph = paragraph;
     }
     return paragraphs;
 }

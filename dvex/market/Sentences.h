@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <map>
-#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -74,12 +73,15 @@ consteval Condition::Condition (const char* itsText) : text (itsText)
         checkName (takeFirstMark (rest).name, markNames);
 }
 
-// Checks the names in a sentence while the program is compiled: "{price}" is a word, "@peers" a table or chart that stands in place of a sentence.
+// The name in the braces that open at a place in a text, such as "price" in "{price}".
+constexpr std::string_view nameInBraces (std::string_view text, size_t open) { return text.substr (open + 1, text.find ('}', open) - open - 1); }
+
+// Checks the names in a text while the program is compiled: those in braces, and that of a table or chart after "@".
 consteval Wording::Wording (const char* itsText) : text (itsText)
 {
     if (text.starts_with ('@'))
         checkName (text.substr (1), exhibitNames);
     for (auto open = text.find ('{'); open != std::string_view::npos; open = text.find ('{', open + 1))
-        checkName (text.substr (open + 1, text.find ('}', open) - open - 1), wordNames);
+        checkName (nameInBraces (text, open), wordNames);
 }
 } // namespace market

@@ -20,14 +20,17 @@ struct ShareHistory
     std::vector<Sums> sums { Sums() };                                   // over all days before each day, and over all days
     mutable std::vector<double> strengths;                               // found when the first one is asked for
 
-    // Adds up closes, volumes and the main force's money day by day. Each average over some days then follows from two sums.
+    // Adds up the figures of all days before each day, so that averages are found quickly.
     void sumUp()
     {
+        Sums total;
         sums.reserve (days.size() + 1);
         for (const auto& day : days)
         {
-            const auto& before = sums.back();
-            sums.push_back ({ before.closes + day.close, before.volumes + day.volume, before.mainForceNets + day.mainForceNet });
+            total.closes += day.close;
+            total.volumes += day.volume;
+            total.mainForceNets += day.mainForceNet;
+            sums.push_back (total);
         }
     }
 
@@ -118,20 +121,18 @@ bool returnsAboveAverage (const ShareHistory& share, size_t today)
     return true;
 }
 
-// The price rises after a fall that had lost its force: on one of the last five days, it closed lower than on the 19 days before, but with a greater
-// relative strength than at the former low.
+// Whether the price closes at its lowest of 20 days, but falls with less force than at the low before.
+bool isWeakLow (const ShareHistory& share, size_t day)
+{
+    const size_t firstDay = day - 19;
+    return share.dayOfLowestClose (firstDay, day) == day && share.strength (day) > share.strength (share.dayOfLowestClose (firstDay, day - 3));
+}
+
+// The price rises, after a weak low on one of the five days before.
 bool risesAfterWeakFall (const ShareHistory& share, size_t today)
 {
-    if (share.change (today) <= 0)
-        return false;
-    for (size_t low = today - 5; low < today; ++low)
-    {
-        const size_t first = low - 19, latestFormerLow = low - 3;        // lows that are closer together are the same fall
-        const bool isLowest = share.dayOfLowestClose (first, low) == low;
-        if (isLowest && share.strength (low) > share.strength (share.dayOfLowestClose (first, latestFormerLow)))
-            return true;
-    }
-    return false;
+    const auto isWeak = [&] (size_t day) { return isWeakLow (share, day); };
+    return share.change (today) > 0 && std::ranges::any_of (std::views::iota (today - 5, today), isWeak);
 }
 
 // For five days, the average close of 20 days hasn't been below that of 60 days.
@@ -201,6 +202,7 @@ constexpr Rule rules[] {
     { "双维优选3", 19, true, [] (const auto& share, size_t day) { return mainForceBuys (share, day) && recoversFromLow (share, day); } },
 };
 static_assert (std::size (rules) <= 32);
+constexpr int daysNeededByRules = 95;                    // even after a suspension
 
 bool hasSignal (SignalSet signals, size_t number) { return (signals >> number & 1) != 0; }
 
@@ -225,13 +227,13 @@ SignalSet signalsOn (size_t today, const ShareHistory& history, SignalSet wanted
 
 Signals::Signals (const Directory& d, const DailyModel& m, const ShareDays& s) : directory (d), model (m), shares (s) {}
 
-// The signal whose name a text ends with; 0 if there is none. The text may begin with the name of an indicator.
+// The signal whose name a text ends with. The text may begin with the name of an indicator.
 SignalSet Signals::named (std::string_view text)
 {
     for (size_t i = 0; i < std::size (rules); ++i)
         if (text.ends_with (rules[i].nameOfSignal))
             return 1u << i;
-    return 0;
+    return unknownSignal;
 }
 
 std::vector<std::string> Signals::namesOf (SignalSet signals)
@@ -243,107 +245,118 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
     return names;
 }
 
-// A trading day of a share up to a moment; nothing if the share hadn't been traded by then. The volume of a running day is projected to its end.
-std::optional<TradedDay> Signals::dayUntil (Progress moment, const Share& share, const DayBar& bar, double yuanPerStep, bool withFlows) const
+// Puts together what was traded of a share on a day. The prices are multiplied by a factor.
+static TradedDay tradedDay (int day, const auto& prices, int close, double priceFactor, double volume, const Flows& flows)
+{
+    return { .number = day, .open = prices.open * priceFactor, .high = prices.high * priceFactor, .low = prices.low * priceFactor,
+             .close = close * priceFactor, .volume = volume,
+             .mainForceNet = static_cast<double> (mainForceNetOf (flows)), .amount = static_cast<double> (prices.amount) };
+}
+
+// Gives what was traded of a share on a day up to a time, if anything.
+std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const
 {
     if (! bar.traded)
         return std::nullopt;
-    const bool isOver = moment >= wholeDay || model.isFromFile (share);  // a file only has whole days
-    if (isOver)
-    {
-        const auto mainForceNet = withFlows ? mainForceNetOf (model.flowsOf (share, bar)) : 0;
-        return TradedDay { bar.day, bar.open * yuanPerStep, bar.high * yuanPerStep, bar.low * yuanPerStep, bar.close * yuanPerStep,
-                           static_cast<double> (bar.lots), static_cast<double> (mainForceNet), static_cast<double> (bar.amount) };
-    }
-    const auto soFar = shares.snapshot (share, bar.day, moment, withFlows ? ShareDays::flows : ShareDays::prices);
+    const auto progress = progressAt (midnightOf (bar.day), time);
+    const bool isComplete = progress >= wholeDay || model.isFromFile (share);
+    if (isComplete)
+        return tradedDay (bar.day, bar, bar.close, priceFactor, static_cast<double> (bar.lots), withFlows ? model.flowsOf (share, bar) : Flows());
+    const auto soFar = shares.snapshot (share, bar.day, progress, withFlows ? ShareDays::flows : ShareDays::prices);
     if (! soFar.opened)
         return std::nullopt;
-    return TradedDay { bar.day, soFar.open * yuanPerStep, soFar.high * yuanPerStep, soFar.low * yuanPerStep, soFar.last * yuanPerStep,
-                       static_cast<double> (soFar.lots) / usualPartOfVolume (moment),
-                       static_cast<double> (mainForceNetOf (soFar.flows)), static_cast<double> (soFar.amount) };
+    const double expectedVolume = static_cast<double> (soFar.lots) / usualPartOfVolume (progress);
+    return tradedDay (bar.day, soFar, soFar.last, priceFactor, expectedVolume, soFar.flows);
 }
 
-// The days on which a share was traded, from `firstDay` up to a time. Money flows take long to find, so they are left out if no rule needs them.
+// Gives the days on which a share was traded up to a time, with prices that can be compared in spite of dividends.
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const
 {
-    const int lastDay = tradingDayNumber (time);
-    const auto bars = model.days (share, firstDay, lastDay);
+    const auto bars = model.days (share, firstDay, tradingDayNumber (time));
     ShareHistory history;
     history.days.reserve (bars.size());
-    double yuanPerStep = bars.empty() ? 0 : bars.back().scale.price (1); // less for earlier prices, as the price falls on ex-rights days
+    double priceFactor = bars.empty() ? 0 : bars.back().scale.price (1);
     for (const auto& bar : std::views::reverse (bars))
     {
-        const auto moment = bar.day < lastDay ? wholeDay : progressAt (midnightOf (lastDay), time);
-        if (const auto day = dayUntil (moment, share, bar, yuanPerStep, withFlows))
+        if (const auto day = dayUntil (time, share, bar, priceFactor, withFlows))
             history.days.push_back (*day);
-        yuanPerStep *= bar.exRightsFactor;
+        priceFactor *= bar.exRightsFactor;
     }
     std::ranges::reverse (history.days);
     history.sumUp();
     return history;
 }
 
-// Which of the wanted signals a share gave on each of the last `days` trading days up to a time, the newest last.
+// Finds which of the wanted signals a share gave on each of the latest days up to a time.
 std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, int days, SignalSet wanted) const
 {
     std::vector<SignalSet> signalsByDay (static_cast<size_t> (std::max (0, days)));
     const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
     if (share.isBShare() || days <= 0 || lastDay < 0)
         return signalsByDay;
-    constexpr int daysBefore = 95;                       // enough for each rule, even after a suspension
-    const auto history = historyOf (share, std::max (0, firstDay - daysBefore), time, needFlows (wanted));
-    for (size_t today = 0; today < history.days.size(); ++today)
-        if (const int daysLater = history.days[today].number - firstDay; daysLater >= 0)
-            signalsByDay[static_cast<size_t> (daysLater)] = signalsOn (today, history, wanted);
+    const auto history = historyOf (share, std::max (0, firstDay - daysNeededByRules), time, needFlows (wanted));
+    for (size_t i = 0; i < history.days.size(); ++i)
+    {
+        const int day = history.days[i].number;
+        if (day >= firstDay)
+            signalsByDay[static_cast<size_t> (day - firstDay)] = signalsOn (i, history, wanted);
+    }
     return signalsByDay;
 }
 
-// On which days all wanted signals had been given within the last `withinDays` days, after at least `quietDays` days without that.
-static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signalsByDay, SignalSet wanted, int quietDays, int withinDays)
+struct SignalSearch { SignalSet wanted = 0; int firstDay = 0; int64_t endTime = 0; int quietDaysBefore = 0, withinDays = 1; };
+
+// On which days all wanted signals had been given lately, but not on the days before.
+static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signalsByDay, const SignalSearch& search)
 {
-    std::vector<int> days;                               // counted from the first of `signalsByDay`
-    int quietDaysSoFar = 0;
-    for (int day = withinDays - 1; day < std::ssize (signalsByDay); ++day)
+    std::vector<int> days;
+    int quietDays = 0;
+    for (int day = search.withinDays - 1; day < std::ssize (signalsByDay); ++day)
     {
         SignalSet recentSignals = 0;
-        for (int daysAgo = 0; daysAgo < withinDays; ++daysAgo)
+        for (int daysAgo = 0; daysAgo < search.withinDays; ++daysAgo)
             recentSignals |= signalsByDay[static_cast<size_t> (day - daysAgo)];
-        const bool areAllGiven = (recentSignals & wanted) == wanted;
-        if (areAllGiven && quietDaysSoFar >= quietDays)
+        const bool areAllGiven = (recentSignals & search.wanted) == search.wanted;
+        if (areAllGiven && quietDays >= search.quietDaysBefore)
             days.push_back (day);
-        quietDaysSoFar = areAllGiven ? 0 : quietDaysSoFar + 1;
+        quietDays = areAllGiven ? 0 : quietDays + 1;
     }
     return days;
 }
 
-// Finds the days from `firstDay` up to a time on which a share had given all wanted signals within `withinDays` days, after `quietDays` without that.
-std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> codes, SignalSet wanted, int firstDay, int64_t time,
-    int quietDays, int withinDays) const
+// Finds the days on which a share gave all signals that are looked for.
+std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
-    const int lastDay = tradingDayNumber (time), firstDayNeeded = firstDay - quietDays - (withinDays - 1);       // with quiet days before
-    if (wanted == 0 || firstDay > lastDay)
+    const auto* share = directory.findShare (code);
+    if (share == nullptr)
+        return {};
+    const int earlierDaysNeeded = search.quietDaysBefore + search.withinDays - 1, firstDay = search.firstDay - earlierDaysNeeded;
+    const auto signalsByDay = findSignals (*share, search.endTime, tradingDayNumber (search.endTime) - firstDay + 1, search.wanted);
+    std::vector<Pick> picks;
+    for (const int day : daysWithAllSignals (signalsByDay, search))
+        picks.push_back ({ code, midnightOf (firstDay + day) });
+    return picks;
+}
+
+// Finds the days on which shares gave all signals that are looked for.
+std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> codes, const SignalSearch& search) const
+{
+    if (search.wanted == unknownSignal || search.firstDay > tradingDayNumber (search.endTime))
         return {};
     std::vector<std::vector<Pick>> picksByShare (codes.size());
-    parallelFor (codes.size(), [&] (size_t i)
-    {
-        const auto* share = directory.findShare (codes[i]);
-        if (share == nullptr)
-            return;
-        const auto signalsByDay = findSignals (*share, time, lastDay - firstDayNeeded + 1, wanted);
-        for (const int daysLater : daysWithAllSignals (signalsByDay, wanted, quietDays, withinDays))
-            picksByShare[i].push_back ({ codes[i], midnightOf (firstDayNeeded + daysLater) });
-    });
-    std::vector<Pick> picks;
-    for (auto& picksOfShare : picksByShare)
-        std::ranges::move (picksOfShare, std::back_inserter (picks));
-    return picks;
+    parallelFor (codes.size(), [&] (size_t i) { picksByShare[i] = findPicksOfShare (codes[i], search); });
+    std::vector<Pick> allPicks;
+    for (auto& picks : picksByShare)
+        std::ranges::move (picks, std::back_inserter (allPicks));
+    return allPicks;
 }
 
 // The shares that gave a signal on the latest trading day, but not on the `quietDays` before.
 std::vector<std::string> Signals::codesWithNewSignal (std::span<const std::string> codes, std::string_view signal, int64_t time, int quietDays) const
 {
+    const SignalSearch search { .wanted = named (signal), .firstDay = tradingDayNumber (time), .endTime = time, .quietDaysBefore = quietDays };
     std::vector<std::string> list;
-    for (auto& pick : findPicks (codes, named (signal), tradingDayNumber (time), time, quietDays, 1))
+    for (auto& pick : findPicks (codes, search))
         list.push_back (std::move (pick.code));
     return list;
 }
@@ -356,61 +369,62 @@ std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> 
     return codesWithNewSignal (codes, signal, time, 0);
 }
 
-// Finds the days from `first` to `last` on which a share had given all these signals within `withinDays` days, after `quietDays` without that.
-std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& signals,
-    int64_t first, int64_t last, int quietDays, int withinDays) const
+// Finds the days on which shares gave all signals with these names.
+std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> codes, const std::vector<std::string>& names,
+    int64_t firstDay, int64_t lastDay, int quietDays, int withinDays) const
 {
     SignalSet wanted = 0;
-    for (const auto& signal : signals)
+    for (const auto& name : names)
     {
-        if (named (signal) == 0)
+        const auto signal = named (name);
+        if (signal == unknownSignal)
             return {};
-        wanted |= named (signal);
+        wanted |= signal;
     }
-    return findPicks (codes, wanted, firstTradingDayFrom (first), last + clock_times::afterHoursEnd, quietDays, withinDays);
+    const auto endOfLastDay = lastDay + clock_times::afterHoursEnd;
+    return findPicks (codes, { wanted, firstTradingDayFrom (firstDay), endOfLastDay, quietDays, withinDays });
 }
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
 
-// The prices of a share since it was picked. Later ones are raised, to be comparable with that of the pick, as the price falls on ex-rights days.
+// The prices of a share since it was picked.
 struct PricesSincePick
 {
     double ofPick = 0, highest = ofPick, lowest = ofPick, latest = ofPick;
-    double raisedBy = 1;                                 // by all ex-rights days since the pick
+    double dividendFactor = 1;
 
-    void addDay (const DayBar& bar)
+    // Adds the prices of a day, raised by the dividends that were paid since the pick.
+    void addDay (const DayBar& day)
     {
-        raisedBy /= bar.exRightsFactor;
-        if (! bar.traded)
+        dividendFactor /= day.exRightsFactor;
+        if (! day.traded)
             return;
-        highest = std::max (highest, bar.high * raisedBy);
-        lowest = std::min (lowest, bar.low * raisedBy);
-        latest = bar.close * raisedBy;
+        highest = std::max (highest, day.high * dividendFactor);
+        lowest = std::min (lowest, day.low * dividendFactor);
+        latest = day.close * dividendFactor;
     }
 };
 
-// Notes how far the price has moved since a pick, in percent: up to its highest point, between its lowest and highest points, and until now.
-static void setOutcome (Signals::Outcome& outcome, size_t period, const PricesSincePick& prices)
+// The prices of a share on the first days after it was picked.
+static PricesSincePick pricesAfterPick (int dayOfPick, int days, const std::vector<DayBar>& bars)
 {
-    outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
-    outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
-    outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);
+    PricesSincePick prices { static_cast<double> (bars[0].lastPrice()) };
+    for (const auto& bar : bars | std::views::drop (1))
+        if (bar.day <= dayOfPick + days)
+            prices.addDay (bar);
+    return prices;
 }
 
-// How the price of a share moved within 3, 10 and 20 trading days after a pick, in percent of the close at which it was picked, that of `bars[0]`.
+// How far the price of a share moved within 3, 10 and 20 trading days after it was picked, in percent.
 static Signals::Outcome outcomeOf (int dayOfPick, const std::vector<DayBar>& bars)
 {
     Signals::Outcome outcome;
-    PricesSincePick prices { static_cast<double> (bars[0].lastPrice()) };
-    for (const auto& bar : bars | std::views::drop (1))
+    for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
     {
-        prices.addDay (bar);
-        for (size_t period = 0; period < std::size (periodsOfOutcomes); ++period)
-        {
-            const bool isPeriodOver = bar.day - dayOfPick > periodsOfOutcomes[period];
-            if (! isPeriodOver)
-                setOutcome (outcome, period, prices);
-        }
+        const auto prices = pricesAfterPick (dayOfPick, periodsOfOutcomes[period], bars);
+        outcome.gain[period] = 100 * (prices.highest / prices.ofPick - 1);
+        outcome.amplitude[period] = 100 * (prices.highest - prices.lowest) / prices.ofPick;
+        outcome.change[period] = 100 * (prices.latest / prices.ofPick - 1);
     }
     return outcome;
 }

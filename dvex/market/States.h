@@ -17,16 +17,18 @@ public:
             delete place.load();
     }
 
-    // The state of the share or block with this number. If two threads make a state at the same time, that of the first is kept.
+    // The state of the share or block with this number, made when it is first asked for.
     State& operator[] (int number)
     {
         auto& place = places[static_cast<size_t> (number)];
-        if (auto* state = place.load (std::memory_order_acquire))
-            return *state;
-        auto newState = std::make_unique<State>();
-        State* stateOfOtherThread = nullptr;
-        const bool isFirst = place.compare_exchange_strong (stateOfOtherThread, newState.get());
-        return isFirst ? *newState.release() : *stateOfOtherThread;
+        State* state = place.load (std::memory_order_acquire);
+        if (state == nullptr)
+        {
+            auto newState = std::make_unique<State>();
+            if (place.compare_exchange_strong (state, newState.get()))
+                state = newState.release();
+        }
+        return *state;
     }
 
 private:
