@@ -6,7 +6,6 @@
 
 namespace figures
 {
-// The rectangle that has both points as opposite corners.
 Figure rectangle (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);

@@ -109,29 +109,31 @@ private:
     PaletteEntry current;
 };
 
-// The buttons for groups of tools come first. The entries that belong to no group have a button each.
+// The entries of the palette by buttons: the tools of a group share a button.
+static std::vector<std::vector<PaletteEntry>> getEntriesOfButtons()
+{
+    std::vector<std::vector<PaletteEntry>> buttons;
+    for (const auto& entry : getPaletteEntries())
+    {
+        const bool sharesButton = entry.group != singleGroup && ! buttons.empty() && buttons.back().front().group == entry.group;
+        if (! sharesButton)
+            buttons.emplace_back();
+        buttons.back().push_back (entry);
+    }
+    return buttons;
+}
+
 CDrawLineTools::CDrawLineTools()
 {
     setAlwaysOnTop (true);
-    std::map<int, std::vector<PaletteEntry>> groups;
-    for (const auto& entry : getPaletteEntries())
-        groups[entry.group].push_back (entry);
-    const auto addButton = [this] (const std::vector<PaletteEntry>& entries)
-    {
+    for (const auto& entries : getEntriesOfButtons())
         addAndMakeVisible (*items.emplace_back (std::make_unique<CDrawItem> (*this, entries)));
-    };
-    for (const auto& [number, entries] : groups)
-        if (number != singleGroup)
-            addButton (entries);
-    for (const auto& entry : groups[singleGroup])
-        addButton ({ entry });
-
     closeButton.onClick = [this] { setVisible (false); };
     closeButton.setWantsKeyboardFocus (false);
     addAndMakeVisible (closeButton);
-    constexpr int allPixels = 0xffff;                    // more than the palette has, so that no part of it can be dragged out of sight
-    constrainer.setMinimumOnscreenAmounts (allPixels, allPixels, allPixels, allPixels);
-    lookAndFeelChanged();                                // gives the close button its pictures
+    constexpr int wholePalette = 0xffff;
+    constrainer.setMinimumOnscreenAmounts (wholePalette, wholePalette, wholePalette, wholePalette);
+    lookAndFeelChanged();
     setSize (getPreferredWidth(), getPreferredHeight());
 }
 
@@ -204,8 +206,7 @@ void CDrawLineTools::pressTool (int id)
             return item->choose (id);
 }
 
-// A click has pressed or released a button of the palette. A drawing tool only has to stay pressed: the chart asks for it when the user begins to
-// draw. The commands to delete or restyle drawings are meant for the strokes of the free-hand brush as long as the brush can be seen.
+// Carries out what the user wants with a click on a button of the palette.
 void CDrawLineTools::buttonClicked (CDrawItem& item)
 {
     const int id = item.getId();
@@ -326,8 +327,7 @@ void CDrawLineTools::closeBrush()
     updateBrushButton();
 }
 
-// Places the panel for the brush's width and colour next to the brush's button: right of an upright palette, or below a level one. If there is
-// no room, the panel stands on the other side of the palette.
+// Places the panel for the width and colour of the brush beside the palette, on the side that has room.
 void CDrawLineTools::placeBrushPanel()
 {
     if (brushPanel == nullptr)
@@ -367,8 +367,7 @@ void CDrawLineTools::parentSizeChanged()
     placeBrushPanel();
 }
 
-// When the palette closes, its tools are released. A drawing that still lacks a point is given up. Otherwise the chart would wait for that
-// point, and its mouse wheel would not go on to other securities.
+// Gives up the tools and unfinished drawings when the palette closes.
 void CDrawLineTools::visibilityChanged()
 {
     if (isVisible())

@@ -71,7 +71,7 @@ Figure gannBox (const FigureInput& input)
     return figure;
 }
 
-// Adds the parallel tines of a fork. They begin on the line through b and c.
+// Adds the parallel tines of a fork, and extends the line through b and c, on which they begin.
 static void addTines (Figure& figure, Point handle, Point b, Point c, const FigureChart& chart)
 {
     const auto middle = (b + c) / 2.0f, halfWidth = c - middle;

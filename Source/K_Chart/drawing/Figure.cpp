@@ -9,17 +9,16 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// Which part of a line lies between the left and the right edge of an area: 0 is the start of the line, 1 is its end. The range is empty if no part
-// does. With y in place of x, this also finds the part between the top and the bottom.
-juce::Range<float> findPartBetween (float leftEdge, float rightEdge, float startX, float endX)
+// Finds the part of a line between two edges: 0 is the start of the line, 1 is its end.
+juce::Range<float> findPartBetween (float firstEdge, float secondEdge, float start, float end)
 {
     const juce::Range<float> wholeLine (0, 1), nothing;
-    const float width = endX - startX;
-    const bool isVertical = std::abs (width) < 1.0e-6f;  // then it lies between the edges as a whole, or not at all
-    if (isVertical)
-        return startX >= leftEdge && startX <= rightEdge ? wholeLine : nothing;
-    const float partUntilLeftEdge = (leftEdge - startX) / width, partUntilRightEdge = (rightEdge - startX) / width;
-    return wholeLine.getIntersectionWith (juce::Range<float>::between (partUntilLeftEdge, partUntilRightEdge));
+    const float way = end - start;
+    const bool isParallelToEdges = std::abs (way) < 1.0e-6f;
+    if (isParallelToEdges)
+        return start >= firstEdge && start <= secondEdge ? wholeLine : nothing;
+    const float partUntilFirstEdge = (firstEdge - start) / way, partUntilSecondEdge = (secondEdge - start) / way;
+    return wholeLine.getIntersectionWith (juce::Range<float>::between (partUntilFirstEdge, partUntilSecondEdge));
 }
 
 // The part of a line inside the area, or nothing if the line misses the area.
@@ -203,8 +202,7 @@ Line extendToBounds (const Line& line, const FigureChart& chart)
     return { 0, yAt (0), chart.width, yAt (chart.width) };
 }
 
-// The ray that begins at the line's start, passes its end, and goes on to the edge of the chart: to the upper or lower edge if the ray is
-// steep, else to the left or right edge. A ray that begins beyond that edge isn't extended.
+// Extends a line beyond its end to the edge of the chart.
 Line extendRay (const Line& line, const FigureChart& chart)
 {
     const auto start = line.getStart(), way = line.getEnd() - start;
@@ -241,14 +239,4 @@ std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart)
 {
     const auto [left, right] = std::minmax ({ line.getStartX(), line.getEndX() });
     return chart.barsBetween ({ left, 0 }, { right, 0 });
-}
-
-const _KLINEDATA& findHighestBar (const std::vector<_KLINEDATA>& bars)
-{
-    return *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; });               // y grows downwards
-}
-
-const _KLINEDATA& findLowestBar (const std::vector<_KLINEDATA>& bars)
-{
-    return *std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; });
 }

@@ -1,5 +1,4 @@
-// What a drawn object looks like: lines, curves and texts, computed from its key points and the chart's scale. Painting, the
-// test of what is under the mouse, and the palette's icons all use the same figure.
+// What a drawn object looks like: lines, curves and texts, computed from its key points and the chart's scale.
 #pragma once
 
 #include <functional>
@@ -79,8 +78,6 @@ Line verticalAt (float x, const FigureChart& chart);
 Line horizontalAt (float y, const FigureChart& chart);
 Point mirror (Point place, const Line& line);
 std::vector<_KLINEDATA> barsUnder (const Line& line, const FigureChart& chart);
-const _KLINEDATA& findHighestBar (const std::vector<_KLINEDATA>& bars);
-const _KLINEDATA& findLowestBar (const std::vector<_KLINEDATA>& bars);
 
 // As rulers and boxes write a number of bars. T stands for a period of the chart.
 inline juce::String formatBarCount (int bars) { return juce::String (bars) + "(T)"; }

@@ -6,12 +6,15 @@
 namespace figures
 {
 using Points = std::vector<KeyPoint>;
+using Bars = std::vector<_KLINEDATA>;
 using Draw = Figure (const FigureInput& input);          // all functions that are declared as such
 
 // Lines
 Draw segment, straight, arrow, ray, parallel, priceChannel, horizontal, vertical;
 
 // Fitted to the bars
+const _KLINEDATA& findHighestBar (const Bars& bars);
+const _KLINEDATA& findLowestBar (const Bars& bars);
 Draw regression, regressionBand, regressionChannel, deviationChannel, risingChannel, fallingChannel;
 void fitRegression (Points& points, const FigureChart& chart);                   // both ends go onto the line through the closes
 

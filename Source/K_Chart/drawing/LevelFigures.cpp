@@ -181,7 +181,6 @@ static void addWaveScale (Figure& figure, const FigureInput& input)
     figure.addLine ({ scaleStart, { scaleStart.x, scaleEndY } });
 }
 
-// Writes a text to the left of a point.
 static void addLabelLeftOf (Figure& figure, Point point, const juce::String& text)
 {
     constexpr float gap = 10, textRise = 3;
@@ -189,8 +188,7 @@ static void addLabelLeftOf (Figure& figure, Point point, const juce::String& tex
     figure.addLabel (text, { topLeft.x, topLeft.y, Figure::labelWidth, Figure::labelHeight }, juce::Justification::centredRight);
 }
 
-// Measures waves: a line through the three points, and at the third one a scale for the next wave. The first two points are labelled
-// with their prices, the third with the height of the second wave in percent of the first.
+// Measures the waves between three points, and shows where the next wave may end.
 Figure waveRuler (const FigureInput& input)
 {
     const auto& points = input.points;

@@ -28,6 +28,7 @@ struct Line_Data
     bool isHidden = false;
 
     juce::var unreadableEntry {};                        // of the file: what this program can't show is kept as it came
+    void copyStyle (const Line_Data& other, bool copiesVisibility) { style = other.style; isHidden = copiesVisibility ? other.isHidden : isHidden; }
     bool isReadable() const { return unreadableEntry.isVoid(); }
 
     juce::var toJson() const;

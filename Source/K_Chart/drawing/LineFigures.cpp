@@ -3,7 +3,6 @@
 
 namespace figures
 {
-// A line from the first point to the last.
 Figure segment (const FigureInput& input) { return Figure (Line (input.at (0), input.lastPoint())); }
 
 // An endless line through both points.
@@ -52,10 +51,12 @@ Figure priceChannel (const FigureInput& input)
 Figure horizontal (const FigureInput& input) { return Figure (horizontalAt (input.lastPoint().y, input.chart)); }
 Figure vertical (const FigureInput& input) { return Figure (verticalAt (input.lastPoint().x, input.chart)); }
 
+// On screen, the highest bar has the smallest y.
+const _KLINEDATA& findHighestBar (const Bars& bars) { return *std::ranges::min_element (bars, {}, [] (const auto& bar) { return bar.highPoint.y; }); }
+const _KLINEDATA& findLowestBar (const Bars& bars) { return *std::ranges::max_element (bars, {}, [] (const auto& bar) { return bar.lowPoint.y; }); }
+
 namespace
 {
-using Bars = std::vector<_KLINEDATA>;
-
 // The line moved up or down until it, or its endless continuation, meets the place.
 Line movedVerticallyTo (const Line& line, Point place)
 {

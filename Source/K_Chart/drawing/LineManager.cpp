@@ -17,7 +17,9 @@ namespace
 constexpr int penPicture = 24;
 constexpr float handleSize = 10;
 
-bool hasPlaceOnScreen (const KeyPoint& point) { return point.x > -FLT_MAX; }     // false: its bar isn't loaded yet
+// False if the chart hasn't loaded the bars of all points yet.
+bool areOnScreen (const std::vector<KeyPoint>& points) { return std::ranges::all_of (points, [] (auto& point) { return point.x > -FLT_MAX; }); }
+bool hasBar (const KeyPoint& point) { return point.time >= 0; }
 
 juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, juce::MouseCursor::StandardCursorType otherwise)
 {
@@ -44,36 +46,33 @@ const SkinColour* findLineColour (juce::uint32 argb)
 }
 }
 
-// The colour that is painted for a chosen colour, so that it can be seen in the present skin: for instance, a darker yellow in the white skin.
+// The colour that is painted for a chosen colour, so that it can be seen in the present skin.
 juce::Colour inPresentSkin (juce::uint32 chosenColour)
 {
     if (const auto* lineColour = findLineColour (chosenColour))
         return getSkinColour (lineColour->id);
-
     const juce::Colour chosen (chosenColour);
     const auto& skins = *CLookAndFeelMgr::getInstance();
-    return skins.getStyle() == Skin::white ? skins.getFormulaColour ((int) chosenColour).withAlpha (chosen.getAlpha()) : chosen;
+    const bool isSkinDark = skins.getStyle() != Skin::white;
+    return isSkinDark ? chosen : skins.getFormulaColour ((int) chosenColour).withAlpha (chosen.getAlpha());
 }
 
-// The colour in which a drawing's lines and text are painted. A note may have a background of its own. If its text can't be read there in the
-// chosen colour, and this is a line colour, the text gets the form of the line colour that can be read better.
+static float getContrast (juce::Colour a, juce::Colour b) { return std::abs (a.getPerceivedBrightness() - b.getPerceivedBrightness()); }
+
+// The colour in which a drawing is painted, so that its text can be read on its background.
 juce::Colour getInk (const LineOption& style)
 {
     const juce::Colour background (style.backgroundColour), chosen (style.colour);
-    const bool hasBackground = background.getFloatAlpha() >= 0.5f;
-    if (! hasBackground)
+    const bool isTransparent = background.getFloatAlpha() < 0.5f;
+    if (isTransparent)
         return inPresentSkin (style.colour);
 
     constexpr float readableContrast = 0.45f;
-    const auto getContrast = [&] (juce::Colour ink) { return std::abs (ink.getPerceivedBrightness() - background.getPerceivedBrightness()); };
-    if (getContrast (chosen) >= readableContrast)
-        return chosen;
-
     const auto* lineColour = findLineColour (style.colour);
-    if (lineColour == nullptr)
+    if (lineColour == nullptr || getContrast (chosen, background) >= readableContrast)
         return chosen;
     const juce::Colour forDarkSkin (lineColour->dark), forLightSkin (lineColour->light);
-    return getContrast (forDarkSkin) < getContrast (forLightSkin) ? forLightSkin : forDarkSkin;
+    return getContrast (forDarkSkin, background) < getContrast (forLightSkin, background) ? forLightSkin : forDarkSkin;
 }
 
 CLine_Manager::CLine_Manager()
@@ -131,8 +130,7 @@ void CLine_Manager::setRecoveryRight (int adjustMode)
     refreshLines();
 }
 
-// Whether a drawing belongs to what the chart shows. Each was made for one period. Only daily prices are adjusted for dividends, so a
-// drawing over days also belongs to one way of adjusting them.
+// Whether a drawing was made for the period and the adjusted prices that the chart shows.
 bool CLine_Manager::isCurrent (const Line_Data& line) const
 {
     return line.isReadable() && line.timePeriod == period && (period != dayBars || line.recoveryRight == priceAdjustment);
@@ -153,24 +151,29 @@ void CLine_Manager::relayoutLines()
     repaint();
 }
 
-// What the figures of the drawings need to know about the chart.
+float CLine_Manager::findY (KeyPoint point, double price) const
+{
+    point.price = price;
+    requestScreenPoint (point);
+    return point.y;
+}
+
+double CLine_Manager::findPrice (juce::Point<float> place) const
+{
+    constexpr bool snapsToPriceOfBar = false;
+    KeyPoint point { .x = place.x, .y = place.y };
+    requestChartPoint (point, snapsToPriceOfBar);
+    return point.price;
+}
+
+// What drawings need to know about the chart.
 FigureChart CLine_Manager::getChart() const
 {
-    constexpr float narrowestStep = 0.01f;               // figures divide by the step, and a chart without bars has none
+    constexpr float narrowestStep = 0.01f;
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
-             .yOfPrice = [this] (KeyPoint point, double price)
-             {
-                 point.price = price;
-                 requestScreenPoint (point);
-                 return point.y;
-             },
-             .priceAt = [this] (juce::Point<float> place)
-             {
-                 KeyPoint point { .x = place.x, .y = place.y };
-                 requestChartPoint (point, false);       // false: the price exactly there, not the nearest price of the bar
-                 return point.price;
-             },
+             .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },
+             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); },
              .barsBetween = requestBarsBetween };
 }
 
@@ -197,46 +200,55 @@ juce::Rectangle<int> CLine_Manager::getArea (const Figure& figure, const std::ve
     return area.expanded (handleSize).getIntersection (getLocalBounds().toFloat()).getSmallestIntegerContainer();
 }
 
-// Finds out where all drawings stand on the chart now, if something has changed since the last time. A dragged drawing stays under the mouse.
+// Finds out where all drawings stand on the chart now.
 void CLine_Manager::layOut()
 {
     if (! isLayoutOutdated)
         return;
     isLayoutOutdated = false;
 
-    const auto* draggedLine = drag ? findShownLine (selectedLine.get()) : nullptr;
-    const auto draggedPoints = draggedLine != nullptr ? draggedLine->points : std::vector<KeyPoint>();
-
+    const auto draggedPoints = getDraggedPoints();
     shownLines.clear();
     for (const auto& line : getCurrentLines())
     {
-        if (line->isHidden)
-            continue;
         const bool isDragged = line == selectedLine && ! draggedPoints.empty();
-        auto points = isDragged ? draggedPoints : line->keyPoints;
-        if (! isDragged)
-            std::ranges::for_each (points, requestScreenPoint);                  // finds x and y for their bars and prices
-        showLine (line, std::move (points));
+        if (! line->isHidden)
+            showLine (line, isDragged ? draggedPoints : findPlaces (line->keyPoints));
     }
 
-    if (! drag && findShownLine (selectedLine.get()) == nullptr)
-        selectedLine = nullptr;                          // the drawing was deleted or hidden, or its bars aren't loaded yet
+    const bool isSelectedGone = ! drag && findShownLine (selectedLine.get()) == nullptr;
+    if (isSelectedGone)
+        selectedLine = nullptr;
     if (draft)
         layOutDraft();
+}
+
+// The points of the drawing that the user is dragging, as they stand under the mouse.
+std::vector<KeyPoint> CLine_Manager::getDraggedPoints()
+{
+    const auto* dragged = drag ? findShownLine (selectedLine.get()) : nullptr;
+    return dragged != nullptr ? dragged->points : std::vector<KeyPoint>();
+}
+
+// Finds the places on screen for the bars and prices of some points.
+std::vector<KeyPoint> CLine_Manager::findPlaces (std::vector<KeyPoint> points) const
+{
+    std::ranges::for_each (points, requestScreenPoint);
+    return points;
 }
 
 // Finds out where a drawing stands that the user hasn't finished yet. Its last point stays under the mouse.
 void CLine_Manager::layOutDraft()
 {
     std::for_each_n (draft->points.begin(), draft->numPlacedPoints, requestScreenPoint);
-    if (std::ranges::all_of (draft->points, hasPlaceOnScreen))
+    if (areOnScreen (draft->points))
         drawDraft();
 }
 
 // Adds a drawing to those on show, unless one of its bars isn't loaded yet. A box around bars is fitted anew: the newest bar may have grown.
 void CLine_Manager::showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points)
 {
-    if (! std::ranges::all_of (points, hasPlaceOnScreen))
+    if (! areOnScreen (points))
         return;
     const auto chart = getChart();
     const bool isBoxAroundBars = findTool (line->id)->rule == PointRule::boxOfBars;
@@ -334,20 +346,18 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
         setMouseCursor (handCursor);
 }
 
-// Finds the bar and the price for a point at this place. snapsToPrice: the point moves to the open, high, low or close of the bar if that is
-// near. There is no point if the chart has no bar yet, or if needsBar is true and the place lies right of the newest bar.
+// Finds the bar and the price at a place on the chart.
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
     requestChartPoint (point, snapsToPrice);
-    const bool hasBars = point.time >= 0, isRightOfNewestBar = point.offset > 0;
-    if (! hasBars || (needsBar && isRightOfNewestBar))
+    const bool isRightOfNewestBar = point.offset > 0;
+    if (! hasBar (point) || (needsBar && isRightOfNewestBar))
         return std::nullopt;
     return point;
 }
 
-// A new drawing looks like the others of its tool for this security. If there are none, it looks as the user chose last for this tool.
-// Before he has chosen anything, the tool's own colour or a random line colour is kept as his choice.
+// A new drawing looks like the last ones of its tool.
 LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
 {
     for (const auto& line : lines->getAll())
@@ -365,7 +375,7 @@ LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
     return style;
 }
 
-// The user has pressed the mouse with a tool: a new drawing begins at this place, unless the tool needs a bar there.
+// Begins a new drawing where the user has pressed the mouse.
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
     if (lines == nullptr)
@@ -374,37 +384,34 @@ void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> plac
     if (! first)
         return;
     deselect();
-    const bool isOnlyPoint = tool.pointsToPlace == 1;
-    const int numPlacedPoints = isOnlyPoint ? 0 : 1;     // the user can still move an only point until he releases the mouse
-    draft = Draft { .tool = &tool, .points = { *first }, .numPlacedPoints = numPlacedPoints };
+    const bool staysUnderMouse = tool.pointsToPlace == 1;
+    draft = Draft { .tool = &tool, .points = { *first }, .numPlacedPoints = staysUnderMouse ? 0 : 1 };
     draft->data.id = tool.entry.id;
     draft->data.style = chooseFirstStyle (tool);
     drawDraft();
     repaint();
 }
 
-// Moves the last point of an unfinished drawing to the mouse. needsBar: where there is no bar under the mouse, the point stays where it was.
+// Moves the last point of an unfinished drawing to the mouse.
 void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
 {
-    layOut();                                            // the chart may have moved since the other points were placed
-    const auto point = findKeyPoint (place, draft->tool->othersSnapToPrice, needsBar);
-    if (! point || ! std::ranges::all_of (draft->points, hasPlaceOnScreen))
+    layOut();
+    const auto point = findKeyPoint (place, draft->tool->dragSnapsToPrice, needsBar);
+    if (! point || ! areOnScreen (draft->points))
         return;
     const auto formerArea = getArea (draft->figure, draft->points);
-    draft->points.resize ((size_t) draft->numPlacedPoints);                      // removes the point that was under the mouse until now
-    draft->points.push_back (*point);
+    draft->setPointUnderMouse (*point);
     arrangePoints (*draft->tool, draft->points, draft->points.size() - 1, getChart());
     drawDraft();
     repaint (formerArea.getUnion (getArea (draft->figure, draft->points)));
 }
 
-// Places the next point of an unfinished drawing where the user has released the mouse. With the last point, the drawing is finished. If the
-// tool needs a bar there and the chart has none, nothing happens.
+// Places the next point of an unfinished drawing where the user has released the mouse.
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
     layOut();
-    if (! std::ranges::all_of (draft->points, hasPlaceOnScreen))
-        return;                                          // the chart has lost the bars under the drawing, and loads them anew
+    if (! areOnScreen (draft->points))
+        return;
     if (draft->tool->rule == PointRule::regression)
         return finishRegression (place);
 
@@ -412,25 +419,23 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
     if (needsBar && ! hasBarAt (place))
         return;
     moveDraft (place, needsBar);
-    if (! draft->hasPointUnderMouse())
-        return;                                          // the chart has no bars at all, so the point gets no price
-    ++draft->numPlacedPoints;
+    if (draft->hasPointUnderMouse())
+        ++draft->numPlacedPoints;
     if (draft->numPlacedPoints >= draft->tool->pointsToPlace)
         finishDraft();
 }
 
-// The user has released the mouse: a regression line ends there, or at the last bar that the mouse has met before. A mere click on a bar gives no
-// line. If the mouse has met no bar at all since the press, the user can still choose the end with another click.
+// Ends a regression line where the user has released the mouse. A mere click gives no line.
 void CLine_Manager::finishRegression (juce::Point<float> place)
 {
-    const bool hasMetBarSincePress = draft->hasPointUnderMouse();
-    if (hasMetBarSincePress)
-    {
-        moveDraft (place, draft->tool->isPlacedOnBarsOnly());
-        finishDraft();
-    }
-    else if (hasBarAt (place))
-        cancelDraft();
+    const bool hasEnd = draft->hasPointUnderMouse(), isMereClick = ! hasEnd && hasBarAt (place);
+    if (isMereClick)
+        return cancelDraft();
+    if (! hasEnd)
+        return;
+    constexpr bool needsBar = true;
+    moveDraft (place, needsBar);
+    finishDraft();
 }
 
 // The user has placed all points: the drawing is completed, selected and saved. For a note, a window opens where the user writes its text.
@@ -450,15 +455,16 @@ void CLine_Manager::finishDraft()
         showLineSettings (*this);
 }
 
-// Some tools add points to those that the user has placed, for instance the further waves of a pattern.
+// Adds the points that the tool computes from those that the user has placed.
 void CLine_Manager::addPointsOfTool (Line_Data& line) const
 {
     const auto& tool = *findTool (line.id);
-    if (tool.completePoints != nullptr)
-        line.keyPoints = tool.completePoints ({ .points = line.keyPoints, .data = line, .chart = getChart() });
+    if (tool.completePoints == nullptr)
+        return;
+    line.keyPoints = tool.completePoints ({ .points = line.keyPoints, .data = line, .chart = getChart() });
     for (auto& point : line.keyPoints)
-        if (point.time < 0)                              // the tool has only chosen a place on screen, and no bar and price
-            requestChartPoint (point, tool.othersSnapToPrice);
+        if (! hasBar (point))
+            requestChartPoint (point, tool.dragSnapsToPrice);
 }
 
 void CLine_Manager::cancelDraft()
@@ -477,8 +483,7 @@ void CLine_Manager::mouseMove (const juce::MouseEvent& event)
     updateCursor (event.position);
 }
 
-// With a drawing tool, a press begins a new drawing, whose other points are placed when the user releases the mouse. With the eraser, it deletes
-// the drawing under the mouse. With neither, it selects this drawing, and the user can drag it.
+// Begins a new drawing, or selects or erases the one under the mouse, depending on the tool.
 void CLine_Manager::mouseDown (const juce::MouseEvent& event)
 {
     lastMousePlace = event.position;
@@ -504,34 +509,38 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
         beginDrag (*item, event.position);
 }
 
-// A press on a handle moves its point, any other press moves the whole drawing. In a note, only the box moves: the tip of its pointer stays.
+// Prepares to move the drawing, or only the point whose handle is under the mouse.
 void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
 {
+    constexpr size_t boxOfNote = 1;
     drag = { .start = place, .points = item.points, .movedPoint = findHandleAt (item.points, place) };
-    constexpr size_t boxOfNote = 1;                      // the point that the box follows
-    if (item.line->id == textNote && ! drag->movedPoint)
+    const bool movesBoxOfNote = item.line->id == textNote && ! drag->movedPoint;
+    if (movesBoxOfNote)
         drag->movedPoint = boxOfNote;
 }
 
-// Moves the last point of an unfinished drawing, or else the selected drawing. A quick mouse reports only some places of its way. A drawing that
-// has to stay on the bars follows the whole way in small steps. So it stops at the newest bar, and not somewhere before it.
+// Lets the unfinished drawing, or else the selected one, follow the mouse.
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
-    const auto formerPlace = lastMousePlace, way = event.position - formerPlace;
-    lastMousePlace = event.position;
+    constexpr int mostPixelsOfClick = 2;
+    const auto formerPlace = std::exchange (lastMousePlace, event.position);
+    const bool isMereClick = event.getDistanceFromDragStart() <= mostPixelsOfClick;
+    const bool isDraggingSelected = drag && (drag->hasMoved || ! isMereClick);
+    if (draft || isDraggingSelected)
+        followMouse (formerPlace, event.position);
+}
 
-    constexpr int unsteadiness = 2, stepLength = 4;      // pixels; the hand may move a little during a mere click
-    const bool isMouseAwayFromPress = event.getDistanceFromDragStart() > unsteadiness;
-    const bool isDraggingSelected = drag && (drag->hasMoved || isMouseAwayFromPress);
-    if (! draft && ! isDraggingSelected)
-        return;
-
+// Moves a drawing along the way of the mouse. If it must stay on the bars, it goes in small steps, as far as there are bars.
+void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
+{
+    constexpr int stepLength = 4;
+    const auto way = to - from;
     const auto& tool = draft ? *draft->tool : *findTool (selectedLine->id);
     const bool staysOnBars = tool.isDraggedOverBarsOnly();
     const int steps = staysOnBars ? 1 + (int) way.getDistanceFromOrigin() / stepLength : 1;
     for (int step = 1; step <= steps; ++step)
     {
-        const auto place = formerPlace + way * ((float) step / (float) steps);
+        const auto place = from + way * ((float) step / (float) steps);
         if (draft)
             moveDraft (place, staysOnBars);
         else
@@ -539,58 +548,53 @@ void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
     }
 }
 
-// Moves the selected drawing, or the point of it whose handle was pressed, as far as the mouse has moved since the press. Some drawings must stay
-// on the bars; these don't follow the mouse beyond the newest bar.
-void CLine_Manager::dragSelected (juce::Point<float> place)
+// Moves the selected drawing, or one of its points, with the mouse.
+void CLine_Manager::dragSelected (juce::Point<float> mouse)
 {
     auto* item = findShownLine (selectedLine.get());
     if (item == nullptr)
         return;
-    const auto& tool = *findTool (selectedLine->id);
-    const bool isMouseOffBars = tool.isDraggedOverBarsOnly() && ! hasBarAt (place);
-    if (isMouseOffBars)
+    const auto newPoints = findNewPoints (mouse);
+    if (! newPoints)
         return;
-    const auto points = findDraggedPoints (tool, place - drag->start);
-    if (! points)
-        return;
-
     drag->hasMoved = true;
     const auto formerArea = getArea (item->figure, item->points);
-    item->points = *points;
-    item->figure = draw ({ .points = *points, .data = *selectedLine, .chart = getChart() });
+    item->points = *newPoints;
+    item->figure = draw ({ .points = item->points, .data = *selectedLine, .chart = getChart() });
     repaint (formerArea.getUnion (getArea (item->figure, item->points)));
 }
 
-// The bar and the price for a point that the user drags to this place. Some tools keep their points on the bars and in view, a few of them only
-// while a single point is dragged, and not the whole drawing. No answer: the point must not go to this place.
+// The bar and the price for a point that the user drags to this place, or nothing if it must not go there.
 std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const
 {
     const bool isWholeDrawingDragged = ! drag->movedPoint;
-    const bool mayGoAnywhere = isWholeDrawingDragged && tool.mayLeaveBarsAsWhole;
-    const bool needsBar = tool.isPlacedOnBarsOnly() && ! mayGoAnywhere;
-    const bool staysInView = tool.isDraggedOverBarsOnly() && ! mayGoAnywhere;
-    const bool snapsToPrice = tool.othersSnapToPrice && ! isWholeDrawingDragged;
+    if (isWholeDrawingDragged && tool.mayLeaveBarsAsWhole)
+        return findKeyPoint (place);
 
-    const auto point = findKeyPoint (place, snapsToPrice, needsBar);
-    const bool isLeftOfView = point && point->x < 0;
-    return isLeftOfView && staysInView ? std::nullopt : point;
+    const bool snapsToPrice = tool.dragSnapsToPrice && ! isWholeDrawingDragged;
+    const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
+    const bool isLeftOfChart = point && point->x < 0;
+    return isLeftOfChart && tool.isDraggedOverBarsOnly() ? std::nullopt : point;
 }
 
-// Where the points of the selected drawing are after the mouse has moved this way since the press. No answer: one of them must not go there.
-std::optional<std::vector<KeyPoint>> CLine_Manager::findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const
+// The points of the selected drawing after they have followed the mouse, or nothing if they must not go there.
+std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<float> mouse) const
 {
+    const auto& tool = *findTool (selectedLine->id);
+    if (tool.isDraggedOverBarsOnly() && ! hasBarAt (mouse))
+        return std::nullopt;
+    const auto way = mouse - drag->start;
     auto points = drag->points;
     for (size_t i = 0; i < points.size(); ++i)
     {
-        const bool isWholeDrawingDragged = ! drag->movedPoint;
-        if (! isWholeDrawingDragged && i != *drag->movedPoint)
+        if (! drag->moves (i))
             continue;
-        const auto draggedPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
-        if (! draggedPoint)
+        const auto movedPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
+        if (! movedPoint)
             return std::nullopt;
-        points[i] = *draggedPoint;
+        points[i] = *movedPoint;
     }
-    arrangePoints (tool, points, drag->movedPoint, getChart());                  // the others may have to follow, for instance to the same price
+    arrangePoints (tool, points, drag->movedPoint, getChart());
     return points;
 }
 
@@ -606,12 +610,12 @@ void CLine_Manager::finishDrag()
     lines->saveAndShow();
 }
 
-// Places the next point of an unfinished drawing, or ends the drag of the selected drawing, or opens the menu of this drawing.
+// Finishes what the press of the mouse has begun: a drawing, a deletion or a drag.
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
         return placeDraftPoint (event.position);
-    CDrawLineTools::getInstance()->releaseTool (deleteOneLine);                  // the eraser serves for a single click
+    CDrawLineTools::getInstance()->releaseTool (deleteOneLine);
     if (drag)
         finishDrag();
     else if (event.mods.isPopupMenu() && selectedLine != nullptr)
@@ -653,18 +657,21 @@ void CLine_Manager::showContextMenu()
     menu.showMenuAsync ({}, toMessageThread (*this, [] (CLine_Manager& self, int id) { self.onToolCommand (id); }));
 }
 
-// Carries out a command from the menu of the selected drawing, or the Delete key. The key also gives up a drawing that isn't finished yet.
+// Carries out a command from the menu of the selected drawing.
 void CLine_Manager::onToolCommand (int id)
 {
     if (id == deleteOneLine)
-    {
-        const auto unwanted = selectedLine;
-        deselect();                                      // which gives up the unfinished drawing
-        if (unwanted != nullptr)
-            deleteLine (unwanted);
-    }
+        deleteSelected();
     else if (id == lineSettings)
         showLineSettings (*this);
+}
+
+void CLine_Manager::deleteSelected()
+{
+    const auto selected = selectedLine;
+    deselect();
+    if (selected != nullptr)
+        deleteLine (selected);
 }
 
 void CLine_Manager::deleteLine (std::shared_ptr<Line_Data> unwanted)
@@ -699,16 +706,12 @@ void CLine_Manager::saveLines()
         lines->saveAndShow();
 }
 
-// Gives all drawings of a tool the style of the model, over all periods. copiesVisibility: they are also hidden or shown like the model.
+// Gives the style of a drawing to all others of its tool.
 void CLine_Manager::restyleAll (const Line_Data& model, bool copiesVisibility)
 {
     if (lines == nullptr)
         return;
     for (const auto& line : lines->getAll())
         if (line->isReadable() && line->id == model.id)
-        {
-            line->style = model.style;
-            if (copiesVisibility)
-                line->isHidden = model.isHidden;
-        }
+            line->copyStyle (model, copiesVisibility);
 }

@@ -1,5 +1,4 @@
-// The drawn objects over the candles of one chart: what is drawn there, picked up, moved and deleted. It takes the mouse only
-// where a tool or an object wants it; everything else is the chart's.
+// The drawn objects over the candles of one chart: what is drawn there, picked up, moved and deleted.
 #pragma once
 
 #include "K_Chart/drawing/Figure.h"
@@ -68,6 +67,7 @@ private:
         int numPlacedPoints = 0;
 
         bool hasPointUnderMouse() const { return (int) points.size() > numPlacedPoints; }
+        void setPointUnderMouse (const KeyPoint& point) { points.resize ((size_t) numPlacedPoints); points.push_back (point); }
     };
     struct Drag                                          // of the selected object
     {
@@ -75,6 +75,8 @@ private:
         std::vector<KeyPoint> points;                    // as they were at the press
         std::optional<size_t> movedPoint;                // none: all points move together
         bool hasMoved = false;
+
+        bool moves (size_t point) const { return ! movedPoint || *movedPoint == point; }
     };
 
     bool isCurrent (const Line_Data& line) const;
@@ -83,6 +85,10 @@ private:
     void layOut();
     void layOutDraft();
     void showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points);
+    std::vector<KeyPoint> getDraggedPoints();
+    std::vector<KeyPoint> findPlaces (std::vector<KeyPoint> points) const;
+    float findY (KeyPoint point, double price) const;    // of a price at the point's bar
+    double findPrice (juce::Point<float> place) const;
     FigureChart getChart() const;
     void drawDraft();
     void paintHandles (juce::Graphics& g, const ShownLine& item) const;
@@ -91,7 +97,7 @@ private:
     ShownLine* findLineAt (juce::Point<float> place);
     static std::optional<size_t> findHandleAt (const std::vector<KeyPoint>& points, juce::Point<float> place);
     LineOption chooseFirstStyle (const DrawingTool& tool) const;
-    std::optional<KeyPoint> findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const;
+    std::optional<KeyPoint> findKeyPoint (juce::Point<float> place, bool snapsToPrice = false, bool needsBar = false) const;
     bool hasBarAt (juce::Point<float> place) const { return findKeyPoint (place, false, true).has_value(); }
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
@@ -103,11 +109,13 @@ private:
     void cancelDraft();
     void select (std::shared_ptr<Line_Data> line);
     void beginDrag (const ShownLine& item, juce::Point<float> place);
-    void dragSelected (juce::Point<float> place);
+    void followMouse (juce::Point<float> from, juce::Point<float> to);
+    void dragSelected (juce::Point<float> mouse);
     std::optional<KeyPoint> findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const;
-    std::optional<std::vector<KeyPoint>> findDraggedPoints (const DrawingTool& tool, juce::Point<float> way) const;
+    std::optional<std::vector<KeyPoint>> findNewPoints (juce::Point<float> mouse) const;
     void finishDrag();
     void deleteLine (std::shared_ptr<Line_Data> unwanted);
+    void deleteSelected();
     void updateCursor (juce::Point<float> place);
 
     juce::String code;

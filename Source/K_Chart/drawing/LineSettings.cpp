@@ -242,8 +242,7 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // Lists the tools of all drawings on the chart. Beside the list, the user changes the style of the chosen tool's drawings. Notes aren't changed
-    // together, as each has its own text and style: only the selected note is listed.
+    // Lists the tools of all drawings on the chart. Of the notes, only the selected one can be changed here.
     explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
     {
         setLookAndFeel (&look);
@@ -314,8 +313,7 @@ private:
         return chosen;
     }
 
-    // Keeps the chosen style of each tool for its next drawings. The drawings on the chart already have it. Those that the user made over bars of
-    // another period, such as weeks, get it now.
+    // Keeps the chosen styles for new drawings, and gives them to the drawings of all periods.
     void confirm()
     {
         isConfirmed = true;
@@ -341,46 +339,47 @@ private:
         drawText (g, nameOf (*findTool (listedLines[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
-    // The user has chosen a tool in the list: shows the style of its drawings beside the list, where he can change it. All drawings of the tool
-    // follow each change at once. For a note, which has its own style, he can also change the text.
+    // Shows the style of the chosen tool's drawings beside the list, where the user can change it.
     void selectedRowsChanged (int row) override
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
         const auto edited = listedLines[(size_t) row];
-        const bool isNote = edited->id == textNote;
         stylePanel = nullptr;
-        if (isNote)
-        {
-            stylePanel = std::make_unique<Set_TextDialog> (*edited);
-            stylePanel->setExplicitFocusOrder (1);       // the keyboard goes to the text of the note, not to the list
-        }
-        else
-            stylePanel = std::make_unique<LineStylePanel> (*edited);
-        stylePanel->onChange = [this, edited, isNote, wasHidden = edited->isHidden]() mutable
-        {
-            const bool isVisibilityChanged = edited->isHidden != wasHidden;
-            wasHidden = edited->isHidden;
-            if (! isNote)
-                changeOthersLike (edited, isVisibilityChanged);
-            if (drawings != nullptr)
-                drawings->relayoutLines();
-        };
+        stylePanel = makeStylePanel (*edited);
+        wasHidden = edited->isHidden;
+        stylePanel->onChange = [this, edited] { showChange (edited); };
         addAndMakeVisible (*stylePanel);
         resized();
     }
 
-    // Changes all drawings of a tool as the user has changed this one. copiesVisibility: he has hidden it or shown it again, so the others follow.
+    static std::unique_ptr<CLinePropty_Component> makeStylePanel (Line_Data& edited)
+    {
+        if (edited.id != textNote)
+            return std::make_unique<LineStylePanel> (edited);
+        auto panel = std::make_unique<Set_TextDialog> (edited);
+        panel->setExplicitFocusOrder (1);                // the keyboard goes to the text of the note, not to the list
+        return panel;
+    }
+
+    // Shows on the chart what the user has changed. Other drawings of the same tool follow, except for notes.
+    void showChange (const std::shared_ptr<Line_Data>& edited)
+    {
+        const bool isVisibilityChanged = edited->isHidden != wasHidden;
+        wasHidden = edited->isHidden;
+        if (edited->id != textNote)
+            changeOthersLike (edited, isVisibilityChanged);
+        if (drawings != nullptr)
+            drawings->relayoutLines();
+    }
+
+    // Gives the style of a drawing to all others of its tool.
     void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool copiesVisibility)
     {
         changedLines[edited] |= copiesVisibility;
         for (const auto& [line, formerLine] : editableLines)
             if (line->id == edited->id)
-            {
-                line->style = edited->style;
-                if (copiesVisibility)
-                    line->isHidden = edited->isHidden;
-            }
+                line->copyStyle (*edited, copiesVisibility);
     }
 
     juce::WeakReference<CLine_Manager> drawings;
@@ -391,7 +390,7 @@ private:
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };
-    bool isConfirmed = false;
+    bool isConfirmed = false, wasHidden = false;         // wasHidden: the edited drawing, before the latest change
 };
 
 class DeleteLineComponent final : public juce::Component

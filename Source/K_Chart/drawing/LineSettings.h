@@ -1,5 +1,4 @@
-// The window 画线设置: one row per tool, beside it the style that all its objects share, or the text of the chosen note. The chart
-// follows while the user tries.
+// The window 画线设置, in which the user changes the style of his drawings.
 #pragma once
 
 class CLine_Manager;

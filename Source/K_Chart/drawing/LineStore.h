@@ -1,5 +1,4 @@
-// The drawings of a security, shared by all charts that show it and saved after each edit; and the style that each tool begins
-// with. Both belong to the current user.
+// The drawings of a security, shared by all charts that show it, and the style that each tool begins with.
 #pragma once
 
 #include <memory>

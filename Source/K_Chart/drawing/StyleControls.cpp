@@ -55,7 +55,6 @@ void ColorButton::clicked()
                                                              .fill = ground, .outline = outline, .inset = 6 });
 }
 
-// The user has chosen a colour in the selector.
 void ColorButton::changeListenerCallback (juce::ChangeBroadcaster*)
 {
     if (selector == nullptr)

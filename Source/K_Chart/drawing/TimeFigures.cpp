@@ -35,6 +35,20 @@ Figure markPeriod (const FigureInput& input)
     addVerticalLine (figure, input.at (1).x, juce::String (countBarsOfPeriod (input)), input.chart);
     return figure;
 }
+
+struct Distance { float pixels; int bars; };
+
+// Adds vertical lines up to the edge of the chart. Each is as far from the start as the two lines before it together.
+void addSumsOfDistances (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
+{
+    while (start + latest.pixels < chart.width)
+    {
+        const Distance sum { previous.pixels + latest.pixels, previous.bars + latest.bars };
+        addVerticalLine (figure, start + sum.pixels, juce::String (sum.bars), chart);
+        previous = latest;
+        latest = sum;
+    }
+}
 }
 
 // Finds the first line worth drawing of those that follow a start at equal distances.
@@ -78,23 +92,6 @@ Figure fibonacciPeriods (const FigureInput& input)
             addVerticalLine (figure, x, juce::String (number * bars), input.chart);
     }
     return figure;
-}
-
-namespace
-{
-struct Distance { float pixels; int bars; };
-
-// Adds vertical lines up to the edge of the chart. Each is as far from the start as the two lines before it together.
-void addSumsOfDistances (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
-{
-    while (start + latest.pixels < chart.width)
-    {
-        const Distance sum { previous.pixels + latest.pixels, previous.bars + latest.bars };
-        addVerticalLine (figure, start + sum.pixels, juce::String (sum.bars), chart);
-        previous = latest;
-        latest = sum;
-    }
-}
 }
 
 // Vertical lines at three points, continued to the right with growing distances.

@@ -19,13 +19,13 @@ constexpr DrawingTool tools[]
 
     { .entry = { 5, "平行直线", 2, 7 }, .name = "平行线", .pointsToPlace = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = parallel },
     { .entry = { 6, "价格通道线", 2, 8 }, .pointsToPlace = 3, .firstSnapsToPrice = true, .colour = yellow, .draw = priceChannel },
-    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
+    { .entry = { 52, "线性回归线", 2, 9 }, .rule = PointRule::regression, .dragSnapsToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = regression },
-    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
+    { .entry = { 53, "线性回归带", 2, 6 }, .rule = PointRule::regression, .dragSnapsToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = regressionBand },
-    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
+    { .entry = { 54, "回归通道", 2, 10 }, .rule = PointRule::regression, .dragSnapsToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = regressionChannel },
-    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .othersSnapToPrice = false, .staysOnBars = always,
+    { .entry = { 55, "标准差通道", 2, 11 }, .rule = PointRule::regression, .dragSnapsToPrice = false, .staysOnBars = always,
       .colour = yellow, .draw = deviationChannel },
     { .entry = { 56, "上升通道", 2, 12 }, .name = "向上通道", .firstSnapsToPrice = true, .staysOnBars = whileDragged,
       .colour = yellow, .draw = risingChannel },
@@ -40,8 +40,8 @@ constexpr DrawingTool tools[]
 
     { .entry = { 9, "圆弧线", 4, 19 }, .draw = arc },
     { .entry = { 10, "圆或椭圆", 4, 20 }, .draw = ellipse },
-    { .entry = { 11, "斐波纳契圆", 4, 21 }, .othersSnapToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = fibonacciEllipses },
-    { .entry = { 12, "多圆弧", 4, 22 }, .othersSnapToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = arcs },
+    { .entry = { 11, "斐波纳契圆", 4, 21 }, .dragSnapsToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = fibonacciEllipses },
+    { .entry = { 12, "多圆弧", 4, 22 }, .dragSnapsToPrice = false, .staysOnBars = always, .mayLeaveBarsAsWhole = true, .draw = arcs },
     { .entry = { 13, "抛物线", 4, 23 }, .draw = parabola },
     { .entry = { 14, "三点曲线", 4, 24 }, .pointsToPlace = 3, .draw = curveOfThree },
     { .entry = { 15, "正弦线", 4, 25 }, .draw = sine },
@@ -56,33 +56,33 @@ constexpr DrawingTool tools[]
     { .entry = { 25, "度量目标", 5, 33 }, .draw = measureTarget },
     { .entry = { 26, "解消点", 5, 34 }, .draw = solutionPoint },
 
-    { .entry = { 37, "等周期线", 6, 36 }, .othersSnapToPrice = false, .draw = equalPeriods },
-    { .entry = { 38, "斐波拉契周期线", 6, 37 }, .name = "斐波那契周期线", .othersSnapToPrice = false, .draw = fibonacciPeriods },
-    { .entry = { 39, "自由斐氏线", 6, 38 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = freeFibonacci },
-    { .entry = { 40, "斐波纳契时间", 6, 39 }, .othersSnapToPrice = false, .draw = fibonacciTimes },
-    { .entry = { 41, "自由周期", 6, 40 }, .pointsToPlace = 1, .othersSnapToPrice = false, .draw = squarePeriods },
-    { .entry = { 42, "时间尺", 6, 41 }, .rule = PointRule::samePrice, .othersSnapToPrice = false, .draw = timeRuler },
-    { .entry = { 43, "周期尺", 6, 42 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = periodRuler },
-    { .entry = { 44, "对称线", 6, 43 }, .othersSnapToPrice = false, .draw = symmetricTimes },
-    { .entry = { 45, "对称角度线", 6, 35 }, .othersSnapToPrice = false, .draw = symmetricAngle },
+    { .entry = { 37, "等周期线", 6, 36 }, .dragSnapsToPrice = false, .draw = equalPeriods },
+    { .entry = { 38, "斐波拉契周期线", 6, 37 }, .name = "斐波那契周期线", .dragSnapsToPrice = false, .draw = fibonacciPeriods },
+    { .entry = { 39, "自由斐氏线", 6, 38 }, .pointsToPlace = 3, .dragSnapsToPrice = false, .draw = freeFibonacci },
+    { .entry = { 40, "斐波纳契时间", 6, 39 }, .dragSnapsToPrice = false, .draw = fibonacciTimes },
+    { .entry = { 41, "自由周期", 6, 40 }, .pointsToPlace = 1, .dragSnapsToPrice = false, .draw = squarePeriods },
+    { .entry = { 42, "时间尺", 6, 41 }, .rule = PointRule::samePrice, .dragSnapsToPrice = false, .draw = timeRuler },
+    { .entry = { 43, "周期尺", 6, 42 }, .pointsToPlace = 3, .dragSnapsToPrice = false, .draw = periodRuler },
+    { .entry = { 44, "对称线", 6, 43 }, .dragSnapsToPrice = false, .draw = symmetricTimes },
+    { .entry = { 45, "对称角度线", 6, 35 }, .dragSnapsToPrice = false, .draw = symmetricAngle },
 
     { .entry = { 29, "矩形", 7, 44 }, .draw = rectangle },
-    { .entry = { 30, "时空矩形", 7, 45 }, .othersSnapToPrice = false, .staysOnBars = always, .draw = timePriceBox },
-    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .othersSnapToPrice = false, .staysOnBars = always, .draw = fittedBox },
+    { .entry = { 30, "时空矩形", 7, 45 }, .dragSnapsToPrice = false, .staysOnBars = always, .draw = timePriceBox },
+    { .entry = { 31, "箱体线", 7, 46 }, .rule = PointRule::boxOfBars, .dragSnapsToPrice = false, .staysOnBars = always, .draw = fittedBox },
     { .entry = { 32, "三角形", 7, 47 }, .pointsToPlace = 3, .draw = triangle },
     { .entry = { 33, "平行四边形", 7, 48 }, .pointsToPlace = 3, .draw = parallelogram },
 
-    { .entry = { 63, "江恩角度线", 8, 49 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannAngles },
-    { .entry = { 64, "江恩箱", 8, 50 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannBox },
-    { .entry = { 65, "速阻线", 8, 51 }, .othersSnapToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = speedLines },
+    { .entry = { 63, "江恩角度线", 8, 49 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannAngles },
+    { .entry = { 64, "江恩箱", 8, 50 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = gannBox },
+    { .entry = { 65, "速阻线", 8, 51 }, .dragSnapsToPrice = false, .staysOnBars = whileDragged, .mayLeaveBarsAsWhole = true, .draw = speedLines },
 
-    { .entry = { 66, "安德鲁音叉线", 9, 52 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = andrewsFork },
-    { .entry = { 67, "多通道线", 9, 53 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = quarterChannels },
-    { .entry = { 68, "栅形线", 9, 54 }, .pointsToPlace = 3, .othersSnapToPrice = false, .draw = fence },
+    { .entry = { 66, "安德鲁音叉线", 9, 52 }, .pointsToPlace = 3, .dragSnapsToPrice = false, .draw = andrewsFork },
+    { .entry = { 67, "多通道线", 9, 53 }, .pointsToPlace = 3, .dragSnapsToPrice = false, .draw = quarterChannels },
+    { .entry = { 68, "栅形线", 9, 54 }, .pointsToPlace = 3, .dragSnapsToPrice = false, .draw = fence },
     { .entry = { 69, "江恩网络", 9, 55 }, .draw = gannGrid },
 
-    { .entry = { 35, "上涨标记", 10, 56 }, .pointsToPlace = 1, .othersSnapToPrice = false, .colour = red, .draw = riseMark },
-    { .entry = { 36, "下跌标记", 10, 57 }, .pointsToPlace = 1, .othersSnapToPrice = false, .colour = red, .draw = fallMark },
+    { .entry = { 35, "上涨标记", 10, 56 }, .pointsToPlace = 1, .dragSnapsToPrice = false, .colour = red, .draw = riseMark },
+    { .entry = { 36, "下跌标记", 10, 57 }, .pointsToPlace = 1, .dragSnapsToPrice = false, .colour = red, .draw = fallMark },
     { .entry = { textNote, "文字标注", 11, 58 }, .draw = note },
 };
 
@@ -113,8 +113,7 @@ std::span<const PaletteEntry> getPaletteEntries()
     return entries;
 }
 
-// Moves the points of a drawing as its tool demands after the user has moved one of them. With some tools, all points follow this one to its bar or
-// to its price. Regression lines and boxes are fitted to the bars between their points. movedPoint: none stands for the last point.
+// Lets the other points of a drawing follow the one that the user has moved.
 void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart)
 {
     if (points.size() < 2)

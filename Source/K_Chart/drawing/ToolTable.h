@@ -28,7 +28,7 @@ struct DrawingTool
     ConstantText name {};                                // of the object; empty: the caption
     int pointsToPlace = 2;                               // by the user: one by the press, one by the release, others by clicks
     PointRule rule = PointRule::free;
-    bool firstSnapsToPrice = false, othersSnapToPrice = true;                    // to open, high, low or close of the bar
+    bool firstSnapsToPrice = false, dragSnapsToPrice = true;                     // to open, high, low or close of the bar
     BarRule staysOnBars = BarRule::never;
     bool mayLeaveBarsAsWhole = false;                    // also the view, when all its points are moved together
     std::optional<juce::uint32> colour {};               // none: one of the indicator colours
