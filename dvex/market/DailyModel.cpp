@@ -10,14 +10,13 @@ namespace market
 {
 namespace
 {
-// Prices are made in segments of 64 days. The start of each can be computed directly, and a random walk leads to the next. So all days cost the same.
-constexpr int segmentDays = 64;
+constexpr int daysPerPeriod = 64;     // prices are made up for so many days at a time
 constexpr int settlingDays = 24;      // days computed before the asked ones, so that older price limits no longer matter
 constexpr int firstYear = 2010, lastYear = 2039;        // of dividends
 constexpr int paymentSeason = 42;     // trading days of a year on which companies pay dividends
 
 enum Subject : uint64_t { marketMoves = 1, industryMoves = 2, flowSizes = 0x90, starts = 0xa0, ownMoves = 0xb0, shapes = 0xc0, suspensions = 0xd0,
-                          payments = 0xe0, losses = 0xe1, rushes = 0xe7, rushLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0, dailyModel = 0x5eed };
+                          payments = 0xe0, losses = 0xe1, jumps = 0xe7, jumpLengths = 0xe8, sealedDays = 0xe9, moods = 0xf0, dailyModel = 0x5eed };
 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
@@ -27,14 +26,13 @@ constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366,
 // How far the price falls on an ex-rights day, as a logarithm.
 double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.newSharesPerTen]; }
 
-int dayShownInManual()                    // 10 May 2024: the pictures in the program's manual show the exchange on this day
-{
-    static const int day = tradingDayNumber (timeOfDate (2024, 5, 10));
-    return day;
-}
+// The day on which the pictures in the program's manual were taken.
+int dayOfPictures() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
 
 size_t at (int place) { return static_cast<size_t> (place); }
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
+int withinLimits (double price, const DayBar& bar) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); }
+bool isNearlyWhole (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; }
 int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 1000 : 100; }
 
 // A few shares have a scenario: something happens to them whenever the program starts, so that users can look at it.
@@ -45,20 +43,19 @@ struct LuckRange
 {
     double from, end;
     bool   has (double luck) const { return luck >= from && luck < end; }
-    // The day on which it happens to a share, one of 64. The higher the share's luck, the later is the day, so each day has some of the shares.
-    int dayFor (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * segmentDays); }
+    int    chooseDay (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * daysPerPeriod); }
 };
 
 // Makes up for how many days running buyers push a simulated share to its upper limit: mostly one, now and then up to five.
-int daysAtUpperLimit (uint64_t shareSeed, int segment)
+int daysAtUpperLimit (uint64_t shareSeed, int period)
 {
-    const auto luck = randomBits (shareSeed, rushLengths, static_cast<uint64_t> (segment)) % 100;
+    const auto luck = randomBits (shareSeed, jumpLengths, static_cast<uint64_t> (period)) % 100;
     return 1 + (luck >= 78) + (luck >= 91) + (luck >= 96) + (luck >= 99);
 }
 } // namespace
 
-// Now and then simulated buyers (or sellers) rush into a share: it closes at its price limit, on one day or several, or touches it and falls back.
-struct DailyModel::Rush
+// A sudden change of a share's price: it closes at its daily limit for a day or more, or only touches it.
+struct DailyModel::Jump
 {
     enum class Kind { none, up, down, touch };
     Kind kind = Kind::none;
@@ -66,91 +63,95 @@ struct DailyModel::Rush
 
     bool touchesLimitOn (int day) const { return kind == Kind::touch && day == firstDay; }
 
-    // How far the simulated price would move on a day, as a logarithm: by `usualMove`, or, in a rush, to its daily limit, which is `limit` away.
+    // How far the price moves on a day, as a logarithm: by `usualMove`, or during the jump by about `limit`.
     double moveOn (int day, double usualMove, double limit) const
     {
-        const int dayAfterRush = firstDay + days;
-        if (kind == Kind::none || day < firstDay || day > dayAfterRush)
+        const int dayAfter = firstDay + days;
+        if (kind == Kind::none || day < firstDay || day > dayAfter)
             return usualMove;
         if (kind == Kind::touch)
-            return day == firstDay ? 0.55 * limit : usualMove;           // it touches the limit during the day, but closes half-way
+            return day == firstDay ? 0.55 * limit : usualMove;
         const int direction = kind == Kind::up ? 1 : -1;
-        constexpr double surplus = 0.04;                 // so that the share closes at the limit even if its market goes the other way
+        const double overshoot = direction * 0.04;
         if (day == firstDay)
-            return direction * (limit + surplus);
-        return day < dayAfterRush ? direction * limit : usualMove - direction * surplus;         // after the rush, the surplus is lost again
+            return direction * limit + overshoot;
+        return day < dayAfter ? direction * limit : usualMove - overshoot;
     }
 };
 
-// What happens to a share in a segment of 64 days. What began in the segment before may reach into this one.
-struct DailyModel::Segment
+// What happens to a share in a period of 64 days. Prices are logarithms that say how far they are from the share's usual price.
+struct DailyModel::Period
 {
-    Rush rush, earlierRush;
+    Jump jump, earlierJump;
     Stretch suspension, earlierSuspension;
-    std::vector<ExRights> exRights;
-    double deviationAtStart, deviationAtEnd;                 // how far the share is from its usual price, as logarithms
-    std::array<double, segmentDays + 1> walk;                // how far a random walk has led it by each day, as logarithms
-    std::array<double, segmentDays> closesWithoutLimits;     // where the share would close if its days had no price limits, in price steps
+    std::vector<ExRights> dividends;
+    double priceAtStart, priceAtEnd;
+    std::array<double, daysPerPeriod + 1> randomWalk;
+    std::array<double, daysPerPeriod> closesWithoutLimits;     // in price steps
 
-    bool   touchesLimitOn (int day) const { return rush.touchesLimitOn (day) || earlierRush.touchesLimitOn (day); }
+    bool   touchesLimitOn (int day) const { return jump.touchesLimitOn (day) || earlierJump.touchesLimitOn (day); }
     bool   isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
-    double closeWithoutLimitsOn (int day) const { return closesWithoutLimits[at (day % segmentDays)]; }
+    double closeWithoutLimitsOn (int day) const { return closesWithoutLimits[at (day % daysPerPeriod)]; }
 
-    // How far the simulated share is from its usual price without its market, as a logarithm: a line through 64 days, and a random walk around it.
-    double ownDeviationOn (int day) const
+    // The price on a random way from the start of the period to its end.
+    double priceOn (int day) const
     {
-        const int daysSinceStart = day % segmentDays;
-        const double partOfSegment = static_cast<double> (daysSinceStart) / segmentDays;
-        const double line = deviationAtStart + (deviationAtEnd - deviationAtStart) * partOfSegment;
-        return line + walk[at (daysSinceStart)] - partOfSegment * walk.back();           // the walk is turned so that it ends on the line, too
+        const int daysSinceStart = day % daysPerPeriod;
+        const double elapsed = static_cast<double> (daysSinceStart) / daysPerPeriod;
+        const double priceOnStraightWay = priceAtStart + (priceAtEnd - priceAtStart) * elapsed;
+        const double driftOfWalk = elapsed * randomWalk.back();
+        return priceOnStraightWay + randomWalk[at (daysSinceStart)] - driftOfWalk;
     }
 };
 
-// Makes up how far a simulated market or industry is from its usual prices, as a logarithm for each day. It strays at random, but always comes back.
-static std::vector<float> makeCommonPath (uint64_t key, double dailyMove, double persistence)
+// How the prices of a market move together: by how much on a usual day, and which part of their distance from normal remains a day later.
+struct CommonMoves { double dailyMove, remainingPart; };
+constexpr CommonMoves movesOfMarket { 0.0125, 0.9975 }, movesOfIndustry { 0.0075, 0.996 };
+
+// Makes up how far the prices of a market are from normal on each day, as logarithms.
+static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves)
 {
     std::vector<float> path (allTradingDays().size());
     Random random (key);
-    double distance = dailyMove * 8 * random.normal(), restlessness = 1;         // as if it had strayed before the first day, too
+    double distance = moves.dailyMove * 8 * random.normal(), nervousness = 1;
     for (size_t day = 0; day < path.size(); ++day)
     {
-        if (day % 32 == 0)                               // the next weeks are mostly calm, but one time in nine they are restless
-            restlessness = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
-        distance = distance * persistence + dailyMove * restlessness * random.normal();          // persistence below 1 leads it back
+        if (day % 32 == 0)
+            nervousness = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
+        distance = distance * moves.remainingPart + moves.dailyMove * nervousness * random.normal();
         path[day] = static_cast<float> (distance);
     }
     return path;
 }
 
-// Makes up what all shares of the simulated exchange have in common: how the market moves, and when companies begin to pay each year's dividends.
+// Makes up what all shares have in common: the moves of the market, and the season in which companies pay dividends.
 DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchange, int startDay)
     : programStartDay (startDay), files (fixedHistory), seed (randomBits (seedOfExchange, dailyModel))
 {
-    constexpr double dailyMove = 0.0125, persistence = 0.9975;
-    marketPath = makeCommonPath (randomBits (seed, marketMoves), dailyMove, persistence);
+    marketPath = makeCommonPath (randomBits (seed, marketMoves), movesOfMarket);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
     for (int year = firstYear; year <= lastYear; ++year)
-        firstPaymentDays.push_back (tradingDayNumber (timeOfDate (year, 5, 20)) + 1);    // owners decide on dividends in May
+        firstPaymentDays.push_back (tradingDayNumber (timeOfDate (year, 5, 20)) + 1);
 }
 
-// How far the shares of an industry are from their usual prices together: a logarithm for each trading day, made up when somebody first asks.
+// How far the prices of an industry are from normal on each day, as logarithms.
 const float* DailyModel::industryPath (int industry) const
 {
-    constexpr double dailyMove = 0.0075, persistence = 0.996;
-    auto& place = industryPaths[static_cast<size_t> (industry)];
+    auto& found = industryPaths[at (industry)];
     const auto key = randomBits (seed, industryMoves, static_cast<uint64_t> (industry));
-    std::call_once (place.isDrawn, [&] { place.path = makeCommonPath (key, dailyMove, persistence); });
-    return place.path.data();
+    std::call_once (found.isDrawn, [&] { found.path = makeCommonPath (key, movesOfIndustry); });
+    return found.path.data();
 }
 
-// The first day on which a simulated share was traded. All but one newcomer have a past of 120 days or more, also in the manual's pictures.
+// The first day on which a simulated share was traded.
 int DailyModel::listedDay (const Share& share) const
 {
+    constexpr int ageOfNewcomer = 15, leastAge = 120;
     if (share.scenario == Scenario::newcomer)
-        return std::max (0, programStartDay - 15);
-    const int shortestPast = 120 + static_cast<int> (share.key % 400);
-    const int latestPossible = std::min (programStartDay, dayShownInManual()) - shortestPast;
-    return std::max (0, std::min (share.listedDay, latestPossible));
+        return std::max (0, programStartDay - ageOfNewcomer);
+    const int age = leastAge + static_cast<int> (share.key % 400);
+    const int latestDay = std::min (programStartDay, dayOfPictures()) - age;
+    return std::max (0, std::min (share.listedDay, latestDay));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -170,110 +171,117 @@ static double dividendYield (const Share& share, int year, Random& random)
     return std::min (yield, halfOfProfit);
 }
 
-// Makes up the dividend of a simulated company in a year: a part of its profit, and sometimes new shares. Its day is -1 if the company pays none.
-ExRights DailyModel::dividendIn (const Share& share, int year) const
+// Picks the day on which a company pays its dividend, but never the first of a period of 64 days.
+static int choosePaymentDay (int startOfSeason, Random& random)
 {
+    const int day = startOfSeason + random.below (paymentSeason);
+    return day % daysPerPeriod == 0 ? day + 1 : day;
+}
+
+// Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
+std::optional<ExRights> DailyModel::dividendIn (const Share& share, int year, int startOfSeason) const
+{
+    constexpr int percentWithDividend = 65, percentWithNewShares = 9;
     Random random (randomBits (seedOf (share), payments, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
-    const bool paysNothing = luck >= 65, givesNewShares = luck < 9;      // 35 and 9 percent of all companies
-    if (paysNothing || share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1))
+    if (luck >= percentWithDividend || share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1))
         return {};
-
-    ExRights dividend { .day = firstPaymentDays[at (year - firstYear)] + random.below (paymentSeason) };
-    if (dividend.day % segmentDays == 0)                 // prices are made up for 64 days at a time, and the first of these has no dividend
-        ++dividend.day;
+    ExRights dividend { .day = choosePaymentDay (startOfSeason, random) };
     dividend.yield = dividendYield (share, year, random);
-    if (givesNewShares)
+    if (luck < percentWithNewShares)
         dividend.newSharesPerTen = 2 + random.below (4);
     return dividend;
 }
 
-// Makes up the dividends of a company that shows users such events, up to `lastDay`: money every 240 trading days, but every eighth time new shares.
+// Makes up the dividends of an example company: money every 240 trading days, but every eighth time new shares.
 static std::vector<ExRights> dividendsOfExample (int lastDay)
 {
     constexpr int interval = 240;
-    const int latestMoney = dayShownInManual() - 60, latestNewShares = latestMoney - interval;           // so that the manual shows both
+    const int dayOfMoney = dayOfPictures() - 60, dayOfNewShares = dayOfMoney - interval;
     std::vector<ExRights> dividends;
-    for (int day = latestMoney % interval; day <= lastDay; day += interval)
+    for (int day = dayOfMoney % interval; day <= lastDay; day += interval)
     {
-        const bool givesNewShares = (day - latestNewShares) % (8 * interval) == 0;
+        const bool givesNewShares = (day - dayOfNewShares) % (8 * interval) == 0;
         dividends.push_back (givesNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
     }
     return dividends;
 }
 
-// The days from `firstDay` to `lastDay` on which a simulated company pays a dividend or gives its owners new shares.
+// Makes up the dividends of a simulated company in all years whose season of dividends touches the given days.
+std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDay, int lastDay) const
+{
+    std::vector<ExRights> dividends;
+    for (int year = firstYear; year <= lastYear; ++year)
+    {
+        const int startOfSeason = firstPaymentDays[at (year - firstYear)], endOfSeason = startOfSeason + paymentSeason;
+        if (startOfSeason > lastDay || endOfSeason < firstDay)
+            continue;
+        if (const auto dividend = dividendIn (share, year, startOfSeason))
+            dividends.push_back (*dividend);
+    }
+    return dividends;
+}
+
+// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares.
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
-    if (isFromFile (share))                              // a file tells nothing of dividends
+    if (isFromFile (share))
         return {};
-    std::vector<ExRights> events;
-    if (share.scenario == Scenario::dividends)
-        events = dividendsOfExample (lastDay);
-    else
-        for (int year = firstYear; year <= lastYear; ++year)
-        {
-            const int seasonStart = firstPaymentDays[at (year - firstYear)], seasonEnd = seasonStart + paymentSeason;
-            if (seasonStart <= lastDay && seasonEnd >= firstDay)
-                events.push_back (dividendIn (share, year));
-        }
-    const int earliest = std::max (firstDay, listedDay (share) + 21);    // a company pays nothing in its first month on the exchange
-    std::erase_if (events, [&] (const ExRights& event) { return event.day < earliest || event.day > lastDay; });
-    return events;
+    auto dividends = share.scenario == Scenario::dividends ? dividendsOfExample (lastDay) : makeDividends (share, firstDay, lastDay);
+    const int firstPossible = std::max (firstDay, listedDay (share) + 21);
+    std::erase_if (dividends, [&] (const ExRights& dividend) { return dividend.day < firstPossible || dividend.day > lastDay; });
+    return dividends;
 }
 
-// How dividends and new shares changed a simulated company's capital from the beginning of 2024 to `day`. For an earlier day, they are taken back.
+// How dividends and new shares have changed a company's capital since the beginning of 2024.
 DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
-    static const int beginningOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
-    const int earlierDay = std::min (day, beginningOf2024), laterDay = std::max (day, beginningOf2024);
+    static const int startOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
+    const bool isEarlier = day < startOf2024;
     CapitalChange change;
-    for (const auto& event : exRights (share, earlierDay + 1, laterDay))
+    for (const auto& dividend : isEarlier ? exRights (share, day + 1, startOf2024) : exRights (share, startOf2024 + 1, day))
     {
-        change.shareFactor *= 1 + event.newSharesPerTen / 10.0;
-        change.dividends += event.yield;
+        change.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
+        change.dividends += dividend.yield;
     }
-    if (day < beginningOf2024)
-        return { 1 / change.shareFactor, -change.dividends };
-    return change;
+    return isEarlier ? CapitalChange { 1 / change.shareFactor, -change.dividends } : change;
 }
 
-// Makes up how far a simulated share is from its usual price when a segment of 64 days begins, as a logarithm: a sum of six random moves.
-double DailyModel::deviationAtStart (const Share& share, int segment) const
+// Makes up how far a share is from its usual price at the start of a period, as a logarithm.
+double DailyModel::priceAtStart (const Share& share, int period) const
 {
+    constexpr int numberOfFirstPeriod = 64, periodsThatCount = 6;
     const auto key = randomBits (seedOf (share), starts);
-    double deviation = 0, weight = hasScenario (share) ? 0.05 : 0.16;    // a share with a scenario stays near its usual price
-    for (int ago = 0; ago < 6; ++ago)
+    double price = 0, weight = hasScenario (share) ? 0.05 : 0.16;
+    for (int ago = 0; ago < periodsThatCount; ++ago)
     {
-        deviation += weight * randomNormal (key, static_cast<uint64_t> (64 + segment - ago));    // 64 keeps the number above 0
-        weight *= 0.8;                                   // earlier moves count less
+        price += weight * randomNormal (key, static_cast<uint64_t> (numberOfFirstPeriod + period - ago));
+        weight *= 0.8;
     }
-    return deviation;
+    return price;
 }
 
-// Makes up a simulated share's luck in a segment of 64 days, from 0 to 1. It is spread evenly: a quarter of all shares has less than 0.25.
-double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int segment) const
+// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares.
+double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
 {
-    // Multiples of an irrational number are spread evenly. Rushes and suspensions have different numbers, so that they come to different shares.
-    const double irrational = subject == rushes ? 0.6180339887498949 : 0.4142135623730950;
-    const double luck = share.number * irrational + randomFraction (seed, subject, static_cast<uint64_t> (segment));
+    constexpr double fractionOfGoldenRatio = 0.6180339887498949, fractionOfRoot2 = 0.4142135623730950;
+    const double distance = subject == jumps ? fractionOfGoldenRatio : fractionOfRoot2;
+    const double luck = share.number * distance + randomFraction (seed, subject, static_cast<uint64_t> (period));
     return luck - std::floor (luck);
 }
 
-// Makes up whether buyers or sellers rush into a simulated share in a segment of 64 days. The range of its luck, from 0 to 1, tells the kind of rush.
-DailyModel::Rush DailyModel::rushOf (const Share& share, int segment) const
+// Makes up whether a share's price suddenly rises or falls in a period.
+DailyModel::Jump DailyModel::jumpOf (const Share& share, int period) const
 {
-    if (segment < 0 || hasScenario (share) || share.isBShare())          // the exchange's first day is in segment 0
+    if (period < 0 || hasScenario (share) || share.isBShare())
         return {};
-    const double luck = evenLuckOf (share, rushes, segment);
-    constexpr LuckRange upwards { 0, 0.25 }, downwards { 0.25, 0.285 }, touching { 0.285, 0.395 };
-    const int earliest = segment * segmentDays + 1;      // the further up its luck is in the range, the later the rush begins
-    if (upwards.has (luck))
-        return { .kind = Rush::Kind::up, .firstDay = upwards.dayFor (luck, earliest), .days = daysAtUpperLimit (seedOf (share), segment) };
-    if (downwards.has (luck))
-        return { .kind = Rush::Kind::down, .firstDay = downwards.dayFor (luck, earliest), .days = 1 };
-    if (touching.has (luck))
-        return { .kind = Rush::Kind::touch, .firstDay = touching.dayFor (luck, earliest), .days = 1 };
+    const double luck = evenLuckOf (share, jumps, period);
+    using enum Jump::Kind;
+    constexpr std::pair<Jump::Kind, LuckRange> chances[] = { { up, { 0, 0.25 } }, { down, { 0.25, 0.285 } }, { touch, { 0.285, 0.395 } } };
+    for (const auto& [kind, range] : chances)
+        if (range.has (luck))
+            return { .kind = kind, .firstDay = range.chooseDay (luck, period * daysPerPeriod + 1),
+                     .days = kind == up ? daysAtUpperLimit (seedOf (share), period) : 1 };
     return {};
 }
 
@@ -285,116 +293,119 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Makes up how a simulated share moves without its market on 64 days: at random, more with news, and to its price limit if buyers rush into it.
-void DailyModel::makeWalk (const Share& share, int segmentNumber, Segment& segment) const
+// Makes up how a share's price moves by itself in a period: at random, and much further on a day with news.
+void DailyModel::makeWalk (const Share& share, int periodNumber, Period& period) const
 {
-    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (segmentNumber));
-    const double moveWithoutNews = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);        // 1 to 2 percent a day
-    constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // ln 1.05, ln 1.1 and so on, one for each 5 percent
+    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (periodNumber));
+    const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
+    constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // of 0, 5, 10, 15 and 20 percent
     const double limit = logsOfLimits[share.limitPercent / 5];
-    segment.walk[0] = 0;
-    for (int i = 1; i <= segmentDays; ++i)
+    period.randomWalk[0] = 0;
+    for (int i = 1; i <= daysPerPeriod; ++i)
     {
-        const auto bits = randomBits (key, static_cast<uint64_t> (i));
-        const bool mayHaveNews = i > 2 && i < segmentDays - 8;           // price limits may spread its effect over some of the 64 days
-        const bool hasNews = mayHaveNews && bits % 61 == 0;
-        const double usualMove = moveWithoutNews * (hasNews ? 3.6 : 1) * randomNormal (randomBits (bits));
-        const int day = segmentNumber * segmentDays + i;
-        segment.walk[at (i)] = segment.walk[at (i - 1)] + segment.rush.moveOn (day, usualMove, limit);
+        const auto random = randomBits (key, static_cast<uint64_t> (i));
+        const bool mayHaveNews = i > 2 && i < daysPerPeriod - 8, hasNews = mayHaveNews && random % 61 == 0;
+        const double move = usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (random));
+        const int day = periodNumber * daysPerPeriod + i;
+        period.randomWalk[at (i)] = period.randomWalk[at (i - 1)] + period.jump.moveOn (day, move, limit);
     }
 }
 
-// How an ex-rights day changes the prices of its segment, as a logarithm: they fall on that day, and regain this by rising a little on all 64 days.
+// How an ex-rights day changes the prices of its period, as a logarithm: they fall on that day, and regain this by rising a little on all 64 days.
 static double effectOf (const ExRights& event, int day)
 {
-    const double partRegained = static_cast<double> (day % segmentDays) / segmentDays, partLost = day >= event.day ? 1 : 0;
+    const double partRegained = static_cast<double> (day % daysPerPeriod) / daysPerPeriod, partLost = day >= event.day ? 1 : 0;
     return priceFallOf (event) * (partRegained - partLost);
 }
 
-// How far simulated buyers push up a share that shows users a run of limit-ups, as a logarithm. The last of its three days is that of program start.
+// How far buyers push up the price of an example share, as a logarithm: three days up to its limit, then it slowly comes back.
 static double pushToUpperLimit (int daysSinceProgramStart)
 {
-    const int dayOfRun = daysSinceProgramStart + 3;
-    if (dayOfRun < 1)
+    const int dayOfRise = daysSinceProgramStart + 3;
+    if (dayOfRise < 1)
         return 0;
-    if (dayOfRun <= 3)                                   // each day further than the limit of 10 percent allows, so that it closes there
-        return 0.16 * dayOfRun + 0.2;
-    return 0.30 / (1 + 0.1 * daysSinceProgramStart);     // the price comes back
+    if (dayOfRise <= 3)
+        return 0.16 * dayOfRise + 0.2;
+    return 0.30 / (1 + 0.1 * daysSinceProgramStart);
 }
 
-// Makes up what happens to a simulated share in a segment of 64 days: rushes of buyers or sellers, suspensions, dividends, and its own moves.
-void DailyModel::drawEvents (const Share& share, int segmentNumber, Segment& segment) const
+// Makes up what happens to a share in a period, whatever its market does.
+void DailyModel::makeEvents (const Share& share, int periodNumber, Period& period) const
 {
-    const int firstDay = segmentNumber * segmentDays, lastDay = firstDay + segmentDays - 1;
-    segment.rush = rushOf (share, segmentNumber);
-    segment.earlierRush = rushOf (share, segmentNumber - 1);         // which may last into this segment
-    segment.suspension = suspensionOf (share, segmentNumber);
-    segment.earlierSuspension = suspensionOf (share, segmentNumber - 1);
-    segment.exRights = exRights (share, firstDay, lastDay);
-    segment.deviationAtStart = deviationAtStart (share, segmentNumber);
-    segment.deviationAtEnd = deviationAtStart (share, segmentNumber + 1);
-    makeWalk (share, segmentNumber, segment);
+    const int firstDay = periodNumber * daysPerPeriod;
+    period.jump = jumpOf (share, periodNumber);
+    period.earlierJump = jumpOf (share, periodNumber - 1);
+    period.suspension = suspensionOf (share, periodNumber);
+    period.earlierSuspension = suspensionOf (share, periodNumber - 1);
+    period.dividends = exRights (share, firstDay, firstDay + daysPerPeriod - 1);
+    period.priceAtStart = priceAtStart (share, periodNumber);
+    period.priceAtEnd = priceAtStart (share, periodNumber + 1);
+    makeWalk (share, periodNumber, period);
 }
 
-// Makes up what happens to a simulated share in 64 days, and where it would close on those between `from` and `to` if there were no price limits.
-void DailyModel::fillSegment (const Share& share, int segmentNumber, int from, int to, Segment& segment) const
+// Makes up where a share would close on the days of a period if prices had no daily limits.
+void DailyModel::fillPeriod (const Share& share, int periodNumber, int from, int to, Period& period) const
 {
-    const int firstDay = segmentNumber * segmentDays, lastDay = firstDay + segmentDays - 1;
-    drawEvents (share, segmentNumber, segment);
-    const double marketBeta = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);        // how much it moves with its market
-    const double industryBeta = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);    // how much it moves with its industry
+    makeEvents (share, periodNumber, period);
+    const double partOfMarketMove = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);
+    const double partOfIndustryMove = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);
     const auto* industry = share.industry >= 0 ? industryPath (share.industry) : nullptr;
     const double usualPrice = share.usualPrice * stepsPerYuanOf (share);
+    const int firstDay = periodNumber * daysPerPeriod, lastDay = firstDay + daysPerPeriod - 1;
     for (int day = std::max (from, firstDay); day <= std::min (to, lastDay); ++day)
     {
-        double deviation = segment.ownDeviationOn (day) + marketBeta * marketPath[at (day)];     // from the usual price, as a logarithm
+        double logarithm = period.priceOn (day) + partOfMarketMove * marketPath[at (day)];
         if (industry != nullptr)
-            deviation += industryBeta * industry[day];
-        for (const auto& event : segment.exRights)
-            deviation += effectOf (event, day);
+            logarithm += partOfIndustryMove * industry[day];
+        for (const auto& dividend : period.dividends)
+            logarithm += effectOf (dividend, day);
         if (share.scenario == Scenario::limitRun)
-            deviation += pushToUpperLimit (day - programStartDay);
-        segment.closesWithoutLimits[at (day - firstDay)] = usualPrice * exponential (deviation);
+            logarithm += pushToUpperLimit (day - programStartDay);
+        period.closesWithoutLimits[at (day - firstDay)] = usualPrice * exponential (logarithm);
     }
 }
 
-// Makes up when a simulated share isn't traded for some days. In each segment of 64 days, this happens to the one in 32 with the lowest luck.
-DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int segment) const
+// Makes up on which days of a period trade in a share is suspended. This happens to one share in 32.
+DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int period) const
 {
     if (share.scenario == Scenario::suspended)
-        return { .first = programStartDay - 9, .end = programStartDay + 6 };     // shows users a suspended share
-    const double luck = evenLuckOf (share, suspensions, segment);
+        return { .first = programStartDay - 9, .end = programStartDay + 6 };
+    const double luck = evenLuckOf (share, suspensions, period);
     constexpr LuckRange suspended { 0, 1 / 32.0 };
     if (hasScenario (share) || ! suspended.has (luck))
         return {};
-    const int first = suspended.dayFor (luck, segment * segmentDays);    // the lower its luck, the earlier
-    const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (segment)) % 9);
+    const int first = suspended.chooseDay (luck, period * daysPerPeriod);
+    const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9);
     return { .first = first, .end = first + days };
 }
 
-// `day`, or, if the share was suspended then, the latest day before that suspension.
+bool DailyModel::isSuspendedOn (const Share& share, int day) const
+{
+    const int period = day / daysPerPeriod;
+    return suspensionOf (share, period).has (day) || suspensionOf (share, period - 1).has (day);
+}
+
+// The latest day up to `day` on which trade in a share wasn't suspended.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
-    const auto isInSuspensionOf = [&] (int segment) { return suspensionOf (share, segment).has (day); };
-    while (day > 0 && (isInSuspensionOf (day / segmentDays) || isInSuspensionOf (day / segmentDays - 1)))        // it may begin a segment earlier
+    while (day > 0 && isSuspendedOn (share, day))
         --day;
     return day;
 }
 
-// Makes up the close of a simulated day, as far as its price limits allow. A share with a scenario shows users a rare event when the program starts.
+// Makes up the last price of a simulated day.
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const
 {
-    if (fallsBackFromLimitOn (bar.day, share))           // it closes 6 percent up, if its limit is 10 percent
-        return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
-    const int close = std::clamp (roundHalfUp (closeWithoutLimits), bar.lowerLimit, bar.upperLimit);
-    const bool showsLimitUps = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
-    if (! hasScenario (share) || showsLimitUps)
+    constexpr double partOfLimit = 0.6 / 100;
+    if (fallsBackFromLimitOn (bar.day, share))
+        return roundHalfUp (bar.previousClose * (1 + share.limitPercent * partOfLimit));
+    const int close = withinLimits (closeWithoutLimits, bar);
+    const bool isRisingExample = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
+    const bool mayCloseAtLimit = ! hasScenario (share) || isRisingExample;
+    if (mayCloseAtLimit || (close != bar.upperLimit && close != bar.lowerLimit))
         return close;
-    // Whatever else a scenario shows, a close at the price limit would distract from it. So the close stays half a percent away.
     const int distanceFromLimit = std::max (1, bar.previousClose / 200);
-    if (close == bar.upperLimit)
-        return close - distanceFromLimit;
-    return close == bar.lowerLimit ? close + distanceFromLimit : close;
+    return close == bar.upperLimit ? close - distanceFromLimit : close + distanceFromLimit;
 }
 
 // Which part of a simulated company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
@@ -418,88 +429,83 @@ static void makeRoomForManyPrices (DayBar& bar)
     bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - room));
 }
 
-// Makes up the open, the highest and the lowest price of a simulated day around its close, which is given.
+// Makes up the first, the highest and the lowest price of a simulated day from its last one.
 void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const
 {
-    const auto withinLimits = [&] (double price) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); };
-    const double change = static_cast<double> (bar.close) / bar.previousClose - 1;
-    const double restlessness = share.limitPercent == 5 ? 0.6 : 1;       // a share that may only move by 5 percent is calmer
-    const double luckOfOpening = 0.005 * restlessness * random.normal();
-    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + luckOfOpening));    // the day opens after about a third of its change
-    const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const double usualReach = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);     // beyond top and bottom
-    bar.high = withinLimits (top * (1 + usualReach * random.fraction() * 1.4));          // at most 1.4 times the usual reach
-    bar.low = withinLimits (bottom * (1 - usualReach * random.fraction() * 1.4));
+    const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;
+    const double surpriseAtOpening = 0.005 * restlessness * random.normal();
+    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + surpriseAtOpening), bar);
+    const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);
+    bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + range * random.fraction() * 1.4), bar);
+    bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - range * random.fraction() * 1.4), bar);
     if (isLively (share))
         makeRoomForManyPrices (bar);
     if (touchesLimit || fallsBackFromLimitOn (bar.day, share))
         bar.high = bar.upperLimit;
 }
 
-// Makes up how many people trade a simulated share on a day: about 1 on an ordinary day, more if the price moves far, and more in some weeks.
+// Makes up how many people trade a share on a day: 1 is usual. The further its price moves, the more they are.
 double DailyModel::interestIn (const Share& share, const DayBar& bar, Random& random) const
 {
-    const double change = std::abs (static_cast<double> (bar.close) / bar.previousClose - 1);
-    const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
+    const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     constexpr int daysOfMood = 12;
     const double moodOfWeeks = randomNormal (seedOf (share), moods, static_cast<uint64_t> (bar.day / daysOfMood)), moodOfDay = random.normal();
     return (0.45 + 9 * change + 8 * range) * exponential (0.35 * moodOfWeeks + 0.22 * moodOfDay);
 }
 
-// Makes up the volume and turnover of a simulated day. Hardly anybody sells a sealed share, which is at its upper limit all day.
+// Makes up how many lots of a share are traded on a day, and for how much money.
 void DailyModel::addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const
 {
     const double interest = interestIn (share, bar, random), circulatingLots = share.circulatingShares / 100;
     const double wantedLots = circulatingLots * usualTurnover * interest * (isSealed ? 0.2 : 1), mostLots = 0.35 * circulatingLots;
-    const int moreLotsOfLivelyShare = isLively (share) ? 22000 : 0;      // users are to see many trades
-    const int lotsToReachAllPrices = isLively (share) ? 30000 : 6500;    // with fewer, no minute might reach the day's highest or lowest price
-    const double fewestLots = lotsToReachAllPrices + 5000 * interest;    // quiet days differ, too
-    bar.lots = static_cast<int64_t> (std::max (fewestLots, std::min (mostLots, wantedLots) + moreLotsOfLivelyShare));
-
+    const double fewestLots = (isLively (share) ? 30000 : 6500) + 5000 * interest, extraLots = isLively (share) ? 22000 : 0;
+    bar.lots = static_cast<int64_t> (std::max (fewestLots, std::min (mostLots, wantedLots) + extraLots));
     const double averagePrice = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.normal();
-    const double amount = std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots);         // in price steps times lots
-    bar.amount = std::clamp (static_cast<int64_t> (amount), bar.low * bar.lots, bar.high * bar.lots);
+    bar.amount = static_cast<int64_t> (std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots));
 }
 
-// Makes up a simulated day around its close. Of 16 shares that close at their upper limit, one is sealed: it is there all day. Two more open there.
+// Makes up the prices and the volume of a simulated day from its last price.
 void DailyModel::completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
 {
-    bool isSealed = false, opensAtLimit = false;
-    if (! hasScenario (share) && bar.close == bar.upperLimit)
-    {
-        const auto luck = randomBits (seedOf (share), sealedDays, static_cast<uint64_t> (bar.day)) % 16;
-        isSealed = luck == 0;
-        opensAtLimit = luck == 1 || luck == 2;
-    }
+    const bool closesAtLimit = ! hasScenario (share) && bar.close == bar.upperLimit;
+    const auto luck = closesAtLimit ? randomBits (seedOf (share), sealedDays, static_cast<uint64_t> (bar.day)) % 16 : 15;
+    const bool isAtLimitAllDay = luck == 0, opensAtLimit = luck == 1 || luck == 2;
+    const bool isExampleAtLimit = share.scenario == Scenario::limitRun && bar.day == programStartDay;
     Random random (randomBits (seedOf (share), shapes, static_cast<uint64_t> (bar.day)));
-    const bool isLastDayOfLimitRun = share.scenario == Scenario::limitRun && bar.day == programStartDay;
-    if (isSealed || isLastDayOfLimitRun)
+    if (isAtLimitAllDay || isExampleAtLimit)
         bar.open = bar.high = bar.low = bar.close;
     else
         addPrices (share, touchesLimit, random, bar);
     if (opensAtLimit)
         bar.open = bar.high = bar.upperLimit;
-    addVolume (share, usualTurnover, isSealed, random, bar);
+    addVolume (share, usualTurnover, isAtLimitAllDay, random, bar);
 }
 
-// The days of a simulated share, from `first` on, that aren't made up: their minutes come from a file, or a user's trade has changed them.
+// The days of a share, from `first` on, that come from a file or were changed by a user's trade.
 DailyModel::GivenDays DailyModel::givenDaysOf (const Share& share, int first) const
 {
     if (! isAnyDayGiven)
         return {};
     std::shared_lock lock (mutex);
-    return { givenDays.lower_bound ({ share.number, first }), givenDays.lower_bound ({ share.number + 1, 0 }) };
+    const auto begin = givenDays.lower_bound ({ share.number, first }), end = givenDays.lower_bound ({ share.number + 1, 0 });
+    return GivenDays (begin, end);
 }
 
-// A simulated day before its first trade, with its price limits. If the company pays a dividend or gives new shares, its shares become cheaper.
-static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& events)
+// What a share is worth after its company has paid a dividend or given new shares to its owners.
+static int priceAfter (const ExRights& dividend, int priceBefore)
+{
+    const double valueOfTenShares = 10.0 * (priceBefore - dividend.cash (priceBefore));
+    return std::max (1, roundHalfUp (valueOfTenShares / (10 + dividend.newSharesPerTen)));
+}
+
+// A simulated day before its first trade.
+static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
 {
     DayBar bar { .day = day, .scale = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
-    const auto event = std::ranges::find (events, day, &ExRights::day);
-    if (event != events.end())
+    const auto dividend = std::ranges::find (dividends, day, &ExRights::day);
+    if (dividend != dividends.end())
     {
-        const double valueOfTenShares = 10.0 * (closeBefore - event->cash (closeBefore));
-        bar.previousClose = std::max (1, roundHalfUp (valueOfTenShares / (10 + event->newSharesPerTen)));
+        bar.previousClose = priceAfter (*dividend, closeBefore);
         bar.exRightsFactor = static_cast<double> (bar.previousClose) / closeBefore;
     }
     bar.upperLimit = limitOf (bar.previousClose, share.limitPercent);
@@ -524,79 +530,77 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
 // What a simulated share costs before its first made-up day. A new share is issued for less than it is worth.
 static int firstPrice (double worth, bool isNew) { return std::max (1, roundHalfUp (worth * (isNew ? 0.9 : 1))); }
 
-// Makes up how a simulated share is traded on a day, whose price limits `bar` already has. If the close is enough, the rest of the day is left out.
-void DailyModel::tradeOn (const Share& share, const Segment& segment, double usualTurnover, bool isCloseEnough, DayBar& bar) const
+// Makes up a day of a share, or only its last price.
+DayBar DailyModel::makeDay (const Share& share, int day, int closeBefore, const Period& period, double usualTurnover, bool onlyClose) const
 {
+    auto bar = beginDay (share, day, closeBefore, period.dividends);
+    if (period.isSuspendedOn (day))
+        return bar;
     bar.traded = true;
-    bar.close = closeOf (share, bar, segment.closeWithoutLimitsOn (bar.day));
-    if (! isCloseEnough)
-        completeDay (share, usualTurnover, segment.touchesLimitOn (bar.day), bar);
+    bar.close = closeOf (share, bar, period.closeWithoutLimitsOn (day));
+    if (! onlyClose)
+        completeDay (share, usualTurnover, period.touchesLimitOn (day), bar);
+    return bar;
 }
 
-// Makes up the days of a simulated share. Each close sets the price limits of the next day, so it begins some days before the first wanted one.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
     std::vector<DayBar> bars;
     if (firstWanted > lastWanted)
         return bars;
     bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
-    const int firstMadeUp = std::max (listedDay (share), firstWanted - settlingDays);
-    const auto knownDays = givenDaysOf (share, firstMadeUp);             // from a file, or changed by a user's trade
+    const int listed = listedDay (share), start = std::max (listed, firstWanted - settlingDays);
+    const auto knownDays = givenDaysOf (share, start);
     const double turnover = usualTurnover (share);
-    Segment segment;                                     // what happens to the share in 64 days, which are made up together
-    fillSegment (share, firstMadeUp / segmentDays, firstMadeUp, lastWanted, segment);
-    const bool isNew = firstMadeUp == listedDay (share);
-    int latestClose = firstPrice (segment.closeWithoutLimitsOn (firstMadeUp), isNew);
-    for (int day = firstMadeUp; day <= lastWanted; ++day)
+    Period period;
+    fillPeriod (share, start / daysPerPeriod, start, lastWanted, period);
+    int latestClose = firstPrice (period.closeWithoutLimitsOn (start), start == listed);
+    for (int day = start; day <= lastWanted; ++day)
     {
-        if (day % segmentDays == 0 && day > firstMadeUp) // the next 64 days begin
-            fillSegment (share, day / segmentDays, firstMadeUp, lastWanted, segment);
-        auto bar = beginDay (share, day, latestClose, segment.exRights);
+        const bool isNextPeriod = day % daysPerPeriod == 0 && day > start;
+        if (isNextPeriod)
+            fillPeriod (share, day / daysPerPeriod, start, lastWanted, period);
+        const bool isWanted = day >= firstWanted, onlyClose = ! isWanted || content == Content::closesOnly;
         const auto knownDay = knownDays.find ({ share.number, day });
-        if (knownDay != knownDays.end())
-            bar = knownDay->second->bar;
-        else if (! segment.isSuspendedOn (day))
-            tradeOn (share, segment, turnover, day < firstWanted || content == Content::closesOnly, bar);
+        const auto bar = knownDay != knownDays.end() ? knownDay->second->bar : makeDay (share, day, latestClose, period, turnover, onlyClose);
         latestClose = bar.lastPrice();
-        if (day >= firstWanted)
+        if (isWanted)
             bars.push_back (bar);
     }
     return bars;
 }
 
-// Divides a simulated day's money among orders of four sizes, by weights, and each part into purchases and sales. A lean of 0.1: 60 percent bought.
-static Flows divideAmount (int64_t amount, const double (&weights)[4], const double (&leans)[4])
+// Divides a day's money among orders of four sizes, and the money of each size into purchases and sales.
+static Flows divideAmount (int64_t amount, const double (&weights)[4], const double (&surplusOfPurchases)[4])
 {
-    Flows flows {};
     const double sumOfWeights = std::accumulate (std::begin (weights), std::end (weights), 0.0);
-    int64_t lostByRounding = amount;
+    Flows flows;
     for (size_t size = 0; size < 4; ++size)
     {
         const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
-        auto &bought = flows[2 * size], &sold = flows[2 * size + 1];
-        bought = static_cast<int64_t> (amountOfSize * (0.5 + leans[size]));
-        sold = static_cast<int64_t> (amountOfSize * (0.5 - leans[size]));
-        lostByRounding -= bought + sold;
+        const size_t purchases = 2 * size, sales = purchases + 1;
+        flows[purchases] = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
+        flows[sales] = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
     }
-    flows.back() += lostByRounding;
+    flows.back() += amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
     return flows;
 }
 
-// Makes up a simulated day's purchases and sales by orders of four sizes, the largest first. While large orders buy, small ones mostly sell.
+// Makes up how much was bought and sold on a day by orders of four sizes, the largest first.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return {};
     if (const auto givenDay = findGivenDay (share, bar.day))
-        return givenDay->flows;                          // given by a file, or changed by a user's trade
+        return givenDay->flows;
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
-    double lean = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();         // of large orders: above 0 they buy more
-    if (fallsBackFromLimitOn (bar.day, share))           // this share shows users large orders that buy much more than they sell
-        lean = 0.26;
+    double surplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
+    if (fallsBackFromLimitOn (bar.day, share))
+        surplus = 0.26;
     const double weightOfLargest = (0.12 + 0.1 * traitOf (share, largeOrders)) * (0.6 + 0.8 * random.fraction());
-    const double weights[4] = { weightOfLargest, 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };
-    const double leans[4] = { lean * 1.3, lean * 0.8 + 0.02 * random.normal(), -0.25 * lean + 0.02 * random.normal(), -0.7 * lean };
-    return divideAmount (bar.amount, weights, leans);
+    const double weights[] = { weightOfLargest, 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };
+    const double surpluses[] = { surplus * 1.3, surplus * 0.8 + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
+    return divideAmount (bar.amount, weights, surpluses);
 }
 
 // Keeps a day that isn't made up. Later days follow from its close.
@@ -617,19 +621,18 @@ std::shared_ptr<const GivenDay> DailyModel::findGivenDay (const Share& share, in
     return found == givenDays.end() ? nullptr : found->second;
 }
 
-// Counts prices in steps so small that all prices of a file are whole numbers of them: 0.01 yuan, or down to 0.0001.
+// Finds the price step of a file: 0.01 yuan, or a smaller one if its prices have more decimals.
 static Scale scaleOf (const std::vector<FixedBar>& rows)
 {
     Scale scale { .stepsPerYuan = 100, .sharesPerLot = 1 };
-    const auto isWhole = [] (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; };
     for (const auto& row : rows)
         for (const double price : { row.open, row.high, row.low, row.close })
-            while (scale.stepsPerYuan < 10000 && ! isWhole (price * scale.stepsPerYuan))
+            while (scale.stepsPerYuan < 10000 && ! isNearlyWhole (price * scale.stepsPerYuan))
                 scale.stepsPerYuan *= 10;
     return scale;
 }
 
-// Gives a day from a file its price limits. Its prices may be adjusted, and so lie a little beyond them. If they lie further, there were no limits.
+// Gives a day from a file the usual price limits, a little wider if its prices need it. If they lie far outside, it has none.
 static void setLimits (DayBar& bar, int limitPercent)
 {
     const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent);
@@ -648,9 +651,8 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
     for (const auto& row : rows)
     {
         DayBar bar { .day = tradingDayNumber (row.time), .traded = true, .scale = scale, .previousClose = previousClose,
-                     .open = scale.inSteps (row.open), .high = scale.inSteps (row.high),
-                     .low = scale.inSteps (row.low), .close = scale.inSteps (row.close),
-                     .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5) };
+            .open = scale.inSteps (row.open), .high = scale.inSteps (row.high), .low = scale.inSteps (row.low), .close = scale.inSteps (row.close),
+            .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5) };
         setLimits (bar, limitPercent);
         previousClose = bar.close;
         if (bar.day >= first && bar.day <= last)

@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <vector>
 
@@ -112,22 +113,24 @@ public:
     std::shared_ptr<const GivenDay> findGivenDay (const Share& share, int day) const;
 
 private:
-    struct Segment;
-    struct Rush;
-    Rush   rushOf (const Share& share, int segment) const;
+    struct Period;
+    struct Jump;
+    Jump   jumpOf (const Share& share, int period) const;
     const float* industryPath (int industry) const;
-    void   makeWalk (const Share& share, int segmentNumber, Segment& segment) const;
-    void   drawEvents (const Share& share, int segmentNumber, Segment& segment) const;
-    void   fillSegment (const Share& share, int segmentNumber, int from, int to, Segment& segment) const;
-    double deviationAtStart (const Share& share, int segment) const;
-    double evenLuckOf (const Share& share, uint64_t subject, int segment) const;
-    ExRights dividendIn (const Share& share, int year) const;
+    void   makeWalk (const Share& share, int periodNumber, Period& period) const;
+    void   makeEvents (const Share& share, int periodNumber, Period& period) const;
+    void   fillPeriod (const Share& share, int periodNumber, int from, int to, Period& period) const;
+    double priceAtStart (const Share& share, int period) const;
+    double evenLuckOf (const Share& share, uint64_t subject, int period) const;
+    std::optional<ExRights> dividendIn (const Share& share, int year, int startOfSeason) const;
+    std::vector<ExRights> makeDividends (const Share& share, int firstDay, int lastDay) const;
     struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };
-    Stretch suspensionOf (const Share& share, int segment) const;        // the only one that begins in this segment; it may end in the next
+    Stretch suspensionOf (const Share& share, int period) const;        // the only one that begins in this period; it may end in the next
+    bool   isSuspendedOn (const Share& share, int day) const;
     bool   fallsBackFromLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     int    closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const;
     std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
-    void   tradeOn (const Share& share, const Segment& segment, double usualTurnover, bool isCloseEnough, DayBar& bar) const;
+    DayBar makeDay (const Share& share, int day, int closeBefore, const Period& period, double usualTurnover, bool onlyClose) const;
     void   completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
     void   addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
     double interestIn (const Share& share, const DayBar& bar, Random& random) const;

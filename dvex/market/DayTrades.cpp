@@ -61,7 +61,6 @@ static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t
     const bool isBusy = mostSlots >= 16;
     Slots chosen = isBusy ? some | others | more : some & others;
     chosen.set (slotsPerMinute - 1);
-
     static constexpr size_t slotsToRemove[] = { 0, 7, 14, 2, 9, 16, 4, 11, 18, 6, 13, 1, 8, 15, 3, 10, 17, 5, 12 };
     for (size_t i = 0; chosen.count() > mostSlots; ++i)
         chosen.reset (slotsToRemove[i]);
@@ -71,17 +70,17 @@ static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t
     return chosen;
 }
 
+using QuickRandom = std::linear_congruential_engine<uint64_t, 6364136223846793005u, 1442695040888963407u, 0>;
+static size_t pickBetween (size_t first, size_t last, uint64_t random) { return first + random % 64 * (last - first + 1) / 64; }
 // Divides two numbers, and rounds the result up or down at random.
 static int divideAtRandom (int number, int divisor, int randomEighths) { return (8 * number / divisor + randomEighths) / 8; }
-
 // How many price levels lie between two prices. Expensive shares have fewer levels.
 static int levelsBetween (int from, int to) { return std::abs (to - from) >> stretchBits (from); }
 
 // Makes up the next price on the way to `target`. It mostly comes closer, but may also stay or go back.
 static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
-    const int direction = target > price ? 1 : -1;
-    const int distance = levelsBetween (price, target);
+    const int direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
     const bool hasTimeToGoBack = 2 * distance < tradesToGo;
     static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 };
     const int speed = speeds[random >> 58 & 7];
@@ -108,8 +107,7 @@ int PathView::firstPriceOf (int minute) const
     if (const auto* trades = findStoredTrades (minute))
         return std::ranges::find_if (*trades, &SlotTrade::hasTrade)->price;
     const auto& m = (*this)[minute];
-    const bool isSingleTrade = hasOnePrice (minute, m);
-    return isSingleTrade ? m.last : (*this)[minute - 1].last;
+    return hasOnePrice (minute, m) ? m.last : (*this)[minute - 1].last;
 }
 
 // In how many of a minute's three-second slots something is traded.
@@ -124,27 +122,20 @@ int PathView::countSlotsWithTrade (int minute) const
     return isSingleTrade ? 1 : static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (key, minute)).count());
 }
 
-using QuickRandom = std::linear_congruential_engine<uint64_t, 6364136223846793005u, 1442695040888963407u, 0>;
-
 // Makes up the prices between two trades whose prices are known.
 static void fillPricesBetween (size_t first, size_t last, const Minute& minute, QuickRandom& random, SlotPrices& prices)
 {
     for (size_t trade = first + 1; trade < last; ++trade)
     {
-        const auto tradesToGo = static_cast<int> (last - trade + 1);
-        const int price = nextPrice (prices[trade - 1], prices[last], tradesToGo, random());
+        const int price = nextPrice (prices[trade - 1], prices[last], static_cast<int> (last - trade + 1), random());
         prices[trade] = std::clamp (price, minute.low, minute.high);
     }
 }
 
-// Picks a number from `first` to `last`.
-static size_t pickBetween (size_t first, size_t last, uint64_t random) { return first + random % 64 * (last - first + 1) / 64; }
-
 // Makes up the prices of a minute's trades. On their way from the first to the last one, they reach the minute's lowest and highest price.
 static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t count, uint64_t seed)
 {
-    const size_t lastTrade = count - 1;
-    const size_t firstTurn = pickBetween (1, lastTrade - 2, seed >> 44);
+    const size_t lastTrade = count - 1, firstTurn = pickBetween (1, lastTrade - 2, seed >> 44);
     const size_t secondTurn = pickBetween (firstTurn + 1, lastTrade - 1, seed >> 52);
     const bool isRising = minute.last >= firstPrice;
     SlotPrices prices {};
@@ -152,7 +143,6 @@ static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t count
     prices[firstTurn] = isRising ? minute.low : minute.high;
     prices[secondTurn] = isRising ? minute.high : minute.low;
     prices[lastTrade] = minute.last;
-
     QuickRandom random (seed);
     fillPricesBetween (0, firstTurn, minute, random, prices);
     fillPricesBetween (firstTurn, secondTurn, minute, random, prices);
@@ -165,8 +155,7 @@ static void makeSlotPrices (const Minute& minute, int firstPrice, uint64_t seed,
 {
     const auto slotsWithTrade = chooseSlotsWithTrade (minute.lots, seed);
     const auto prices = makePrices (minute, firstPrice, slotsWithTrade.count(), seed);
-    size_t trade = 0;
-    for (size_t slot = 0; slot < slotsPerMinute; ++slot)
+    for (size_t slot = 0, trade = 0; slot < slotsPerMinute; ++slot)
         if (slotsWithTrade[slot])
             out[slot] = prices[trade++];
 }
@@ -185,22 +174,18 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
         out.back() = m.last;
 }
 
-// Makes up how large a trade is, compared with others. Most are small, and a few are very large.
-static int64_t weightOfTrade (uint64_t key, int minute, size_t slot)
-{
-    const auto numberOfTrade = static_cast<uint64_t> (minute * slotsPerMinute) + slot;
-    const auto random = randomBits (key ^ sizesOfTrades, numberOfTrade);
-    const auto smallWeight = 32 + random % 32, timesDoubled = random / 32 % 8;
-    return static_cast<int64_t> (smallWeight << timesDoubled);
-}
-
-// Makes up how large the trades of a minute are, compared with each other.
+// Makes up how large the trades of a minute are, compared with each other. Most are small, and a few are very large.
 static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& prices, uint64_t key, int minute)
 {
     std::array<int64_t, slotsPerMinute> weights {};
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-        if (prices[slot] != 0)
-            weights[slot] = weightOfTrade (key, minute, slot);
+    {
+        if (prices[slot] == 0)
+            continue;
+        const auto random = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot);
+        const auto smallWeight = 32 + random % 32, timesDoubled = random / 32 % 8;
+        weights[slot] = static_cast<int64_t> (smallWeight << timesDoubled);
+    }
     return weights;
 }
 
@@ -293,26 +278,20 @@ static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missingMo
     return missingMoney;
 }
 
-// The highest price up to each trade of a minute, or the lowest.
-static SlotPrices extremesSoFar (int firstPrice, const SlotTrades& trades, bool isHighestWanted)
+// Gives lots a price that their minute has had before, so that they cost `missingMoney` more. Returns how much is still missing.
+static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
 {
-    SlotPrices extremes;
-    int extreme = firstPrice;
+    const bool needsHighPrices = missingMoney > 0;
+    SlotPrices bestPrices;
+    int bestPrice = firstPrice;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
         if (trades[i].hasTrade())
-            extreme = isHighestWanted ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
-        extremes[i] = extreme;
+            bestPrice = needsHighPrices ? std::max (bestPrice, trades[i].price) : std::min (bestPrice, trades[i].price);
+        bestPrices[i] = bestPrice;
     }
-    return extremes;
-}
-
-// Gives lots a price that the minute has had before, so that they cost `missingMoney` more. Returns how much is still missing.
-static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
-{
-    const auto prices = extremesSoFar (firstPrice, trades, missingMoney > 0);
     for (size_t i = slotsPerMinute; i-- > 0;)
-        missingMoney = changePrice (trades[i], prices[i], int64_t { trades[i].lots } - 1, missingMoney);
+        missingMoney = changePrice (trades[i], bestPrices[i], int64_t { trades[i].lots } - 1, missingMoney);
     return missingMoney;
 }
 
@@ -337,7 +316,6 @@ static void meetTurnover (const Minute& minute, int firstPrice, SlotTrades& trad
         useHighestOrLowestPrice (minute, trades);
 }
 
-// Gives the trades of a minute.
 void PathView::fillTrades (int minute, SlotTrades& out) const
 {
     if (const auto* trades = findStoredTrades (minute))
@@ -411,8 +389,7 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
 {
     ++minutes;
     latestFlows.fill (0);
-    const auto moneyOfDay = std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 });
-    const auto amount = std::min (minute.amount, moneyOfDay);
+    const auto amount = std::min (minute.amount, std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 }));
     if (amount > 0)
     {
         latestFlows = divideMoney (amount, makeWeights (moneyLeft, minute.last - firstPrice, random), moneyLeft);
