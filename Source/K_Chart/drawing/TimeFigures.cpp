@@ -69,8 +69,8 @@ Figure equalPeriods (const FigureInput& input)
         return figure;
 
     const float second = input.at (1).x, distance = second - input.at (0).x;
-    const auto hasReachedEdge = [&] (float x) { return distance > 0 ? x >= chart.width : x <= 0; };
-    for (float x = findFirstLine (second, distance, chart); ! hasReachedEdge (x); x += distance)
+    const auto isBeforeFarEdge = [&] (float x) { return distance > 0 ? x < chart.width : x > 0; };
+    for (float x = findFirstLine (second, distance, chart); isBeforeFarEdge (x); x += distance)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, juce::String (bars), chart);
     return figure;
