@@ -193,7 +193,7 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
 static void divideLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
     const auto sumOfWeights = std::accumulate (weights.begin(), weights.end(), int64_t { 0 });
-    const auto tradeCount = slotsPerMinute - std::ranges::count (weights, 0), lotsToDivide = lots - tradeCount;
+    const int64_t tradeCount = slotsPerMinute - std::ranges::count (weights, 0), lotsToDivide = lots - tradeCount;
     int64_t weightSoFar = 0, startOfShare = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
