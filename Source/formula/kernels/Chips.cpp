@@ -7,37 +7,39 @@ namespace {
 // Single precision: with more digits, results would change in their last ones.
 constexpr double smallestWidth = 0.01f, largestTurnover = 0.99f, nearlyAll = 0.9999f, smallestPercent = 0.0001f, largestPercent = 99.99f;
 
-// Stands for a security's number of shares if that isn't known: a hundredth of the shares that were traded in the last 220 bars.
+// Estimates how many shares of a security exist from how many were traded lately.
 double estimateShareCount (std::span<const v1::HisQuote> bars)
 {
+    constexpr size_t barsToCount = 220;
+    constexpr double tradesPerShare = 100;
     double shareCount = 0;
-    for (const auto& bar : bars.last (std::min<size_t> (bars.size(), 220)))
-        shareCount += static_cast<double> (bar.volume) / 100;
+    for (const auto& bar : bars.last (std::min (bars.size(), barsToCount)))
+        shareCount += static_cast<double> (bar.volume) / tradesPerShare;
     return shareCount;
 }
 
 }
 
-// Computes COST or WINNER at each bar, from the trades up to there. argument: a number, or a series with a value for each bar. shareCount: of the
-// security; below 1 if it isn't known. Returns the index of the first valid result.
+// Estimates at each bar what the holders have paid for their shares, and answers a question about it.
 int Winner_Calc::calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
 {
     if (bars.empty() || ! layOutBuckets (bars))
         return noResult;
-    const double knownOrEstimated = shareCount >= 1 ? shareCount : estimateShareCount (bars);
+    const double allShares = shareCount >= 1 ? shareCount : estimateShareCount (bars);
     const bool isSeries = argument.values != nullptr;
-    for (size_t i = 0; i < bars.size(); ++i)
+    const int firstResult = isSeries ? argument.firstValid : 0;
+    for (int i = 0; i < static_cast<int> (bars.size()); ++i)
     {
-        addTrades (bars[i], knownOrEstimated);
-        if (isSeries && static_cast<int> (i) < argument.firstValid)
+        addTrades (bars[static_cast<size_t> (i)], allShares);
+        if (i < firstResult)
             continue;
         const double value = isSeries ? argument.values[i] : argument.number;
         out[i] = question == Question::cost ? getCost (value) : getWinner (value);
     }
-    return isSeries ? argument.firstValid : 0;
+    return firstResult;
 }
 
-// Makes empty buckets for prices from the lowest of these bars to the highest. False if one of these two prices isn't a number.
+// Divides the prices of these bars into buckets, which are still empty. False if a price isn't a number.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
@@ -47,31 +49,34 @@ bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
     bucketWidth = std::max ((highestPrice - lowestPrice) / (bucketCount - 1), smallestWidth);
     holdings.fill (0);
     totalHoldings = 0;
-    lowestBucket = bucketCount - 1;                   // the highest bucket lies below the lowest as long as all are empty
-    highestBucket = 0;
+    lowestBucket = highestBucket = findBucketFrom (bars.front().low);
     return true;
 }
 
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
 int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
 
-// The shares that were traded at a bar have new holders. So all former holdings shrink by the turnover, which is the traded part of all shares. New
-// holdings of the same size are spread evenly over the prices of the bar.
+// Moves the shares that were traded at a bar from their former holders to new ones, who have paid the prices of this bar.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
-    const double turnover = shareCount > 0 ? std::clamp (static_cast<double> (bar.volume) / shareCount, 0.0, largestTurnover) : 0;
+    const double tradedPart = shareCount > 0 ? std::clamp (static_cast<double> (bar.volume) / shareCount, 0.0, largestTurnover) : 0;
     for (int k = lowestBucket; k <= highestBucket; ++k)
-        holdings[static_cast<size_t> (k)] *= 1 - turnover;
-    totalHoldings *= 1 - turnover;
+        holdings[static_cast<size_t> (k)] *= 1 - tradedPart;
+    totalHoldings *= 1 - tradedPart;
+    spreadOverPrices (bar, tradedPart);
+}
 
+// Adds new holdings in equal parts to the buckets from the lowest price of a bar to its highest.
+void Winner_Calc::spreadOverPrices (const v1::HisQuote& bar, double newHoldings)
+{
     const int first = findBucketFrom (bar.low);
     const int bucketsOfBar = std::max (toWholeBuckets ((bar.high - bar.low) / bucketWidth), 1);
-    const int last = std::min (first + bucketsOfBar, bucketCount) - 1;
-    for (int k = first; k <= last; ++k)
-        holdings[static_cast<size_t> (k)] += turnover / bucketsOfBar;
-    totalHoldings += turnover;
+    const int end = std::min (first + bucketsOfBar, bucketCount);
+    for (int k = first; k < end; ++k)
+        holdings[static_cast<size_t> (k)] += newHoldings / bucketsOfBar;
+    totalHoldings += newHoldings;
     lowestBucket = std::min (lowestBucket, first);
-    highestBucket = std::max (highestBucket, last);
+    highestBucket = std::max (highestBucket, end - 1);
 }
 
 // WINNER: which part of all holdings, 0 to 1, was bought at this price or below. The result is 1 only if all were, or if there are no holdings.
@@ -90,7 +95,7 @@ double Winner_Calc::getWinner (double price) const
     return std::min (holdingsBelow / totalHoldings, nearlyAll);
 }
 
-// COST: the price below which so many percent of all holdings were bought. We count from the lowest price or the highest, whichever is nearer.
+// The price below which so many percent of all shares were bought.
 double Winner_Calc::getCost (double percent) const
 {
     const double percentBelow = percent >= smallestPercent ? std::min (percent, largestPercent) : smallestPercent;
@@ -100,22 +105,20 @@ double Winner_Calc::getCost (double percent) const
     return getPriceOfHoldings ((100 - percentBelow) / 100 * totalHoldings, highestBucket, downwards);
 }
 
-// Adds up the holdings bucket by bucket, upwards (step 1) or downwards (step -1), and gives the price at which they reach the target.
-double Winner_Calc::getPriceOfHoldings (double target, int firstBucket, int step) const
+// Adds up the holdings from one price to the next, upwards (step 1) or downwards (step -1), and gives the price at which they reach the wanted sum.
+double Winner_Calc::getPriceOfHoldings (double wantedSum, int firstBucket, int step) const
 {
     double sum = 0;
     int bucket = firstBucket;
-    while (bucket >= lowestBucket && bucket <= highestBucket)
+    for (; bucket >= lowestBucket && bucket <= highestBucket; bucket += step)
     {
         const double inBucket = holdings[static_cast<size_t> (bucket)];
         sum += inBucket;
-        if (sum > target)
+        if (sum > wantedSum)
         {
-            // The last bucket holds more than is missing to the target. So we go back towards the bucket before by the part that is too much.
-            const double surplusPart = inBucket < smallestNonZero ? 0 : (sum - target) / inBucket;
-            return getPrice (bucket - step * surplusPart);
+            const double unneededPart = inBucket < smallestNonZero ? 0 : (sum - wantedSum) / inBucket;
+            return getPrice (bucket - step * unneededPart);
         }
-        bucket += step;
     }
-    return getPrice (bucket);                         // nothing was traded yet, so there are no holdings
+    return getPrice (bucket);
 }

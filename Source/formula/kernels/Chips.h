@@ -17,10 +17,11 @@ public:
 private:
     bool layOutBuckets (std::span<const v1::HisQuote> bars);
     void addTrades (const v1::HisQuote& bar, double shareCount);
+    void spreadOverPrices (const v1::HisQuote& bar, double newHoldings);
     static int toWholeBuckets (double buckets) { return buckets > 0 ? static_cast<int> (std::min (buckets, bucketCount - 1.0)) : 0; }
     int findBucketFrom (double price) const;
     double getCost (double percent) const;
-    double getPriceOfHoldings (double target, int firstBucket, int step) const;
+    double getPriceOfHoldings (double wantedSum, int firstBucket, int step) const;
     double getWinner (double price) const;
     double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 

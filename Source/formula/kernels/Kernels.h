@@ -70,8 +70,7 @@ constexpr double largestPower = FLT_MAX;
 
 inline bool isNonZero (double value) { return std::abs (value) > smallestNonZero; }
 
-// A number of bars as a formula gives it, such as the N of MA (X, N), without its fraction. Nothing if it can't be a number of bars.
-// A computation can leave a whole number a little too small: 4.9999 counts as 5, and -0.0001 as 0.
+// A number of bars that a formula has computed, maybe a little too small: 4.9999 counts as 5. Nothing if it can't be such a number.
 inline std::optional<int> toCount (double number)
 {
     constexpr double tolerance = 0.1f;
@@ -112,29 +111,30 @@ inline int toNearestLength (double number) { return toLengthAfterAdding (0.5, nu
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// Whether the first N of a function such as MA (X, N), N being a series, can be a length: more than 0, and not longer than the rest of the series.
+// Whether the first window length that the second argument gives is more than 0, and fits into the series.
 inline bool isFirstLengthPossible (const KernelCall& call)
 {
-    const int start = getFirstPair (call);
+    const int start = getFirstPair (call), barsFromStart = call.barCount - start;
     const double firstLength = call.argument2.values[start];
-    return firstLength > 0 && firstLength < call.barCount - start + 1;
+    return firstLength > 0 && firstLength < barsFromStart + 1;
 }
 
-// Computes `function` of the last N values of X at each bar. N is a series, so each bar has its own N. Where X has fewer than N values so far, the
-// result is missing. If the first N can't be a length, there are no results at all.
+// Computes `function` of the last N values at each bar. Each bar has its own N.
 template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
 {
     if (! isFirstLengthPossible (call))
         return noResult;
     int firstResult = noResult;
-    for (int i = getFirstPair (call); i < call.barCount; ++i)
+    for (int bar = getFirstPair (call); bar < call.barCount; ++bar)
     {
-        const int length = std::max (cutToLength (call.argument2.values[i]), 1);
-        const int windowStart = i - length + 1;
-        const bool hasEnoughValues = windowStart >= call.argument1.firstValid;
-        call.out[i] = hasEnoughValues ? function (call.argument1.values + windowStart, length) : invalidValue;
-        if (hasEnoughValues && firstResult == noResult)
-            firstResult = i;
+        const int length = std::max (cutToLength (call.argument2.values[bar]), 1);
+        const int windowStart = bar - length + 1;
+        call.out[bar] = invalidValue;
+        if (windowStart < call.argument1.firstValid)
+            continue;
+        call.out[bar] = function (call.argument1.values + windowStart, length);
+        if (firstResult == noResult)
+            firstResult = bar;
     }
     return firstResult;
 }

@@ -45,14 +45,14 @@ inline int64_t toWholeNumber (double value)
     return std::isfinite (value) ? static_cast<int64_t> (std::min (std::max (value, -1e13), 1e13)) : 0;
 }
 
-// Days since 1970 of a date in the form (year - 1900) * 10000 + month * 100 + day. Months and days beyond the end roll over: 32 January is
-// 1 February. Month 0 and day 0 count as 1.
+// The number of days from 1970 to a date such as 1240510, which is 10 May 2024.
 inline int64_t getDaysOfDate (double date)
 {
     const int64_t digits = std::min<int64_t> (std::max<int64_t> (toWholeNumber (date), 0), 99999999);
-    const auto year = std::chrono::year (static_cast<int> (digits / 10000) + 1900);
-    const auto month = std::max<int64_t> (digits / 100 % 100, 1), day = std::max<int64_t> (digits % 100, 1);
-    const std::chrono::sys_days firstOfMonth { year / std::chrono::January / 1 + std::chrono::months (month - 1) };
+    const int64_t year = 1900 + digits / 10000;
+    const int64_t month = std::max<int64_t> (digits / 100 % 100, 1), day = std::max<int64_t> (digits % 100, 1);
+    const auto january = std::chrono::year (static_cast<int> (year)) / std::chrono::January;
+    const std::chrono::sys_days firstOfMonth { (january + std::chrono::months (month - 1)) / 1 };
     return firstOfMonth.time_since_epoch().count() + day - 1;
 }
 

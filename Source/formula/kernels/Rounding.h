@@ -9,8 +9,7 @@
 
 namespace rounding
 {
-// By which power of ten we multiply a number of this size before its fraction is rounded away. So about 13 digits of the number stay.
-// One choice after the other: so the processor needs no branches.
+// The power of ten by which a number of this size is multiplied before its fraction is rounded away. So about 13 digits stay.
 inline double getScale (double size)
 {
     double scale = 1e14;
@@ -33,21 +32,19 @@ inline double roundToScale (double value, double scale)
     return (value * scale + withoutFraction - withoutFraction) / scale;
 }
 
-// Whether getScale gives the same for all these numbers times the factor, so that they can be rounded alike.
+// Whether all these numbers, multiplied by the factor, are rounded to the same number of decimals.
 inline bool haveOneScale (const double* numbers, int count, double factor)
 {
-    // Numbers from 1 up to 100 have the scale 1e12, those from 100 up to 10,000 have 1e10, and so on. All below 1 have 1e14.
     const double scale = getScale (std::abs (numbers[0] * factor));
-    const double upperLimit = 1e14 / scale;
-    const double lowerLimit = scale == 1e14 ? smallestRounded : upperLimit / 100;
-    int64_t otherScales = 0;                          // 0: none. A bool would make the loop slower
+    const double sizeLimit = 1e14 / scale;
+    const double leastSize = scale == 1e14 ? smallestRounded : sizeLimit / 100;
+    int64_t otherSizes = 0;
     for (int i = 0; i < count; ++i)
     {
         const double size = std::abs (numbers[i] * factor);
-        const bool hasScale = size >= lowerLimit && size < upperLimit;
-        otherScales |= hasScale ? 0 : 1;
+        otherSizes |= size >= leastSize && size < sizeLimit ? 0 : 1;
     }
-    return otherScales == 0;
+    return otherSizes == 0;
 }
 
 // Whether only a rounding error tells an average from a value.
@@ -69,38 +66,40 @@ inline double removeRoundingError (double average, double newest)
 
 namespace rounding
 {
-// Multiplies each number by the factor, and puts getResult (i, product, rounded product) in its place.
+// Multiplies each number by the factor, and replaces it by getResult (its index, the product, the rounded product).
+template <typename Round, typename GetResult>
+void roundPart (double* numbers, int begin, int end, double factor, Round round, GetResult getResult)
+{
+    VECTORISE_LOOP
+    for (int i = begin; i < end; ++i)
+        numbers[i] = getResult (i, numbers[i] * factor, round (numbers[i] * factor));
+}
+
+// Multiplies all numbers by the factor and rounds them. That is quicker for neighbours of similar size.
 template <typename GetResult> void roundEach (double* numbers, int count, double factor, GetResult getResult)
 {
     constexpr int partLength = 256;
     for (int begin = 0; begin < count; begin += partLength)
     {
         const int end = std::min (begin + partLength, count);
-        const auto roundPart = [=] (auto round)
-        {
-            VECTORISE_LOOP
-            for (int i = begin; i < end; ++i)
-                numbers[i] = getResult (i, numbers[i] * factor, round (numbers[i] * factor));
-        };
-
-        // All numbers of a part mostly have the same scale. To round with one scale is faster.
         const double scale = getScale (std::abs (numbers[begin] * factor));
+        const auto roundQuickly = [scale] (double number) { return roundToScale (number, scale); };
+        const auto roundAnySize = [] (double number) { return removeRoundingError (number); };
         if (haveOneScale (numbers + begin, end - begin, factor))
-            roundPart ([scale] (double number) { return roundToScale (number, scale); });
+            roundPart (numbers, begin, end, factor, roundQuickly, getResult);
         else
-            roundPart ([] (double number) { return removeRoundingError (number); });
+            roundPart (numbers, begin, end, factor, roundAnySize, getResult);
     }
 }
 }
 
-// Does for each sum what removeRoundingError does for one.
+// Rounds each sum to about 13 digits.
 inline void removeRoundingErrors (double* sums, int count)
 {
     rounding::roundEach (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Multiplies sums by the factor, which makes averages of them, and does for each average what removeRoundingError does for one.
-// newest: the newest value of each window.
+// Makes averages of sums by multiplying them by the factor, and rounds them. newest: the last value that went into each sum.
 inline void makeAverages (double* sums, int count, double factor, const double* newest)
 {
     rounding::roundEach (sums, count, factor, [=] (int i, double average, double rounded)

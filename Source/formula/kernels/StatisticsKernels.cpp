@@ -7,8 +7,7 @@
 
 namespace {
 
-// The result, or NaN (not a number) if the squares are infinite. No condition is needed, which is faster: 0 times infinity is NaN, and 0 times any
-// other number is 0.
+// The result, or NaN (not a number) if the squares are infinite: 0 times infinity is NaN.
 double nanIfInfinite (double result, double squares) { return result + squares * 0; }
 
 // A missing value is stored as a huge number, whose square is infinite. Here it becomes NaN, and so does every result that it goes into.
@@ -39,73 +38,71 @@ template <Deviation kind> WITH_AVX2_VERSION void toDeviations (double* squares, 
         squares[i] = toDeviation<kind> (squares[i], factor);
 }
 
+// The sum of some values, and the sum of their squares.
 struct SquareSums
 {
     static SquareSums ofBar (double /*distance*/, double value) { return { value, value * value }; }
     SquareSums operator+ (const SquareSums& other) const { return { sum + other.sum, squares + other.squares }; }
 
+    void replace (double oldValue, double newValue)
+    {
+        sum += newValue - oldValue;
+        squares += (newValue - oldValue) * (newValue + oldValue);
+    }
+
+    // The sum of the squared distances of the values from their mean. scale: 1 divided by the number of values.
+    double getSquaredDistances (double scale) const { return squares - sum * sum * scale; }
+
     double sum = 0, squares = 0;
 };
 
-// For a sum of squares that was found by a subtraction: 0 if rounding has made it negative, and NaN if it is infinite because a value was missing.
-double repairSquares (double squares) { return nanIfInfinite (std::max (squares, 0.0), squares); }
+// The variance, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
+double cleanVariance (double variance) { return nanIfInfinite (std::max (variance, 0.0), variance); }
 
-// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean.
+// Writes for each window of a series the sum of the squared distances of its values from their mean.
 void sumSquares (const double* x, double* out, int start, int end, int length)
 {
-    const double scale = 1.0 / length;
-    const auto writeResult = [out, scale] (int bar, const SquareSums& window, int /*pivot*/)
+    const auto writeResult = [out, scale = 1.0 / length] (int bar, const SquareSums& window, int)
     {
-        out[bar] = repairSquares (window.squares - window.sum * window.sum * scale);
+        out[bar] = cleanVariance (window.getSquaredDistances (scale));
     };
     slideSums<SquareSums> (start, end, length, writeResult, x);
 }
 
-// For the window that ends at each bar from start up to end: the sum of the squared distances of its values from their mean. From window to window,
-// only the new value is added and the oldest removed. That is quick, but rounding errors add up: returns false if the results are too inexact.
-bool sumSquaresQuickly (const double* x, double* out, int start, int end, int length)
+// Sums the squared distances from the mean for each window in a quick way. Returns false if the results are too inexact.
+bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
-    const double scale = 1.0 / length;
-    const double typicalValue = x[start];             // subtracted from all values, because small numbers lose fewer digits
-    double sum = 0, squares = 0;
+    const double scale = 1.0 / length, typicalValue = x[start];
+    SquareSums window;
     for (int i = start - length + 1; i <= start; ++i)
-    {
-        const double value = x[i] - typicalValue;
-        sum += value;
-        squares += value * value;
-    }
-    out[start] = squares - sum * sum * scale;
+        window = window + SquareSums::ofBar (0, x[i] - typicalValue);
+    out[start] = window.getSquaredDistances (scale);
 
-    double largestSquares = squares, smallestResult = out[start];
+    double largestSquares = window.squares, smallestResult = out[start];
     for (int i = start + 1; i < end; ++i)
     {
-        const double added = x[i] - typicalValue, removed = x[i - length] - typicalValue;
-        sum += added - removed;
-        squares += (added - removed) * (added + removed);                // added * added - removed * removed
-        const double result = squares - sum * sum * scale;
+        window.replace (x[i - length] - typicalValue, x[i] - typicalValue);
+        const double result = window.getSquaredDistances (scale);
         out[i] = result;
-        largestSquares = std::max (largestSquares, squares);
+        largestSquares = std::max (largestSquares, window.squares);
         smallestResult = std::min (smallestResult, result);
     }
-
-    const bool hasMissingValue = ! std::isfinite (sum + squares);                // such a value is huge, and stays in the sums up to the end
-    const bool hasLostDigits = ! (smallestResult > largestSquares * 1e-6);       // a small difference of large numbers has few exact digits
-    return ! hasMissingValue && ! hasLostDigits;
+    constexpr double leastExactPart = 1e-6;
+    const bool hasMissingValue = ! std::isfinite (window.sum + window.squares);
+    return ! hasMissingValue && smallestResult > largestSquares * leastExactPart;
 }
 
-// STD (X, N) and its relatives: the deviation of the last N values.
+// Writes the standard deviation of the last `length` values at each bar, or a similar measure.
 template <Deviation kind> int deviation (const KernelCall& call, int length)
 {
-    // The quick way isn't exact enough everywhere. So the series is cut into parts, and only those that need it are computed in the exact way.
     const int firstResult = call.argument1.firstValid + length - 1;
-    const int partLength = std::max (1024, length);                      // a part begins by adding up a whole window, so it is as long at least
-    for (int from = firstResult; from < call.barCount; from += partLength)
+    const int partLength = std::max (1024, length);
+    for (int start = firstResult; start < call.barCount; start += partLength)
     {
-        const int end = std::min (from + partLength, call.barCount);
-        const bool isExact = sumSquaresQuickly (call.argument1.values, call.out, from, end, length);
-        if (! isExact)
-            sumSquares (call.argument1.values, call.out, from, end, length);
-        toDeviations<kind> (call.out + from, end - from, length);
+        const int end = std::min (start + partLength, call.barCount);
+        if (! trySumSquaresQuickly (call.argument1.values, call.out, start, end, length))
+            sumSquares (call.argument1.values, call.out, start, end, length);
+        toDeviations<kind> (call.out + start, end - start, length);
     }
     return firstResult;
 }
@@ -145,16 +142,16 @@ template <Deviation kind> double getDeviation (const double* values, int length)
 // The straight line through the values of a window: its slope, and its value at the last of them.
 struct Line { double slope, end; };
 
-// The slope, or 0 if it can be just a rounding error. Such errors grow with the values that the line goes through, of which one is given.
-double zeroIfRoundingError (double slope, double value) { return std::abs (slope) <= 32 * DBL_EPSILON * std::abs (value) ? 0 : slope; }
+// The slope of a line, or 0 if it is so small beside the line's values that it can be a rounding error.
+double zeroIfTinyBeside (double value, double slope) { return std::abs (slope) <= 32 * DBL_EPSILON * std::abs (value) ? 0 : slope; }
 
 // The line with this slope that has the mean of a window's values in its middle.
 Line makeLine (double slope, double mean, double length)
 {
-    // Missing values are stored as huge numbers. If the window has one, the mean or the slope is huge, too, and its square is infinite.
-    const double cleanSlope = nanIfInfinite (slope, mean * mean + slope * slope);
+    const double infiniteIfValueIsMissing = mean * mean + slope * slope;
+    const double validSlope = nanIfInfinite (slope, infiniteIfValueIsMissing);
     const double barsFromMiddleToEnd = (length - 1) / 2;
-    return { cleanSlope, mean + cleanSlope * barsFromMiddleToEnd };
+    return { validSlope, mean + validSlope * barsFromMiddleToEnd };
 }
 
 // The straight line that is nearest to the values (linear regression, by least squares).
@@ -167,43 +164,49 @@ Line getRegression (const double* values, int length)
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    return makeLine (zeroIfRoundingError (products / squares, values[length - 1]), mean, length);
+    const double slope = products / squares, newest = values[length - 1];
+    return makeLine (zeroIfTinyBeside (newest, slope), mean, length);
 }
 double getForecast (const double* values, int length) { return getRegression (values, length).end; }
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
 
-// SLOPE (X, N) and FORCAST (X, N): the slope of the straight line that is nearest to the last N values, or its value at the newest of them.
+// The sum of the squared distances of a window's bars from its middle.
+double getSquaredBarDistances (double length) { return length * (length * length - 1) / 12; }
+
+// Fits a straight line to the last `length` values at each bar, and writes its slope or its value at that bar.
 template <bool wantsSlope> int regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    const double size = length, scale = 1 / size;
-    const double squares = size * (size * size - 1) / 12;                // the sum of the squared distances of all bars from the middle of the window
-    const auto writeResult = [&] (int newest, const LineSums& differences, int pivot)
+    const double size = length, scale = 1 / size, squaredBarDistances = getSquaredBarDistances (size);
+    const auto writeResult = [&] (int newest, const LineSums& differencesFromPivot, int pivot)
     {
-        // slideSums has subtracted the value of one bar, the pivot, from all values of the window. So we add it to their mean again.
-        const double middle = newest - pivot - (size - 1) / 2;           // of the window, counted from the pivot
-        const double slope = differences.timesDistanceFrom (middle) / squares;               // by least squares
-        const double mean = zeroIfMissing (x[pivot]) + differences.sum * scale;
-        const Line line = makeLine (zeroIfRoundingError (slope, x[newest]), mean, size);
+        const double middle = newest - pivot - (size - 1) / 2;
+        const double slope = differencesFromPivot.timesDistanceFrom (middle) / squaredBarDistances;
+        const double mean = zeroIfMissing (x[pivot]) + differencesFromPivot.sum * scale;
+        const Line line = makeLine (zeroIfTinyBeside (x[newest], slope), mean, size);
         call.out[newest] = wantsSlope ? line.slope : line.end;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;
 }
 
-// Computes `function` of the last N values at each bar, N being a number.
+// Computes `function` of the last `length` values at each bar. Returns the first bar that has so many.
 template <auto function> int computeWindows (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
-    for (int i = firstResult; i < call.barCount; ++i)
-        call.out[i] = function (call.argument1.values + i - length + 1, length);
+    for (int bar = firstResult; bar < call.barCount; ++bar)
+    {
+        const double* window = call.argument1.values + bar - length + 1;
+        call.out[bar] = function (window, length);
+    }
     return firstResult;
 }
 
 // How two series A and B vary in a window, alone and together.
 struct Moments { double covariance = 0, varianceA = 0, varianceB = 0; };
 
+bool hasMissingValue (const Moments& window) { return std::isnan (window.varianceA + window.varianceB); }
 double getCovariance (const Moments& window) { return window.covariance; }
 
 // RELATE: the correlation of two series A and B, from -1 to 1. By definition it is 1 if A doesn't change, and else 0 if B doesn't change.
@@ -227,39 +230,38 @@ struct PairSums
     double a = 0, b = 0, aa = 0, bb = 0, ab = 0;
 };
 
-// How two series vary in a window, from the sums over its values. If a value is missing, the variance of its series is NaN (not a number).
-// scale: 1 divided by the number of values.
+// The covariance and the variances of two series in a window. scale: 1 divided by the number of values.
 Moments getMoments (const PairSums& window, double scale)
 {
     const double meanA = window.a * scale, meanB = window.b * scale;
     const double covariance = window.ab * scale - meanA * meanB;
-    const double varianceA = window.aa * scale - meanA * meanA;
-    const double varianceB = window.bb * scale - meanB * meanB;
-    return { covariance, repairSquares (varianceA), repairSquares (varianceB) };
+    const double varianceA = window.aa * scale - meanA * meanA, varianceB = window.bb * scale - meanB * meanB;
+    return { covariance, cleanVariance (varianceA), cleanVariance (varianceB) };
 }
 
-// Computes `function` of the last `length` values of two series, at each bar.
+// Compares the last `length` values of two series at each bar, by a function such as getCorrelation.
 template <auto function> int compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstPair (call) + length - 1;
-    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& window, int /*pivot*/)
+    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& window, int)
     {
         const Moments moments = getMoments (window, scale);
-        const bool hasMissingValue = std::isnan (moments.varianceA + moments.varianceB);
-        out[bar] = hasMissingValue ? NAN : function (moments);
+        out[bar] = hasMissingValue (moments) ? NAN : function (moments);
     };
     slideSums<PairSums> (firstResult, call.barCount, length, writeResult, call.argument1.values, call.argument2.values);
     return firstResult;
 }
 
-// RELATE (A, B, N) and COVAR (A, B, N): compares the last N values of two series. An N that doesn't fit into the series stands for all values.
+// Compares the last N values of two series at each bar. If they have fewer than N, all values are compared.
 template <auto function> int compareInWindowsOrAll (const KernelCall& call)
 {
     if (! std::isfinite (call.argument3.number))
         return noResult;
     const int pairCount = call.barCount - getFirstPair (call);
-    const int length = toLengthBetween (1, pairCount, call.argument3.number);
-    return compareInWindows<function> (call, length == impossibleLength ? pairCount : length);
+    int length = toLengthBetween (1, pairCount, call.argument3.number);
+    if (length == impossibleLength)
+        length = pairCount;
+    return compareInWindows<function> (call, length);
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
@@ -278,22 +280,22 @@ std::vector<double> getLogarithmicReturns (const double* prices, int firstPrice,
     return returns;
 }
 
-// VOLO (prices, N, M): the volatility in percent a year, from the last N returns. M is how many returns a year has, such as 250 for days.
+double getSampleVariance (const double* values, int length) { return getDeviation<Deviation::squares> (values, length) / (length - 1); }
+
+// Writes at each bar how much the price has varied lately: its volatility in percent a year.
 int volatility (const KernelCall& call)
 {
-    const int firstPrice = call.argument1.firstValid;
     const int length = toLengthBetween (1, countValidBars (call) - 1, call.argument2.number);
     const auto returnsPerYear = toCount (call.argument3.number);
     if (length == impossibleLength || ! returnsPerYear)
         return noResult;
 
+    const int firstPrice = call.argument1.firstValid, firstResult = firstPrice + length;
     const auto returns = getLogarithmicReturns (call.argument1.values, firstPrice, call.barCount);
-    const int firstResult = firstPrice + length;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
         const double* latestReturns = returns.data() + bar - length + 1;
-        const double variance = getDeviation<Deviation::squares> (latestReturns, length) / (length - 1);         // no number if N is 1: 0 / 0
-        call.out[bar] = std::sqrt (variance * *returnsPerYear) * 100;
+        call.out[bar] = std::sqrt (getSampleVariance (latestReturns, length) * *returnsPerYear) * 100;
     }
     return firstResult;
 }
