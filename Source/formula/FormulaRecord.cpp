@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <openssl/evp.h>
+#include <span>
 
 namespace {
 
@@ -87,30 +88,32 @@ void resolveJumps (std::vector<Instruction>& instructions, const std::vector<int
     }
 }
 
+// The MD5 digest of a text, in hexadecimal digits.
+std::string getDigest (const std::string& text)
+{
+    uint8_t digest[EVP_MAX_MD_SIZE];
+    unsigned length = 0;
+    if (EVP_Digest (text.data(), text.size(), digest, &length, EVP_md5(), nullptr) != 1)
+        throw ArchiveError ("digest failed");
+    constexpr auto digits = "0123456789ABCDEF";
+    std::string result;
+    for (const uint8_t byte : std::span (digest, length))
+        result += { digits[byte >> 4], digits[byte & 15] };
+    return result;
 }
 
-// The key of this formula's enciphered texts: the beginning of an MD5 digest, in hexadecimal digits, of the fields that are stored before them.
+template <typename Value> std::string toBytes (const Value& value) { return { reinterpret_cast<const char*> (&value), sizeof (value) }; }
+
+}
+
+// Makes the key by which this formula's texts are enciphered.
 std::string CFormula::deriveFieldKey() const
 {
-    std::string fields;
-    const auto append = [&] (const void* data, size_t size) { fields.append (static_cast<const char*> (data), size); };
-    append (&formulaFileKey, sizeof (formulaFileKey));
-    append (&modifiedTime, sizeof (modifiedTime));
-    append (keyBlock.data(), keyBlock.size());
-    fields += keyText + name;
+    const std::string fields = toBytes (formulaFileKey) + toBytes (modifiedTime) + toBytes (keyBlock) + keyText + name;
     constexpr size_t maxFieldBytes = 10240;
     if (fields.size() > maxFieldBytes)
         throw ArchiveError ("name too long");
-
-    uint8_t digest[EVP_MAX_MD_SIZE];
-    unsigned length = 0;
-    if (EVP_Digest (fields.data(), fields.size(), digest, &length, EVP_md5(), nullptr) != 1)
-        throw ArchiveError ("digest failed");
-    constexpr auto digits = "0123456789ABCDEF";
-    std::string key;
-    for (size_t i = 0; key.size() < keyLength; ++i)
-        key += { digits[digest[i] >> 4], digits[digest[i] & 15] };
-    return key;
+    return getDigest (fields).substr (0, keyLength);
 }
 
 // Enciphers and writes the length of a text and the text, filled up with zeros to whole cipher blocks. An empty one is stored as the number 0.
@@ -120,8 +123,7 @@ void CFormula::saveEnciphered (ArchiveWriter& archive, const std::string& value)
         return archive.write<int32_t> (0);
 
     const auto length = static_cast<int32_t> (value.size());
-    std::string plain (reinterpret_cast<const char*> (&length), sizeof (length));
-    plain += value;
+    std::string plain = toBytes (length) + value;
     const size_t blockCount = (plain.size() + cipherBlock - 1) / cipherBlock;
     plain.resize (blockCount * cipherBlock);
     if (plain.size() > maxStoredBytes)

@@ -41,13 +41,14 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
     return index;
 }
 
-// The code by which a FormulaDraw knows its function: 1 for DRAWICON, 12 for DRAWNUMBER and so on. 0 for functions that draw nothing.
+// The number by which drawings know the function that made them, such as 1 for DRAWICON. 0 for functions that draw nothing.
 constexpr int getDrawCode (int id)
 {
     constexpr int drawIcon = 331, drawTextEx = 336, drawNumber = 53121, drawBand = 53138;
+    constexpr int codeOfDrawIcon = 1, codeOfDrawNumber = 12;
     if (id >= drawIcon && id <= drawTextEx)
-        return id - drawIcon + 1;
+        return codeOfDrawIcon + id - drawIcon;
     if (id >= drawNumber && id <= drawBand)
-        return id - drawNumber + 12;
+        return codeOfDrawNumber + id - drawNumber;
     return 0;
 }

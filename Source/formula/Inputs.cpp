@@ -31,8 +31,7 @@ std::optional<float> readNumber (Scanner& scanner)
     return isNegative ? -token.value : token.value;
 }
 
-// Reads a parameter in the form NAME (default, minimum, maximum, step). All but the default may be missing. Then the minimum is 0, the maximum 100
-// and the step 1, but a default outside these limits becomes a limit itself.
+// Reads a parameter in the form NAME (default, minimum, maximum, step). All but the default may be missing.
 std::optional<FormulaParam> readParameter (Scanner& scanner)
 {
     const Token name = scanner.next();
@@ -99,17 +98,23 @@ std::optional<std::vector<Declaration>> findDeclarations (const std::string& sou
     return found;
 }
 
-// Erases an INPUT statement with its semicolon. If it has a line of its own, the line's end goes, too.
+// Where the next line begins, if a line ends at this place. Else the place itself.
+size_t skipLineEnd (const std::string& text, size_t place)
+{
+    if (text.compare (place, 2, "\r\n") == 0)
+        return place + 2;
+    return text.compare (place, 1, "\n") == 0 ? place + 1 : place;
+}
+
+// Erases an INPUT statement, and its line if nothing else stands there.
 void eraseStatement (std::string& source, const Declaration& declaration)
 {
-    size_t end = source.find (';', declaration.end);
-    end = end == std::string::npos ? source.size() : end + 1;
-    const bool startsLine = declaration.start == 0 || source[declaration.start - 1] == '\n';
-    if (startsLine && source.compare (end, 2, "\r\n") == 0)
-        end += 2;
-    else if (startsLine && source.compare (end, 1, "\n") == 0)
-        end += 1;
-    source.erase (declaration.start, end - declaration.start);
+    const size_t start = declaration.start, semicolon = source.find (';', declaration.end);
+    size_t end = semicolon == std::string::npos ? source.size() : semicolon + 1;
+    const bool startsLine = start == 0 || source[start - 1] == '\n';
+    if (startsLine)
+        end = skipLineEnd (source, end);
+    source.erase (start, end - start);
 }
 
 // An INPUT statement for these parameters, such as INPUT:N(20,2,300),P(2,1,10). A step is written only if it isn't the usual 1.
@@ -143,32 +148,32 @@ std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
     return params;
 }
 
-// The formula's text with one INPUT statement for these parameters in the place of the first that it has. All others are erased.
-// A text without such a statement stays as it is.
+// Puts these parameters in the place of those that a formula's text declares by INPUT statements.
 std::string replaceInputs (const std::string& source, const std::vector<FormulaParam>& params)
 {
-    const auto declarations = findDeclarations (source);
+    auto declarations = findDeclarations (source);
     if (! declarations || declarations->empty())
         return source;
 
     std::string result = source;
-    for (size_t i = declarations->size() - 1; i > 0; --i)                // backwards: so the places of the others stay right
-        eraseStatement (result, (*declarations)[i]);
-    const auto& first = declarations->front();
+    for (; declarations->size() > 1; declarations->pop_back())
+        eraseStatement (result, declarations->back());
+    const auto& remaining = declarations->front();
     if (params.empty())
-        eraseStatement (result, first);
+        eraseStatement (result, remaining);
     else
-        result.replace (first.start, first.end - first.start, makeStatement (params));
+        result.replace (remaining.start, remaining.end - remaining.start, makeStatement (params));
     return result;
 }
 
-// A parameter's value as users read and type it: with up to six decimals, the last of them never 0. Formulas store 0.1 as 0.100000001.
+static double dropTinyFraction (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
+
+// Writes a parameter's value with up to six decimals, and without zeros at the end.
 std::string formatParamValue (double stored)
 {
-    const double value = recoverTypedNumber (static_cast<float> (stored)), whole = std::trunc (value);
-    const bool isWhole = std::abs (value - whole) < 1e-6;
+    const double value = recoverTypedNumber (static_cast<float> (stored));
     char text[64];
-    std::snprintf (text, sizeof text, "%f", isWhole ? whole : value);
+    std::snprintf (text, sizeof text, "%f", dropTinyFraction (value));
     std::string result = text;
     result.erase (result.find_last_not_of ('0') + 1);
     if (result.ends_with ('.'))

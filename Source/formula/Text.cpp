@@ -28,8 +28,7 @@ size_t getCharacterEnd (std::string_view text, size_t start)
 
 constexpr char noInitial = 0;
 
-// The first letter of a common Chinese character's reading, such as Z for 中. GB2312 sorts these characters by their reading: those before the code
-// `end` begin with the letter.
+// The first letter of a common Chinese character's reading, such as Z for 中. The codes of these characters are sorted by it.
 char getInitialOfCommonCharacter (unsigned code)
 {
     struct LetterRange { unsigned end; char letter; };
@@ -41,32 +40,38 @@ char getInitialOfCommonCharacter (unsigned code)
     return std::ranges::find_if (ranges, [&] (auto& range) { return code < range.end; })->letter;
 }
 
-// The first letter of a rare Chinese character's reading, given by its place among them: it stands in a table. noInitial if the reading isn't known.
-char getInitialOfRareCharacter (size_t place)
+// The first letter of a rare Chinese character's reading; noInitial if the reading isn't known. The character is given by its two bytes in GBK.
+char getInitialOfRareCharacter (uint8_t lead, uint8_t trail)
 {
+    constexpr unsigned firstLead = 0xD8, firstTrail = 0xA1, charactersPerLead = 94;
     constexpr char withoutReading = '[';
     const std::string_view letters = SecondLevelInitials;
+    const size_t place = (lead - firstLead) * charactersPerLead + trail - firstTrail;
     return place < letters.size() && letters[place] != withoutReading ? letters[place] : noInitial;
 }
 
-// The first letter of a Chinese character's reading, or the digit or capital that a wide character stands for. noInitial for all others.
-// The character is given by its two bytes in GBK.
+bool isWideDigit (uint8_t lead, uint8_t trail) { return lead == 0xA3 && trail >= 0xB0 && trail <= 0xB9; }
+bool isWideCapital (uint8_t lead, uint8_t trail) { return lead == 0xA3 && trail >= 0xC1 && trail <= 0xDA; }
+bool isDigitInBrackets (uint8_t lead, uint8_t trail) { return lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD; }       // ⑴ to ⑼
+bool isChinese (uint8_t lead, uint8_t trail) { return lead >= 0xB0 && trail >= 0xA1 && trail != 0xFF; }
+bool isRareChinese (uint8_t lead, uint8_t trail) { return isChinese (lead, trail) && lead >= 0xD8; }
+
+// The letter or digit by which users find a character, given by its two bytes in GBK: for a Chinese one the first letter of its reading.
 char getInitial (uint8_t lead, uint8_t trail)
 {
-    const bool isWideDigit = lead == 0xA3 && trail >= 0xB0 && trail <= 0xB9;
-    const bool isWideCapital = lead == 0xA3 && trail >= 0xC1 && trail <= 0xDA;
-    if (isWideDigit || isWideCapital)
+    if (isWideDigit (lead, trail) || isWideCapital (lead, trail))
         return static_cast<char> (trail - 0x80);
-    const bool isDigitInBrackets = lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD;       // ⑴ to ⑼
-    if (isDigitInBrackets)
+    if (isDigitInBrackets (lead, trail))
         return static_cast<char> ('1' + trail - 0xC5);
-    const bool isChinese = lead >= 0xB0 && trail >= 0xA1 && trail != 0xFF;
-    if (! isChinese)
-        return noInitial;
-    const bool isRare = lead >= 0xD8;
-    constexpr unsigned trailsOfLead = 94;             // so many characters have the same first byte
-    return isRare ? getInitialOfRareCharacter ((lead - 0xD8u) * trailsOfLead + trail - 0xA1u) : getInitialOfCommonCharacter (lead * 256u + trail);
+    if (isRareChinese (lead, trail))
+        return getInitialOfRareCharacter (lead, trail);
+    if (isChinese (lead, trail))
+        return getInitialOfCommonCharacter (lead * 256u + trail);
+    return noInitial;
 }
+
+// How many bytes a character takes in GBK, given by its first byte in UTF-8.
+size_t getGbkWidth (char firstByte) { return static_cast<uint8_t> (firstByte) < 0x80 ? 1 : 2; }
 
 }
 
@@ -75,19 +80,17 @@ size_t getGbkLength (std::string_view text)
 {
     size_t length = 0;
     for (size_t i = 0; i < text.size(); i = getCharacterEnd (text, i))
-        length += static_cast<uint8_t> (text[i]) < 0x80 ? 1u : 2u;
+        length += getGbkWidth (text[i]);
     return length;
 }
 
-// Where a character begins in a UTF-8 text, given by the number of bytes before it in GBK. There a Chinese character takes two bytes.
+// Converts a position in the GBK form of a text to the position of the same character in its UTF-8 form.
 size_t getGbkOffset (std::string_view text, size_t gbkPosition)
 {
-    size_t offset = 0, gbkLength = 0;
-    while (offset < text.size())
+    size_t offset = 0, gbkBytesLeft = gbkPosition;
+    while (offset < text.size() && getGbkWidth (text[offset]) <= gbkBytesLeft)
     {
-        gbkLength += static_cast<uint8_t> (text[offset]) < 0x80 ? 1u : 2u;
-        if (gbkLength > gbkPosition)
-            break;
+        gbkBytesLeft -= getGbkWidth (text[offset]);
         offset = getCharacterEnd (text, offset);
     }
     return offset;
@@ -118,17 +121,21 @@ std::string toGbk (std::string_view text)
     return output;
 }
 
-// Some characters are read differently in certain words. There we put another character in their place, one that is always read like that.
+static void replaceStart (std::string& text, std::string_view start, std::string_view replacement)
+{
+    if (text.starts_with (start))
+        text.replace (0, start.size(), replacement);
+}
+
+// Spells some names as they sound, because they contain a character that has two readings.
 static std::string replaceAmbiguousCharacters (std::string_view text)
 {
     std::string result (text);
-    const std::string_view chongqing = "重庆", xizang = "西藏", yinhang = "银行";
-    if (text.starts_with (chongqing))                 // the name of a city, with which names of companies begin. Elsewhere 重 is read ZHONG
-        result.replace (0, chongqing.size(), "虫庆");
-    if (text.starts_with (xizang))                    // Tibet. Elsewhere 藏 is read CANG
-        result.replace (0, xizang.size(), "西葬");
-    for (size_t place = result.find (yinhang); place != std::string::npos; place = result.find (yinhang, place))
-        result.replace (place, yinhang.size(), "银航");                    // bank. Elsewhere 行 is read XING
+    replaceStart (result, "重庆", "虫庆");            // Chongqing
+    replaceStart (result, "西藏", "西葬");            // Xizang
+    const std::string_view bank = "银行", bankAsItSounds = "银航";
+    for (size_t place = result.find (bank); place != std::string::npos; place = result.find (bank, place))
+        result.replace (place, bank.size(), bankAsItSounds);
     return result;
 }
 
@@ -142,12 +149,8 @@ std::string toPinyinInitials (std::string_view text, size_t maxLetters)
     {
         const auto byte = static_cast<uint8_t> (gbk[position]);
         const bool isAscii = byte < 0x80;
-        char letter = noInitial;
-        if (! isAscii)
-            letter = getInitial (byte, static_cast<uint8_t> (gbk[position + 1]));
-        else if (std::isalnum (byte))
-            letter = gbk[position];
-        if (letter != noInitial)
+        const char letter = isAscii ? gbk[position] : getInitial (byte, static_cast<uint8_t> (gbk[position + 1]));
+        if (std::isalnum (static_cast<uint8_t> (letter)))
             result += letter;
         position += isAscii ? 1 : 2;
     }
@@ -164,16 +167,15 @@ std::string toUpperAscii (std::string_view text)
     return result;
 }
 
-// Gives back the number that a user has typed, such as 0.1. Formulas store it in single precision, as 0.100000001. The typed number is the shortest
-// decimal that would be stored in the same way.
+// Gives back the number that a user has typed, such as 0.1, from its less exact stored form, such as 0.100000001.
 double recoverTypedNumber (float stored)
 {
-    double number = stored;
-    const bool isWhole = number == std::trunc (number);                  // NOLINT: exactly
-    if (! std::isnormal (stored) || isWhole)
-        return number;
-    std::array<char, 32> text;
-    const auto end = std::to_chars (text.data(), text.data() + text.size(), stored).ptr;
-    std::from_chars (text.data(), end, number);
-    return number;
+    const bool isWhole = stored == std::trunc (stored);                  // NOLINT: exactly
+    if (isWhole || ! std::isnormal (stored))
+        return stored;
+    std::array<char, 32> shortestText;
+    const auto end = std::to_chars (shortestText.data(), shortestText.data() + shortestText.size(), stored).ptr;
+    double typed = stored;
+    std::from_chars (shortestText.data(), end, typed);
+    return typed;
 }
