@@ -122,9 +122,10 @@ private:
     // Operators
     Value applyOperator (int operation, Value& left, Value& right);
     Value applyToSeries (int operation, Value& left, Value& right);
+    Series getSeriesForResult (const Value& left, const Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value combineOr (Value& left, Value& right);
-    void beginWithZeros (Series& series, int firstBar);
+    void extendWithZeros (Series& series, int firstBar);
 
     // Lazy series: several operators are computed in one loop, when somebody needs the values
     bool isLazyFaster() const;
@@ -139,7 +140,7 @@ private:
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
     void findRepeatedCalls();
-    static bool isCallWithSimpleArguments (const std::vector<Instruction>& program, size_t position);
+    static bool isComparableCall (const std::vector<Instruction>& instructions, size_t position);
     Value callKernelOnce (int id, Arguments arguments);
 
     // Functions
@@ -149,7 +150,8 @@ private:
     std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);
     Value callKernel (int id, Arguments arguments);
     static const KernelRow* findKernelFor (int id, Arguments arguments);
-    Value runKernel (const KernelRow& kernel, KernelCall call);
+    Value runKernel (const KernelRow& kernel, const KernelCall& call);
+    Value computeSeries (const KernelRow& kernel, KernelCall call);
     double getLongestWindow (const KernelRow& kernel, const KernelCall& call) const;
     static KernelInput toKernelInput (const Value& value);
     void countTowardsMemoryLimit (double bytes) { useUp (context->memoryLeft, bytes); }
@@ -181,6 +183,7 @@ private:
     Value callParabolic (int id, Arguments arguments);
     struct Elements { std::span<double> values; size_t firstNumber = 1; };       // a part of an array or series. Elements count from 1
     Elements getElementsToSort (Arguments arguments);
+    Elements getAllElements (Variable& variable);
     Value callSort (int id, Arguments arguments);
     Value callSortPosition (int id, Arguments arguments);
     Value callOption (int id, Arguments arguments);
@@ -207,15 +210,16 @@ private:
     {
         std::string formula, output, code;
         int period = 0;
-        bool wantsBarBefore = false;                  // "MA##WEEK": each week has the value of the week before
+        bool isDelayed = false;                       // "MA##WEEK": each week has the value of the week before
     };
     void loadReference (const Instruction& instruction);
     Value getQuote (const std::string& code, int field);
-    Value getCapital (const std::string& code);
+    Value getQuoteOrCapital (const std::string& code, int field);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
     void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
+    void takeSeriesFrom (Evaluator& other);
     Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
     using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run
     const AlignedBars& alignBars (const std::string& otherCode);
@@ -224,6 +228,7 @@ private:
     // Results
     void collectResults();
     FormulaResult makeResult (Variable& variable);
+    Series makeLineData (Value value);
     void markSignals();
 
     CFormulaRunner::Listener* listener;

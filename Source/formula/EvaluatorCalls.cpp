@@ -12,24 +12,18 @@ namespace {
 // Single numbers follow rules of their own here and there.
 using NumberFunction = double (*) (double);
 const auto numberFunctions = indexByFunction<NumberFunction> ({
-    { "REVERSE", [] (double x) { return -x; } },
-    { "ABS", [] (double x) { return std::abs (x); } },
+    { "REVERSE", [] (double x) { return -x; } }, { "ABS", [] (double x) { return std::abs (x); } },
     { "SGN", [] (double x) { return x > 0.000001 ? 1.0 : x < -0.000001 ? -1.0 : 0.0; } },
     { "NOT", [] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; } },
-    { "LOG", [] (double x) { return std::log10 (x); } },
-    { "LN", [] (double x) { return std::log (x); } },
+    { "LOG", [] (double x) { return std::log10 (x); } }, { "LN", [] (double x) { return std::log (x); } },
     { "EXP", [] (double x) { return x > 80 ? DBL_MAX : std::exp (x); } },
     { "SQRT", [] (double x) { return std::sqrt (std::max (x, 0.0)); } },
-    { "SIN", [] (double x) { return std::sin (x); } },
-    { "COS", [] (double x) { return std::cos (x); } },
-    { "TAN", [] (double x) { return std::tan (x); } },
+    { "SIN", [] (double x) { return std::sin (x); } }, { "COS", [] (double x) { return std::cos (x); } },
     { "ASIN", [] (double x) { return std::asin (std::clamp (x, -1.0, 1.0)); } },
     { "ACOS", [] (double x) { return std::acos (std::clamp (x, -1.0, 1.0)); } },
-    { "ATAN", [] (double x) { return std::atan (x); } },
-    { "CEILING", [] (double x) { return std::ceil (x); } },
-    { "FLOOR", [] (double x) { return std::floor (x); } },
-    { "INTPART", [] (double x) { return std::trunc (x); } },
-    { "FRACPART", [] (double x) { return x - std::trunc (x); } },
+    { "TAN", [] (double x) { return std::tan (x); } }, { "ATAN", [] (double x) { return std::atan (x); } },
+    { "CEILING", [] (double x) { return std::ceil (x); } }, { "FLOOR", [] (double x) { return std::floor (x); } },
+    { "INTPART", [] (double x) { return std::trunc (x); } }, { "FRACPART", [] (double x) { return x - std::trunc (x); } },
     { "ROUND", [] (double x) { return std::round (x); } },
     { "OPENMINUTES", [] (double) { return 0.0; } },
     { "D1970TODATE", [] (double x) { return dayToDate (std::round (x)); } },
@@ -53,13 +47,30 @@ bool isWholeArgument (const Instruction& instruction)
         || (function != nullptr && function->argumentCount == 0);
 }
 
-// Instructions as bytes, by which a map can find them.
-std::string_view getBytes (std::span<const Instruction> part) { return { reinterpret_cast<const char*> (part.data()), part.size_bytes() }; }
+// A function call and its arguments, which stand before it, as bytes that can be compared.
+std::string_view getCallWithArguments (const std::vector<Instruction>& instructions, size_t position)
+{
+    const size_t argumentCount = countArguments (instructions[position]);
+    const std::span call (&instructions[position - argumentCount], argumentCount + 1);
+    return { reinterpret_cast<const char*> (call.data()), call.size_bytes() };
+}
+
+// How many numbers follow the series in a function's arguments, such as the 5 in MA (CLOSE, 5).
+size_t countNumbers (Shape arguments)
+{
+    if (arguments == Shape::seriesAndTwoNumbers)
+        return 2;
+    return arguments == Shape::seriesAndNumber || arguments == Shape::twoSeriesAndNumber ? 1 : 0;
+}
+
+bool isSame (const Value& a, const Value& b)
+{
+    return a.type == b.type && a.number == b.number && a.series == b.series;                 // NOLINT: exactly the same number
+}
 
 }
 
-// Finds the member function that computes a function of the formula language. Those that aren't listed here, such as MA, have a kernel: a loop over
-// all bars, which callKernel runs. Functions whose data the program doesn't have give zero, an empty text or nothing.
+// Finds the member function that computes a function of the formula language.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
     static const auto implementations = []
@@ -108,7 +119,7 @@ Evaluator::Function Evaluator::findImplementation (int id)
         return index;
     }();
     const auto found = implementations.find (id);
-    return found == implementations.end() ? &Evaluator::callKernel : found->second;
+    return found == implementations.end() ? &Evaluator::callKernelOnce : found->second;
 }
 
 // Calls a function of the language with the values on top of the stack, and puts its result in their place.
@@ -123,7 +134,7 @@ void Evaluator::callFunction (int id)
     push (std::move (result));
 }
 
-// The long series that REF or IF gives, left to be computed when its values are needed. Gives nothing if the call has to be computed now.
+// Prepares a function call that can be computed later, when its values are needed.
 std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arguments arguments)
 {
     if (function.name == "REF")
@@ -133,81 +144,70 @@ std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arg
     return {};
 }
 
-// Computes a function of the formula language. Most functions have a kernel, a loop over all bars. As this takes long, calls that the formula repeats
-// are computed only once, and some series are left for later.
+// Computes a function of the formula language, such as MA (CLOSE, 5).
 Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arguments)
 {
     if (auto lazyResult = callLazily (function, arguments))
         return std::move (*lazyResult);
-
     for (auto& argument : arguments)
         computeIfLazy (argument);
-    if (getDrawCode (function.id) != 0)                  // a drawing function, such as DRAWICON
-        return draw (function.id, arguments);
 
+    if (getDrawCode (function.id) != 0)
+        return draw (function.id, arguments);
     const auto implementation = findImplementation (function.id);
-    const size_t positionOfCall = nextPosition - 1;      // among the instructions of the formula
-    if (implementation == &Evaluator::callKernel && repeatedCalls[positionOfCall])
-        return callKernelOnce (function.id, arguments);
     return (this->*implementation) (function.id, arguments);
 }
 
-// Marks the calls that stand in the formula more than once, such as MA (CLOSE, 5), so that each is computed only once.
+// Marks the function calls that a formula repeats, so that each is computed only once.
 void Evaluator::findRepeatedCalls()
 {
-    // A formula that runs for one security after the other is searched only once. Should marks ever be out of date, results are still right, because
-    // callKernelOnce compares the arguments.
-    const auto& program = formula->instructions;
-    const bool wasSearched = searchedFormula == formula && repeatedCalls.size() == program.size();
+    const auto& instructions = formula->instructions;
+    const bool wasSearched = searchedFormula == formula && repeatedCalls.size() == instructions.size();
     if (wasSearched)
         return;
-
     searchedFormula = formula;
-    repeatedCalls.assign (program.size(), false);
-    std::map<std::string_view, size_t> firstPositions;               // where each call stands for the first time
-    for (size_t position = 0; position < program.size(); ++position)
+    repeatedCalls.assign (instructions.size(), false);
+
+    std::map<std::string_view, size_t> firstCalls;
+    for (size_t position = 0; position < instructions.size(); ++position)
     {
-        if (! isCallWithSimpleArguments (program, position))
+        if (! isComparableCall (instructions, position))
             continue;
-        const size_t argumentCount = countArguments (program[position]);
-        const std::span argumentsAndCall (&program[position - argumentCount], argumentCount + 1);
-        const size_t firstPosition = firstPositions.try_emplace (getBytes (argumentsAndCall), position).first->second;
-        if (firstPosition != position)
-            repeatedCalls[firstPosition] = repeatedCalls[position] = true;
+        const auto [firstCall, isNew] = firstCalls.try_emplace (getCallWithArguments (instructions, position), position);
+        if (! isNew)
+            repeatedCalls[firstCall->second] = repeatedCalls[position] = true;
     }
 }
 
-// Whether an instruction calls a function that a kernel computes, and that draws nothing, with single instructions as arguments, as in MA (CLOSE, 5).
-// Arguments stand before the call. An argument such as CLOSE + 1 takes several instructions. The last one, +, isn't a whole argument by itself.
-bool Evaluator::isCallWithSimpleArguments (const std::vector<Instruction>& program, size_t position)
+// Whether an instruction calls a function with simple arguments, as in MA (CLOSE, 5).
+bool Evaluator::isComparableCall (const std::vector<Instruction>& instructions, size_t position)
 {
-    const int id = program[position].opcode;
-    const size_t argumentCount = countArguments (program[position]);
-    const bool hasArguments = argumentCount > 0 && argumentCount <= position;
-    if (! hasArguments || getDrawCode (id) != 0 || findImplementation (id) != &Evaluator::callKernel)
+    const int function = instructions[position].opcode;
+    const size_t argumentCount = countArguments (instructions[position]);
+    if (argumentCount == 0 || argumentCount > position)
         return false;
-    return std::ranges::all_of (std::span (program).subspan (position - argumentCount, argumentCount), isWholeArgument);
+    const bool hasKernel = getDrawCode (function) == 0 && findImplementation (function) == &Evaluator::callKernelOnce;
+    const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
+    return hasKernel && std::ranges::all_of (arguments, isWholeArgument);
 }
 
-// Computes a function that the formula calls several times with the same arguments. All calls after the first get the result of the first.
+// Computes a function, or takes the result of an earlier call with the same arguments.
 Value Evaluator::callKernelOnce (int id, Arguments arguments)
 {
-    // Nobody changes a series that knownCalls holds, so the same object has the same values.
-    const auto isSame = [] (const Value& a, const Value& b)
-    {
-        return a.type == b.type && a.number == b.number && a.series == b.series;             // NOLINT: exactly the same number
-    };
+    const size_t currentPosition = nextPosition - 1;
+    if (! repeatedCalls[currentPosition])
+        return callKernel (id, arguments);
     for (const auto& call : knownCalls)
         if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
 
-    std::vector<Value> originalArguments (arguments.begin(), arguments.end());       // callKernel makes series of some numbers
-    auto result = callKernel (id, arguments);
-    constexpr size_t mostKnownCalls = 64;             // a loop may make any number of calls with new arguments
+    KnownCall newCall { .id = id, .arguments = { arguments.begin(), arguments.end() }, .result = {} };
+    newCall.result = callKernel (id, arguments);
+    constexpr size_t mostKnownCalls = 64;
     if (knownCalls.size() >= mostKnownCalls)
         knownCalls.clear();
-    knownCalls.push_back ({ id, std::move (originalArguments), result });
-    return result;
+    knownCalls.push_back (std::move (newCall));
+    return knownCalls.back().result;
 }
 
 // An argument in the form that kernels take: a series as its values and the first bar that has one, a number as itself.
@@ -218,15 +218,13 @@ KernelInput Evaluator::toKernelInput (const Value& value)
     return { .number = value.number };
 }
 
-// Computes a function for all bars with its kernel, a loop that is written for this function. A number may stand where the kernel needs a series.
+// Computes a function for all bars, such as MA (CLOSE, 5). A number may stand in place of a series.
 Value Evaluator::callKernel (int id, Arguments arguments)
 {
     const auto* kernel = findKernelFor (id, arguments);
     if (kernel == nullptr)
         return {};
-    const bool endsWithNumber = kernel->shape == Shape::seriesAndNumber || kernel->shape == Shape::twoSeriesAndNumber;       // as MA (CLOSE, 5)
-    const size_t numberCount = kernel->shape == Shape::seriesAndTwoNumbers ? 2 : endsWithNumber ? 1 : 0;
-    const size_t seriesCount = arguments.size() - numberCount;
+    const size_t seriesCount = arguments.size() - countNumbers (kernel->shape);
     for (auto& argument : arguments.first (seriesCount))
     {
         convertToSeries (argument);
@@ -234,31 +232,33 @@ Value Evaluator::callKernel (int id, Arguments arguments)
             return {};
     }
 
-    KernelCall call;
-    const std::array inputs { &call.argument1, &call.argument2, &call.argument3, &call.argument4 };
-    for (size_t i = 0; i < arguments.size(); ++i)
-        *inputs[i] = toKernelInput (arguments[i]);
-    return runKernel (*kernel, call);
+    std::array<KernelInput, 4> inputs;
+    std::ranges::transform (arguments, inputs.begin(), toKernelInput);
+    return runKernel (*kernel, { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] });
 }
 
-// The kernel, a loop over all bars, that computes a function. MA (X, N) and others have two, for a number N and a series N. The rest have only one.
+// Finds the loop over all bars that computes a function for these arguments.
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
     const bool endsWithNumber = arguments.size() == 2 && arguments[1].isNumber();
-    const Shape preferred = endsWithNumber ? seriesAndNumber : twoSeries;
-    for (const auto shape : { preferred, series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+    const Shape bestShape = endsWithNumber ? seriesAndNumber : twoSeries;
+    for (const auto shape : { bestShape, series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
         if (const auto* kernel = findKernel (id, shape))
             return kernel;
     return nullptr;
 }
 
-// Computes a function for all bars with its kernel. The result begins at the first bar for which the kernel finds a value.
-Value Evaluator::runKernel (const KernelRow& kernel, KernelCall call)
+// Computes a function for all bars, unless the formula has used up its computing time.
+Value Evaluator::runKernel (const KernelRow& kernel, const KernelCall& call)
 {
     const double valuesPerBar = kernel.readsWindows ? getLongestWindow (kernel, call) : 1;
     countTowardsWorkLimit (barCount * valuesPerBar);
+    return computeSeries (kernel, call);
+}
 
+Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
+{
     auto result = makeSeries();
     call.barCount = barCount;
     call.out = result->values.data();
@@ -267,18 +267,14 @@ Value Evaluator::runKernel (const KernelRow& kernel, KernelCall call)
     return result;
 }
 
-// How many values a function such as MA (X, N) reads for each bar, at most: the length N of its window. If N is a series, each bar has a window of
-// its own length. If N is a number, the largest number counts, because functions don't all have N in the same place.
+// The most bars that a function reads for one value, such as 5 for MA (CLOSE, 5).
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
-    double longest = 1;
-    if (kernel.shape == Shape::twoSeries)                // X and N
-    {
+    double longest = std::max ({ 1.0, call.argument1.number, call.argument2.number, call.argument3.number });
+    const bool hasLengthForEachBar = kernel.shape == Shape::twoSeries;
+    if (hasLengthForEachBar)
         for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
             longest = std::max (longest, std::abs (call.argument2.values[bar]));
-    }
-    else
-        longest = std::max ({ longest, call.argument1.number, call.argument2.number, call.argument3.number });
     return std::min<double> (longest, barCount);
 }
 

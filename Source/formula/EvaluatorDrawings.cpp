@@ -49,49 +49,51 @@ double getNumberWithin (const Value& argument, double lowest, double highest)
     return argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
 }
 
+// Sets the text of a drawing, which may take the place of its icon.
+void setText (FormulaDraw& drawing, DrawingPart part, const std::string& newText)
+{
+    drawing.text = newText;
+    const bool replacesIcon = part == number1;
+    if (replacesIcon)
+        drawing.numbers[0] = noIcon;
 }
 
-// Carries out a call of a drawing function, such as DRAWICON (condition, price, 1): keeps all its arguments for the charts, which draw it.
-// The value of the call is its first argument, the condition.
+}
+
+// Adds a drawing to the chart, such as an icon or a line.
 Value Evaluator::draw (int id, Arguments arguments)
 {
-    const auto parts = partsOfDrawings.find (id);
-    if (parts == partsOfDrawings.end() || drawings.size() >= maxDrawings)
+    if (! partsOfDrawings.contains (id) || drawings.size() >= maxDrawings)
         throw Failure { formula_errors::runFailed };
 
     auto drawing = std::make_shared<FormulaDraw>();
     drawing->drawCode = getDrawCode (id);
+    const auto& parts = partsOfDrawings.at (id);
     for (size_t i = 0; i < arguments.size(); ++i)
-        addToDrawing (*drawing, parts->second[i], arguments[i]);
+        addToDrawing (*drawing, parts[i], arguments[i]);
     drawings.push_back (std::move (drawing));
     return arguments[0];
 }
 
-// Puts an argument of a drawing function into the part of the drawing where charts look for it. A text always becomes the drawing's text.
+// Stores an argument of a drawing function in the drawing.
 void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument)
 {
     if (argument.isText())
-    {
-        drawing.text = argument.text;
-        const bool replacesIcon = part == number1;       // DRAWICON (condition, price, 'text') instead of DRAWICON (condition, price, 1)
-        if (replacesIcon)
-            drawing.numbers[0] = noIcon;
-        return;
-    }
-
+        return setText (drawing, part, argument.text);
+    if (part == series2OrNumber1)
+        part = argument.isSeries() ? series2 : number1;
     switch (part)
     {
-        case series1:  return copySeries (argument, drawing.series[0]);
-        case series2:  return copySeries (argument, drawing.series[1]);
-        case series3:  return copySeries (argument, drawing.series[2]);
-        case series4:  return copySeries (argument, drawing.series[3]);
-        case number1:  drawing.numbers[0] = getNumber (argument); break;
-        case number2:  drawing.numbers[1] = getNumber (argument); break;
-        case number3:  drawing.numbers[2] = getNumber (argument); break;
-        case number1From1To4:  drawing.numbers[0] = getNumberWithin (argument, 1, 4); break;
-        case number1From0To10: drawing.numbers[0] = getNumberWithin (argument, 0, 10); break;
-        case text:     break;                            // a number in place of a text isn't drawn
-        case series2OrNumber1: return addToDrawing (drawing, argument.isSeries() ? series2 : number1, argument);
+        case series1: return copySeries (argument, drawing.series[0]);
+        case series2: return copySeries (argument, drawing.series[1]);
+        case series3: return copySeries (argument, drawing.series[2]);
+        case series4: return copySeries (argument, drawing.series[3]);
+        case number1: drawing.numbers[0] = getNumber (argument); return;
+        case number2: drawing.numbers[1] = getNumber (argument); return;
+        case number3: drawing.numbers[2] = getNumber (argument); return;
+        case number1From1To4:  drawing.numbers[0] = getNumberWithin (argument, 1, 4); return;
+        case number1From0To10: drawing.numbers[0] = getNumberWithin (argument, 0, 10); return;
+        case text: case series2OrNumber1: return;
     }
 }
 

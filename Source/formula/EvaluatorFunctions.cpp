@@ -17,6 +17,18 @@ constexpr double workPerSlowValue = 100;              // a value that takes as l
 // Whether a condition of a formula holds. Only numbers close to 0 are false.
 bool isTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
+const auto functionsOfTwoNumbers = indexByFunction<double (*) (double, double)> ({
+    { "MOD", [] (double a, double b) { return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b)); } },
+    { "MAX", [] (double a, double b) { return std::max (a, b); } }, { "MIN", [] (double a, double b) { return std::min (a, b); } },
+    { "POW", [] (double a, double b) { return std::min (std::pow (a, std::min (b, largestExponent)), largestPower); } },
+    { "DATEDIFF", getDaysBetween },
+});
+
+const auto optionFigures = indexByFunction<OptionFigure> ({
+    { "OPTION", OptionFigure::price }, { "DELTA", OptionFigure::delta }, { "GAMMA", OptionFigure::gamma }, { "THETA", OptionFigure::theta },
+    { "VEGA", OptionFigure::vega }, { "RHO", OptionFigure::rho }, { "IMV", OptionFigure::impliedVolatility },
+});
+
 // The number itself, or the latest value of a series. 0 for an invalid series.
 double getLatest (const Value& value)
 {
@@ -31,13 +43,20 @@ std::optional<int> findFirstCommonBar (std::span<const Value* const> arguments)
     int firstBar = 0;
     for (const Value* argument : arguments)
     {
-        if (argument->isNumber())
-            continue;
-        if (! argument->isValidSeries())
+        if (! argument->isNumber() && ! argument->isValidSeries())
             return {};
-        firstBar = std::max (firstBar, argument->series->firstValid);
+        if (argument->isSeries())
+            firstBar = std::max (firstBar, argument->series->firstValid);
     }
     return firstBar;
+}
+
+// The terms of an option at one bar, from the arguments of OPTION (type, days, price, strike, interest, volatility, dividend).
+OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
+{
+    const auto getAtBar = [bar] (const Value& value) { return value.isNumber() ? value.number : value.series->values[bar]; };
+    return { .type = arguments[0].number, .days = getAtBar (arguments[1]), .price = getAtBar (arguments[2]), .strike = getAtBar (arguments[3]),
+             .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
 // The first bar that has a value; -1 if none has.
@@ -100,14 +119,14 @@ Value Evaluator::callPosition (int id, Arguments)
     return series;
 }
 
-// PE and INDEXMPE: the price-earnings ratio of the security or its industry. The newest ratio belongs to the newest bar, however many there are.
+// The price-earnings ratios of a security (PE) or its industry, up to the latest bar.
 Value Evaluator::callPriceEarnings (int id, Arguments)
 {
     const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
     auto series = makeConstant (invalidValue);
     const auto values = getValuesOfBars (series);
     const size_t count = std::min (ratios.size(), values.size());
-    std::ranges::copy (ratios.last (count), values.last (count).begin());
+    std::ranges::copy_backward (ratios.last (count), values.end());
     series->firstValid = findFirstValue (values);
     return series;
 }
@@ -138,7 +157,7 @@ Value Evaluator::callSystemValue (int, Arguments arguments)
     return listener != nullptr ? listener->getSystemValue (static_cast<int> (type)) : 0.0;
 }
 
-// COST (P): the price below which P percent of all shares were bought. WINNER (price): which part of all shares, 0 to 1, was bought below a price.
+// Estimates what the owners of a share have paid for it (COST), or how many of them have a profit (WINNER).
 Value Evaluator::callCostOrWinner (int id, Arguments arguments)
 {
     if (arguments[0].isInvalidSeries())
@@ -146,30 +165,23 @@ Value Evaluator::callCostOrWinner (int id, Arguments arguments)
     countTowardsWorkLimit (barCount * workPerSlowValue);
     if (shareDistribution == nullptr)
         shareDistribution = std::make_unique<Winner_Calc>();
-    auto result = makeSeries();
     const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
+    auto result = makeSeries();
     const int firstResult = shareDistribution->calculate (question, security.capital, *bars, toKernelInput (arguments[0]), result->values.data());
     setFirstBarWithValue (*result, firstResult);
     return result;
 }
 
-// Functions of two values. Two numbers give a number, which is computed here. With a series, a kernel computes a series.
+// Computes a function of two values, such as MAX (A, B).
 Value Evaluator::callWithTwoValues (int id, Arguments arguments)
 {
-    static const auto functionsOfNumbers = indexByFunction<double (*) (double, double)> ({
-        { "MOD", [] (double a, double b) { return std::trunc (b) == 0 ? 0.0 : std::fmod (std::trunc (a), std::trunc (b)); } },
-        { "MAX", [] (double a, double b) { return std::max (a, b); } },
-        { "MIN", [] (double a, double b) { return std::min (a, b); } },
-        { "POW", [] (double a, double b) { return std::min (std::pow (a, std::min (b, largestExponent)), largestPower); } },
-        { "DATEDIFF", getDaysBetween },
-    });
-    if (! arguments[0].isNumber() || ! arguments[1].isNumber())
-        return callKernel (id, arguments);
-    return functionsOfNumbers.at (id) (arguments[0].number, arguments[1].number);
+    const auto &a = arguments[0], &b = arguments[1];
+    if (a.isNumber() && b.isNumber())
+        return functionsOfTwoNumbers.at (id) (a.number, b.number);
+    return callKernel (id, arguments);
 }
 
-// VALUEWHEN (condition, data): the data of the latest bar at which the condition held, and 0 before it held for the first time. If the condition
-// already held before the data begin, the result begins with the data.
+// VALUEWHEN (condition, data): gives each bar the data of the latest bar that met the condition.
 Value Evaluator::callValueWhen (int, Arguments arguments)
 {
     for (auto& argument : arguments)
@@ -179,19 +191,19 @@ Value Evaluator::callValueWhen (int, Arguments arguments)
 
     const KernelInput condition = toKernelInput (arguments[0]), data = toKernelInput (arguments[1]);
     auto result = makeSeries();
-    double* out = result->values.data();
+    double* values = result->values.data();
     double latest = 0;
-    bool heldBeforeData = false;
+    int firstResult = condition.firstValid;
     for (int bar = condition.firstValid; bar < barCount; ++bar)
     {
-        const bool holds = isTrue (condition.values[bar]);
-        if (holds && bar >= data.firstValid)
+        const bool holds = isTrue (condition.values[bar]), hasData = bar >= data.firstValid;
+        if (holds && hasData)
             latest = data.values[bar];
         else if (holds)
-            heldBeforeData = true;
-        out[bar] = latest;
+            firstResult = data.firstValid;
+        values[bar] = latest;
     }
-    setFirstBarWithValue (*result, heldBeforeData ? data.firstValid : condition.firstValid);
+    setFirstBarWithValue (*result, firstResult);
     return result;
 }
 
@@ -202,34 +214,29 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
     return getVariable (static_cast<int> (bits & 0xffff));
 }
 
-// SETLBOUND (X, N): from now on the values of the series X begin at bar N, counted from 1. Bars from there on that had no value get 0.
-// The result is N. If there is no bar N, X loses all its values, and the result is 0.
+// SETLBOUND (X, N): lets the values of the series X begin at its N-th bar.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
     auto& value = getArgumentVariable (arguments[0]).value;
     computeIfLazy (value);
     convertToSeries (value);
-    if (value.series == nullptr)                         // a text, or nothing yet
+    if (value.series == nullptr)
         return 0.0;
 
     value.series = getWritable (value.series);
-    auto& series = *value.series;
     const int64_t barNumber = toWholeNumber (arguments[1].number);
-    const bool exists = barNumber >= 1 && barNumber <= barCount;
-    if (! exists)
+    if (barNumber < 1 || barNumber > barCount)
     {
-        series.firstValid = -1;                          // no bar has a value
+        value.series->firstValid = -1;
         return 0.0;
     }
-    const int newFirst = static_cast<int> (barNumber) - 1;
-    const int formerFirst = series.isValid() ? series.firstValid : barCount;
-    if (newFirst < formerFirst)
-        std::fill (series.values.begin() + newFirst, series.values.begin() + formerFirst, 0.0);
-    series.firstValid = newFirst;
+    const int firstBar = static_cast<int> (barNumber) - 1;
+    extendWithZeros (value.series, firstBar);
+    value.series->firstValid = firstBar;
     return static_cast<double> (barNumber);
 }
 
-// IF (condition, yes, no): for each bar the value of yes or no. If one of them is a text, or all three are numbers, one choice is made for all bars.
+// IF (condition, yes, no): chooses between two values, for each bar or once for all.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
@@ -241,20 +248,11 @@ Value Evaluator::callIf (int id, Arguments arguments)
         convertToSeries (argument);
     if (! condition.isValidSeries())
         return {};
-
-    // A series without values begins after the last bar. The loop that computes IF still reads it at each bar, and then drops what it has read. So it
-    // needs some memory to read: that of the condition.
-    const KernelInput seriesWithoutValues { .values = condition.series->values.data(), .firstValid = barCount };
-    auto result = makeSeries();
-    KernelCall call;
-    call.barCount = barCount;
-    call.argument1 = toKernelInput (condition);
-    call.argument2 = yes.isValidSeries() ? toKernelInput (yes) : seriesWithoutValues;
-    call.argument3 = no.isValidSeries() ? toKernelInput (no) : seriesWithoutValues;
-    call.out = result->values.data();
-    const int firstBarWithValue = findKernel (id, Shape::threeSeries)->compute (call);
-    setFirstBarWithValue (*result, firstBarWithValue);
-    return result;
+    const KernelInput conditions = toKernelInput (condition);
+    const KernelInput noValues { .values = conditions.values, .firstValid = barCount };
+    return computeSeries (*findKernel (id, Shape::threeSeries), { .argument1 = conditions,
+                                                                  .argument2 = yes.isValidSeries() ? toKernelInput (yes) : noValues,
+                                                                  .argument3 = no.isValidSeries() ? toKernelInput (no) : noValues });
 }
 
 // RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
@@ -276,82 +274,78 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Functions that look for the turns of a path, which are where it goes back by a threshold. ZIG (path, threshold) connects the turns by lines, and
-// PEAK (path, threshold, M) finds the M-th peak back. The path is a series, or a number that stands for prices, such as 3 for closing prices.
+// Finds where a series turns, as ZIG and PEAK do. A number instead of the series stands for prices, such as 3 for closing prices.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
-    if (arguments[0].isNumber())
+    const bool standsForPrices = arguments[0].isNumber();
+    if (standsForPrices)
         return findTurnsOfPrices (id, arguments);
-    const bool findsOneTurn = arguments.size() == 3;                                 // as PEAK does
-    if (findsOneTurn && toCount (arguments[1].number).value_or (0) < 1)              // over a series, the threshold must be at least 1
+    const bool findsOneTurn = arguments.size() == 3, hasThreshold = toCount (arguments[1].number).value_or (0) >= 1;
+    if (findsOneTurn && ! hasThreshold)
         return {};
     return callKernel (id, arguments);
 }
 
-// ZIG (path, threshold), PEAK (path, threshold, M) and their relatives for a path of prices: 0 open, 1 high, 2 low, 3 close. With 4, peaks are looked
-// for among the highs, and troughs among the lows.
+// Finds where prices turn, as ZIG (3, 5) does for closing prices that turn by 5 percent.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    constexpr const char* pricesOfPaths[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
-    constexpr int lowsAndHighs = 4;
-    const auto path = toCount (arguments[0].number);
+    enum { openPrices, highPrices, lowPrices, closingPrices, lowAndHighPrices };
+    constexpr const char* functions[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
+    const auto prices = toCount (arguments[0].number);
     const double threshold = arguments[1].number;
-    if (! path || *path > lowsAndHighs || ! (threshold > smallestNonZero) || barCount == 0)
+    if (! prices || *prices > lowAndHighPrices || ! (threshold > smallestNonZero) || barCount == 0)
         return {};
 
-    // The series stay in barFields, so their values can be handed on.
     const auto getPrices = [this] (const char* function) { return getBarField (getFunctionId (function))->values.data(); };
+    const bool findsOneTurn = arguments.size() == 3;
     KernelCall call;
-    call.argument1.values = getPrices (pricesOfPaths[*path]);
+    call.argument1.values = getPrices (functions[*prices]);
     call.argument2.number = threshold;
-    if (*path == lowsAndHighs)
-        call.argument4.values = getPrices ("HIGH");      // peaks are looked for here, if these are given
-    const bool findsOneTurn = arguments.size() == 3;     // as PEAK does, while ZIG connects all of them
-    if (! findsOneTurn)
-        return runKernel (*findKernel (id, Shape::seriesAndNumber), call);
-    call.argument3.number = arguments[2].number;
-    return runKernel (*findKernel (id, Shape::seriesAndTwoNumbers), call);
+    call.argument3.number = findsOneTurn ? arguments[2].number : 0;
+    if (*prices == lowAndHighPrices)
+        call.argument4.values = getPrices ("HIGH");
+    return runKernel (*findKernel (id, findsOneTurn ? Shape::seriesAndTwoNumbers : Shape::seriesAndNumber), call);
 }
 
-// SAR (N, step, limit): the parabolic stop, a price that follows the trend. SARTURN: 1 where the trend turns up, -1 where it turns down, else 0.
+// SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns.
 Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return {};
     const auto highs = getBarField (getFunctionId ("HIGH")), lows = getBarField (getFunctionId ("LOW"));
-    const double n = arguments[0].number, step = arguments[1].number, limit = arguments[2].number;
-    KernelCall call;                                     // the kernel takes the highs and lows together with the first two numbers
-    call.argument1 = { .values = highs->values.data(), .number = n };
-    call.argument2 = { .values = lows->values.data(), .number = step };
-    call.argument3.number = limit;
-    return runKernel (*findKernel (id, Shape::threeNumbers), call);
+    const KernelInput highsAndLength { .values = highs->values.data(), .number = arguments[0].number };
+    const KernelInput lowsAndStep { .values = lows->values.data(), .number = arguments[1].number };
+    const KernelInput limit { .number = arguments[2].number };
+    return runKernel (*findKernel (id, Shape::threeNumbers), { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
 }
 
-// What SORT (X, A, B, ...) and SORTPOS (X, A, B, ...) work on: the elements A to B of the array or series X, as far as they exist. Elements count
-// from 1. Those of a series are its values, one for each bar.
+// The elements that SORT (X, first, last, ...) sorts, as far as they exist.
 Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
-    auto& variable = getArgumentVariable (arguments[0]);
-    computeIfLazy (variable.value);
-    std::span<double> allElements;
-    int64_t firstExisting = 1;
-    if (variable.isArray)
-        allElements = variable.numbers;
-    else if (variable.value.isValidSeries())
-    {
-        variable.value.series = getWritable (variable.value.series);
-        allElements = getValuesOfBars (variable.value.series);
-        firstExisting = variable.value.series->firstValid + 1;           // the bars before have no value
-    }
-
+    const auto all = getAllElements (getArgumentVariable (arguments[0]));
+    const auto firstExisting = static_cast<int64_t> (all.firstNumber), lastExisting = firstExisting + std::ssize (all.values) - 1;
     const auto first = std::max (toWholeNumber (arguments[1].number), firstExisting);
-    const auto last = std::min (toWholeNumber (arguments[2].number), static_cast<int64_t> (allElements.size()));
+    const auto last = std::min (toWholeNumber (arguments[2].number), lastExisting);
     if (first > last)
         return {};
     const auto count = static_cast<size_t> (last - first + 1);
     constexpr double comparisonsPerElement = 16;
     countTowardsWorkLimit (static_cast<double> (count) * comparisonsPerElement);
-    return { .values = allElements.subspan (static_cast<size_t> (first - 1), count), .firstNumber = static_cast<size_t> (first) };
+    return { .values = all.values.subspan (static_cast<size_t> (first - firstExisting), count), .firstNumber = static_cast<size_t> (first) };
+}
+
+// The elements of an array, or the values of a series, for somebody who changes them.
+Evaluator::Elements Evaluator::getAllElements (Variable& variable)
+{
+    if (variable.isArray)
+        return { .values = variable.numbers };
+    computeIfLazy (variable.value);
+    if (! variable.value.isValidSeries())
+        return {};
+    auto& series = variable.value.series;
+    series = getWritable (series);
+    const auto firstBar = static_cast<size_t> (series->firstValid);
+    return { .values = getValuesOfBars (series).subspan (firstBar), .firstNumber = firstBar + 1 };
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
@@ -365,35 +359,27 @@ Value Evaluator::callSort (int, Arguments arguments)
     return static_cast<double> (elements.size());
 }
 
-// SORTPOS (X, A, B, K): which of the elements A to B of an array or series is the K-th smallest. Of equal elements, the first counts as smaller.
+// SORTPOS (X, first, last, K): finds the K-th smallest element, and gives its number.
 Value Evaluator::callSortPosition (int, Arguments arguments)
 {
-    const auto [elements, firstNumber] = getElementsToSort (arguments);
+    const auto elements = getElementsToSort (arguments);
+    const auto& values = elements.values;
     const int64_t rank = toWholeNumber (arguments[3].number);
-    if (rank < 1 || rank > static_cast<int64_t> (elements.size()))
+    if (rank < 1 || rank > std::ssize (values))
         return 0.0;
-    std::vector<size_t> indices (elements.size());
-    std::iota (indices.begin(), indices.end(), 0);
-    std::ranges::stable_sort (indices, isLess, [values = elements] (size_t i) { return values[i]; });
-    return static_cast<double> (firstNumber + indices[static_cast<size_t> (rank - 1)]);
+    std::vector<size_t> smallestFirst (values.size());
+    std::iota (smallestFirst.begin(), smallestFirst.end(), 0);
+    std::ranges::stable_sort (smallestFirst, [&] (size_t a, size_t b) { return isLess (values[a], values[b]); });
+    return static_cast<double> (elements.firstNumber + smallestFirst[static_cast<size_t> (rank - 1)]);
 }
 
-// OPTION (type, days, price, strike, interest, volatility, dividend): the theoretical price of an option. DELTA, GAMMA, THETA, VEGA and RHO: how it
-// reacts to changes. IMV: the implied volatility. Type, interest and dividend are the same for all bars. The other arguments may be series.
+// Computes the theoretical price of an option, or how it reacts to changes.
 Value Evaluator::callOption (int id, Arguments arguments)
 {
-    const auto figure = static_cast<OptionFigure> (id - getFunctionId ("OPTION"));           // the functions have the order of OptionFigure
-    const double type = arguments[0].number, interest = arguments[4].number, dividend = arguments[6].number;
-    const Value &days = arguments[1], &price = arguments[2], &strike = arguments[3], &volatility = arguments[5];
-    const auto calculate = [&] (size_t bar)
-    {
-        const auto getAtBar = [bar] (const Value& value) { return value.isNumber() ? value.number : value.series->values[bar]; };
-        return getOptionFigure (figure, { .type = type, .days = getAtBar (days), .price = getAtBar (price), .strike = getAtBar (strike),
-                                          .interest = interest, .volatility = getAtBar (volatility), .dividend = dividend });
-    };
-    const std::array possibleSeries { &days, &price, &strike, &volatility };
+    const auto figure = optionFigures.at (id);
+    const std::array<const Value*, 4> possibleSeries { &arguments[1], &arguments[2], &arguments[3], &arguments[5] };
     if (std::ranges::all_of (possibleSeries, &Value::isNumber))
-        return calculate (0);                            // one number for all bars
+        return getOptionFigure (figure, getOptionTerms (arguments, 0));
 
     const auto firstBar = findFirstCommonBar (possibleSeries);
     if (! firstBar)
@@ -401,7 +387,7 @@ Value Evaluator::callOption (int id, Arguments arguments)
     countTowardsWorkLimit (barCount * workPerSlowValue);
     auto result = makeSeries();
     for (auto bar = static_cast<size_t> (*firstBar); bar < bars->size(); ++bar)
-        result->values[bar] = calculate (bar);
+        result->values[bar] = getOptionFigure (figure, getOptionTerms (arguments, bar));
     setFirstBarWithValue (*result, *firstBar);
     return result;
 }

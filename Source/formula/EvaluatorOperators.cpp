@@ -28,9 +28,16 @@ std::string removeAll (const std::string& text, const std::string& unwanted)
     return rest.append (text, start);
 }
 
+double applyToNumbers (int operation, double left, double right)
+{
+    return withOperator (operation, [=] (auto function) { return function (left, right); });
 }
 
-// Applies an operator to two series, or to a series and a number, for each bar from the first one on. Where a series is null, its number counts.
+bool isNumberOrSeries (const Value& value) { return value.isNumber() || value.isSeries(); }
+
+}
+
+// Applies an operator such as + to two series, or to a series and a number. The number stands in place of a null series.
 WITH_AVX2_VERSION void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber,
                                       double* out, int firstBar, int barCount)
 {
@@ -45,68 +52,64 @@ WITH_AVX2_VERSION void applyElements (int operation, const double* left, double 
     });
 }
 
-// Applies an operator of the formula language. Values that don't go together, such as a text and a number, give the left one.
+// Applies an operator such as + to two values. If it can't combine them, the left one stays.
 Value Evaluator::applyOperator (int operation, Value& left, Value& right)
 {
     if (left.isNumber() && right.isNumber())
-        return withOperator (operation, [&] (auto function) { return Value (function (left.number, right.number)); });
+        return applyToNumbers (operation, left.number, right.number);
     if (left.isText() && right.isText())
         return combineTexts (operation, left, right);
-    const auto isNumberOrSeries = [] (const Value& value) { return value.isNumber() || value.isSeries(); };
     if (! isNumberOrSeries (left) || ! isNumberOrSeries (right))
         return std::move (left);
-    if (operation == opOr)
-        return combineOr (left, right);
-    return applyToSeries (operation, left, right);
+    return operation == opOr ? combineOr (left, right) : applyToSeries (operation, left, right);
 }
 
-// Applies an operator to two series, or to a series and a number. The result begins at the first bar for which both have a value.
+// Applies an operator such as + to two series, or to a series and a number.
 Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
 {
     if (left.isInvalidSeries() || right.isInvalidSeries())
         return {};
     countTowardsWorkLimit (barCount);
-
-    // The result takes the place of a series that nobody else needs.
-    Series result;
-    if (left.isSeries() && ! isShared (left.series))
-        result = left.series;
-    else if (right.isSeries() && ! isShared (right.series))
-        result = right.series;
-    else
-        result = makeSeries();
-
     const KernelInput a = toKernelInput (left), b = toKernelInput (right);
     const int firstBar = std::max (a.firstValid, b.firstValid);
+    auto result = getSeriesForResult (left, right);
     applyElements (operation, a.values, a.number, b.values, b.number, result->values.data(), firstBar, barCount);
     result->firstValid = firstBar;
     return result;
 }
 
-// OR between two series, or a series and a number. As long as only one side has values, that side decides.
+// Gives one of two series that nobody else needs, so that a result can overwrite it, or else a new one.
+Evaluator::Series Evaluator::getSeriesForResult (const Value& left, const Value& right)
+{
+    for (const auto* value : { &left, &right })
+        if (value->isSeries() && ! isShared (value->series))
+            return value->series;
+    return makeSeries();
+}
+
+// Applies OR to two series, or to a series and a number. Where one side has no value yet, the other one decides.
 Value Evaluator::combineOr (Value& left, Value& right)
 {
     if (left.isInvalidSeries())
         return std::move (right);
     if (right.isInvalidSeries())
         return std::move (left);
-
     if (left.isSeries() && right.isSeries())
     {
-        const int firstBar = std::min (left.series->firstValid, right.series->firstValid);
-        beginWithZeros (left.series, firstBar);
-        beginWithZeros (right.series, firstBar);
+        extendWithZeros (left.series, right.series->firstValid);
+        extendWithZeros (right.series, left.series->firstValid);
     }
     return applyToSeries (opOr, left, right);
 }
 
 // Lets a series begin at an earlier bar, with zeros up to its first value.
-void Evaluator::beginWithZeros (Series& series, int firstBar)
+void Evaluator::extendWithZeros (Series& series, int firstBar)
 {
-    if (series->firstValid <= firstBar)
+    const int formerFirstBar = series->isValid() ? series->firstValid : barCount;
+    if (formerFirstBar <= firstBar)
         return;
     series = getWritable (series);
-    std::fill (series->values.begin() + firstBar, series->values.begin() + series->firstValid, 0.0);
+    std::fill (series->values.begin() + firstBar, series->values.begin() + formerFirstBar, 0.0);
     series->firstValid = firstBar;
 }
 
@@ -121,5 +124,5 @@ Value Evaluator::combineTexts (int operation, const Value& left, const Value& ri
     if (! isComparison)
         return left;
     const int order = left.text.compare (right.text);                    // below 0 if the left text comes first, 0 if they are equal
-    return withOperator (operation, [&] (auto function) { return Value (function (order, 0)); });
+    return applyToNumbers (operation, order, 0);
 }

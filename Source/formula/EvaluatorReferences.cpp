@@ -16,28 +16,27 @@ namespace {
 constexpr int halfYearBars = quarterBars + 1, yearBars = quarterBars + 2;        // periods that only formulas know
 constexpr size_t maxNestedRuns = 100;
 
-// The number of the minute, day, week, ... to which a bar with this time belongs. Bars of two securities with the same number belong together.
-// Bars within a day have the time of their end, as 10:00 for the five minutes from 9:55 on.
+// Numbers the times at which bars end, so that bars of two securities can be compared.
 int64_t getPeriodNumber (int64_t time, int period)
 {
     constexpr int64_t minute = 60, fiveMinutes = 300;
     constexpr int firstSunday = 3;                       // 4 January 1970, as days since 1970
-    const int64_t lastSecondOfBar = time - 1;
-    const MarketTime local (time);
+    if (period == minuteBars)
+        return divideDown (time, minute);
+    const bool isWithinDay = period > minuteBars && period <= hourBars;
+    if (isWithinDay)
+        return divideDown (time - 1, fiveMinutes);
+
+    const MarketTime date (time);
     switch (period)
     {
-        case minuteBars:      return divideDown (time, minute);              // a minute is known by the time of its end,
-        case fiveMinuteBars:                                                 // and a longer bar by the five minutes in which it ends
-        case quarterHourBars:
-        case halfHourBars:
-        case hourBars:        return divideDown (lastSecondOfBar, fiveMinutes);
-        case dayBars:         return local.days;
-        case weekBars:        return divideDown (local.days - firstSunday, 7);       // weeks begin on Sunday
-        case monthBars:       return local.year * 12 + local.month;
-        case quarterBars:     return local.year * 4 + (local.month - 1) / 3;
-        case halfYearBars:    return local.year * 2 + (local.month - 1) / 6;
-        case yearBars:        return local.year;
-        default:              return time;
+        case dayBars:      return date.days;
+        case weekBars:     return divideDown (date.days - firstSunday, 7);
+        case monthBars:    return date.year * 12 + date.month;
+        case quarterBars:  return date.year * 4 + (date.month - 1) / 3;
+        case halfYearBars: return date.year * 2 + (date.month - 1) / 6;
+        case yearBars:     return date.year;
+        default:           return time;
     }
 }
 
@@ -48,14 +47,15 @@ int64_t getLengthWithinDay (int period)
     return period >= minuteBars && period <= hourBars ? lengths[period] : 0;
 }
 
-// The period that a reference such as "MA#WEEK" names by a code. If it names none, it means the period of the formula that is running.
-int getPeriodOfCode (int code, int runningPeriod)
+// The length of bars that a formula asks for by a code, or else the current one.
+int getPeriodOfCode (int wantedCode, int currentPeriod)
 {
-    constexpr int none = -1;
-    constexpr int periods[] { none, minuteBars, fiveMinuteBars, quarterHourBars, halfHourBars, hourBars,
-                              none, dayBars, weekBars, monthBars, none, yearBars };
-    const bool hasPeriod = code < std::ssize (periods) && periods[code] != none;
-    return hasPeriod ? periods[code] : runningPeriod;
+    constexpr std::pair<int, int> periods[] { { 1, minuteBars }, { 2, fiveMinuteBars }, { 3, quarterHourBars }, { 4, halfHourBars }, { 5, hourBars },
+                                              { 7, dayBars }, { 8, weekBars }, { 9, monthBars }, { 11, yearBars } };
+    for (const auto& [code, period] : periods)
+        if (code == wantedCode)
+            return period;
+    return currentPeriod;
 }
 
 // A field of a bar. References such as "SH000001$HIGH" number the fields like this, and so do the functions INDEXO to INDEXDEC.
@@ -69,9 +69,7 @@ double getField (const v1::HisQuote& bar, int field)
         case lowField:      return bar.low;
         case volumeField:   return static_cast<double> (bar.volume);
         case amountField:   return bar.amount;
-        case advancesField:
-        case declinesField: return 0;                    // nobody counts the rising and falling shares
-        case closeField:
+        case advancesField: case declinesField: return 0;            // nobody counts the rising and falling shares
         default:            return bar.close;
     }
 }
@@ -100,26 +98,51 @@ std::vector<double> readNumbers (std::string_view text)
     return numbers;
 }
 
-// Finds for each bar the bar of another security from the same minute, day, ... If there is none, the next later bar is taken, and at the end the
-// last one. The other security must have bars.
+// Finds for each bar the bar of another security from the same time, or else the next one.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
+    if (otherBars.empty())
+        return {};
     std::vector<const v1::HisQuote*> found;
-    size_t next = 0;                                     // the first of the other bars that may still match
-    const auto getNumberOfNext = [&] { return getPeriodNumber (otherBars[next].time, period); };
+    const auto* other = &otherBars.front();
+    const auto* lastOther = &otherBars.back();
     for (const auto& bar : bars)
     {
         const int64_t periodNumber = getPeriodNumber (bar.time, period);
-        while (next < otherBars.size() && getNumberOfNext() < periodNumber)
-            ++next;
-        found.push_back (next < otherBars.size() ? &otherBars[next] : &otherBars.back());
-        if (next < otherBars.size() && getNumberOfNext() == periodNumber)
-            ++next;                                      // each bar is matched only once
+        while (other != lastOther && getPeriodNumber (other->time, period) < periodNumber)
+            ++other;
+        found.push_back (other);
+        if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
+            ++other;
     }
     return found;
 }
 
-// Takes the parameters of a formula from the end of the stack, where the instructions before have put them.
+// When the first short bar within a long bar ends: at 9:35 for five minutes within the hour to 10:30.
+int64_t getFirstEndWithin (int64_t endOfLongBar, int longPeriod, int shortPeriod)
+{
+    const int64_t secondsLonger = getLengthWithinDay (longPeriod) - getLengthWithinDay (shortPeriod);
+    return endOfLongBar - std::max<int64_t> (secondsLonger, 0);
+}
+
+// Finds for each bar the latest of some longer or shorter bars that has begun by then; -1 if none has.
+std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
+{
+    const int longerPeriod = std::max (period, otherPeriod);
+    std::vector<int> latestBars;
+    size_t next = 0;
+    for (const auto& bar : bars)
+    {
+        const int64_t periodNumber = getPeriodNumber (bar.time, longerPeriod);
+        while (next < otherBars.size()
+               && getPeriodNumber (getFirstEndWithin (otherBars[next].time, otherPeriod, period), longerPeriod) <= periodNumber)
+            ++next;
+        latestBars.push_back (static_cast<int> (next) - 1);
+    }
+    return latestBars;
+}
+
+// Takes the parameters of a formula from the end of the stack.
 std::vector<double> takeParameters (std::vector<Value>& stack, size_t count)
 {
     std::vector<double> parameters;
@@ -130,42 +153,49 @@ std::vector<double> takeParameters (std::vector<Value>& stack, size_t count)
 }
 
 // Gives each bar of a series the value of the bar before it.
-void moveToNextBars (CDataArray& series)
+void delayByOneBar (CDataArray& series)
 {
     std::shift_right (series.values.begin() + series.firstValid, series.values.begin() + series.size, 1);
     series.setSize (series.size, series.firstValid + 1);
 }
 
+// The values of the output with this name. Null if there is none.
+std::shared_ptr<CDataArray> findOutput (const CResults& results, const std::string& name)
+{
+    for (const auto& result : results)
+        if (result.line != nullptr && result.line->name == name)
+            return result.line->data;
+    return nullptr;
 }
 
-// Puts on the stack what a formula refers to: an output of another formula, as "MA.MA1#WEEK", or a field of a security, as "SH000001$CLOSE".
-// The names stand in a record of the formula. The bytes of the instruction tell all the rest.
+}
+
+// Puts on the stack what a formula reads from another formula or security.
 void Evaluator::loadReference (const Instruction& instruction)
 {
     const auto recordIndex = static_cast<size_t> (instruction.byte (0));
-    const int fieldOrPeriod = instruction.byte (1);      // the field of a security, or the period of a formula
     const auto argumentCount = static_cast<size_t> (instruction.byte (2));
     const auto kind = static_cast<uint32_t> (instruction.byte (3));
-    const bool isSecurity = kind == reference_kinds::quoteField;
-    const bool isFormula = (kind & (reference_kinds::quoteField | reference_kinds::extension)) == 0;
-    const bool wantsBarBefore = (kind & reference_kinds::shifted) != 0;              // "MA##WEEK": the value of the week before
-    if (stack.size() < argumentCount || recordIndex >= formula->references.size())   // the formula is damaged
+    if (stack.size() < argumentCount || recordIndex >= formula->references.size())
         throw Failure { runFailed };
 
     const auto arguments = takeParameters (stack, argumentCount);
     const auto& record = formula->references[recordIndex];
-    if (isSecurity)
-        push (fieldOrPeriod == capitalField ? getCapital (record.name) : getQuote (record.name, fieldOrPeriod));
-    else if (isFormula)
-        push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
-                                  .period = getPeriodOfCode (fieldOrPeriod, period), .wantsBarBefore = wantsBarBefore }, arguments));
+    if (kind == reference_kinds::quoteField)
+        push (getQuoteOrCapital (record.name, instruction.byte (1)));
+    else if ((kind & (reference_kinds::quoteField | reference_kinds::extension)) != 0)
+        push (Value::makeInvalidSeries());
     else
-        push ({});                                       // a function of another program has no value here
+        push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
+                                  .period = getPeriodOfCode (instruction.byte (1), period),
+                                  .isDelayed = (kind & reference_kinds::shifted) != 0 }, arguments));
 }
 
-// The circulating shares of a security. They are the same for all bars.
-Value Evaluator::getCapital (const std::string& otherCode)
+// The prices of another security, or how many shares it has.
+Value Evaluator::getQuoteOrCapital (const std::string& otherCode, int field)
 {
+    if (field != capitalField)
+        return getQuote (otherCode, field);
     const double capital = listener != nullptr ? listener->getSecurityInfo (otherCode).capital : 0;
     return capital > 0 ? Value (makeConstant (capital)) : Value();
 }
@@ -181,22 +211,16 @@ std::shared_ptr<const Evaluator::Bars> Evaluator::getBars (const std::string& ot
     return fetchedBars;
 }
 
-// Gives for each bar of this run the bar of another security from the same time. They are looked for only once in a run. Empty: the other security
-// has no bars.
+// Finds the bars of another security from the same times as the bars of this one.
 const Evaluator::AlignedBars& Evaluator::alignBars (const std::string& otherCode)
 {
-    const auto [entry, isNew] = aligned.try_emplace (otherCode);
-    auto& alignedBars = entry->second;
-    if (! isNew)
-        return alignedBars;
-
-    const Bars& otherBars = *getBars (otherCode, period);                // the run keeps them to its end
-    if (! otherBars.empty())
-        alignedBars = findBarsOfSameTime (*bars, otherBars, period);
-    return alignedBars;
+    const auto known = aligned.find (otherCode);
+    if (known != aligned.end())
+        return known->second;
+    return aligned[otherCode] = findBarsOfSameTime (*bars, *getBars (otherCode, period), period);
 }
 
-// A field of another security's bars, such as its closing prices, as a series over the bars of this run.
+// A field of another security's bars, such as its closing prices.
 Value Evaluator::getQuote (const std::string& otherCode, int field)
 {
     if (otherCode.empty() || listener == nullptr || barCount == 0)
@@ -205,31 +229,30 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
     if (otherBars.empty())
         return {};
     auto series = makeSeries();
-    std::ranges::transform (otherBars, series->values.begin(), [field] (const v1::HisQuote* bar) { return getField (*bar, field); });
+    for (size_t bar = 0; bar < otherBars.size(); ++bar)
+        series->values[bar] = getField (*otherBars[bar], field);
     series->firstValid = 0;
     return series;
 }
 
-// Runs another formula, perhaps for another security or period, with these parameters. Gives one of its outputs, over the bars of this run.
+// Runs another formula, and gives one of its outputs.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
-    const auto referenced = findReferencedFormula (reference.formula);               // throws if it can't run
-    if (listener == nullptr || ! listener->mayRead (referenced->getName()))          // the user may not see what some formulas give
+    const auto otherFormula = findReferencedFormula (reference.formula);
+    if (listener == nullptr || ! listener->mayRead (otherFormula->getName()))
         return {};
-
     Evaluator nested (listener, store);
     provideData (nested, reference.code, reference.period);
-    runNested (nested, *referenced, arguments);
+    runNested (nested, *otherFormula, arguments);
 
-    const std::string output = reference.output.empty() ? toUpperAscii (reference.formula) : reference.output;       // "MA" means "MA.MA"
-    const auto isWanted = [&] (auto& result) { return result.line != nullptr && result.line->name == output; };
-    const auto found = std::ranges::find_if (nested.results, isWanted);
-    if (found == nested.results.end() || ! found->line->data->isValid())
+    const std::string mainOutput = toUpperAscii (reference.formula);
+    const auto output = findOutput (nested.results, reference.output.empty() ? mainOutput : reference.output);
+    if (output == nullptr || ! output->isValid())
         return {};
-    const auto& series = found->line->data;
-    if (reference.wantsBarBefore)
-        moveToNextBars (*series);
-    return nested.bars == bars ? series : placeByTime (*series, *nested.bars, nested.period);
+    if (reference.isDelayed)
+        delayByOneBar (*output);
+    const bool hasSameBars = nested.bars == bars;
+    return hasSameBars ? output : placeByTime (*output, *nested.bars, nested.period);
 }
 
 // Gives the run of another formula the bars of a security, and what else formulas may ask about it. The run fails if the security has no bars.
@@ -257,62 +280,46 @@ std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::str
     return found;
 }
 
-// Runs a formula to which this one refers. Over the same bars, the nested run uses the series of this run, so that they aren't made again.
+// Runs another formula. Over the same bars, it borrows the series that this one has already computed.
 void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
 {
-    const auto exchangeSeries = [&]
-    {
-        std::swap (barFields, nested.barFields);
-        std::swap (seriesPool, nested.seriesPool);
-    };
     const bool hasSameBars = nested.bars == bars;
     if (hasSameBars)
-        exchangeSeries();
+        nested.takeSeriesFrom (*this);
     const int errorCode = nested.runWith (nestedFormula, *context, arguments);
     if (hasSameBars)
-        exchangeSeries();
+        takeSeriesFrom (nested);
     if (errorCode != 0)
         throw Failure { errorCode };
 }
 
-// Brings the output of a formula over longer or shorter bars to the bars of this run. Each gets the latest value from its day, week, ... or before.
-// Bars within a day have the time of their end. Yet a bar of 9:35 already gets the value of the hour from 9:30 to 10:30, in which it lies.
+void Evaluator::takeSeriesFrom (Evaluator& other)
+{
+    std::swap (barFields, other.barFields);
+    std::swap (seriesPool, other.seriesPool);
+}
+
+// Converts the values of longer or shorter bars to the bars of this run.
 Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
 {
-    const int longerPeriod = std::max (period, outputPeriod);            // bars belong together if they lie in the same one of these periods
-    const int64_t secondsLonger = std::max<int64_t> (getLengthWithinDay (outputPeriod) - getLengthWithinDay (period), 0);
-    const auto getNumberOfOutputBar = [&] (size_t index)
-    {
-        const int64_t endOfFirstBarInside = outputBars[index].time - secondsLonger;          // 9:35 for the hour to 10:30
-        return getPeriodNumber (endOfFirstBarInside, longerPeriod);
-    };
+    const auto latestBars = findLatestBars (*bars, period, outputBars, outputPeriod);
     auto series = makeSeries();
-    int firstBarWithValue = -1;
-    size_t nextOutputBar = 0;                            // the first one that lies after the bar of this run
-    for (size_t bar = 0; bar < bars->size(); ++bar)
-    {
-        const int64_t periodNumber = getPeriodNumber ((*bars)[bar].time, longerPeriod);
-        while (nextOutputBar < outputBars.size() && getNumberOfOutputBar (nextOutputBar) <= periodNumber)
-            ++nextOutputBar;
-        const int latestOutputBar = static_cast<int> (nextOutputBar) - 1;            // -1: none yet
-        series->values[bar] = output.getValue (latestOutputBar);
-        const bool hasValue = output.isValid() && latestOutputBar >= output.firstValid;
-        if (hasValue && firstBarWithValue < 0)
-            firstBarWithValue = static_cast<int> (bar);
-    }
-    setFirstBarWithValue (*series, firstBarWithValue);
+    for (size_t bar = 0; bar < latestBars.size(); ++bar)
+        series->values[bar] = output.getValue (latestBars[bar]);
+    if (output.isValid())
+        setFirstBarWithValue (*series, static_cast<int> (std::ranges::lower_bound (latestBars, output.firstValid) - latestBars.begin()));
     return series;
 }
 
-// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): the output of an indicator for another security. The kind of the formula doesn't matter.
+// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): computes an indicator for another security.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
-    const auto [formulaAndOutput, parameters] = splitAt ('(', arguments[1].text);
-    const auto [formulaName, output] = splitAt ('.', formulaAndOutput);
-    const std::string name (formulaName);
-    const bool isExactName = store != nullptr && store->getFormula (name) != nullptr;
+    const auto [nameAndOutput, parameters] = splitAt ('(', arguments[1].text);
+    const auto [typedName, output] = splitAt ('.', nameAndOutput);
+    const std::string name (typedName);
+    const bool isKnown = store != nullptr && store->getFormula (name) != nullptr;
     const auto wantedPeriod = toWholeNumber (arguments[3].number);
     const bool isPeriod = wantedPeriod >= 0 && wantedPeriod <= yearBars;
-    return getFormulaOutput ({ .formula = isExactName ? name : toUpperAscii (name), .output = toUpperAscii (output), .code = arguments[0].text,
+    return getFormulaOutput ({ .formula = isKnown ? name : toUpperAscii (name), .output = toUpperAscii (output), .code = arguments[0].text,
                                .period = isPeriod ? static_cast<int> (wantedPeriod) : period }, readNumbers (parameters));
 }

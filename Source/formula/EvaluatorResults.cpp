@@ -7,8 +7,8 @@
 
 namespace {
 
-// Signals of trading systems. Charts know a signal by its code.
-struct Signal { std::string_view name; int code; std::string_view opposite; };
+// Signals of trading systems. Charts know a signal by the thickness of its line.
+struct Signal { std::string_view name; float thickness; std::string_view opposite; };
 constexpr Signal signals[] {
     { "ENTERLONG", 2, "EXITLONG" }, { "EXITLONG", 4, "ENTERLONG" }, { "ENTERSHORT", 8, "EXITSHORT" }, { "EXITSHORT", 16, "ENTERSHORT" } };
 
@@ -56,43 +56,45 @@ bool isOutput (const CFormula& formula, size_t variable)
 
 }
 
-// Collects what charts show of a run: first the formula's outputs, such as "DIF: ...", with their names and colours. Other variables, such as
-// "SIGN := DRAWICON (...)", are only shown if they hold a drawing.
+// Collects what charts show of a formula: its outputs, and what else it has drawn.
 void Evaluator::collectResults()
 {
-    clearTemporaryValues();                              // else results would have to copy the series that they share with these values
-    const auto ownVariables = std::span (variables).subspan (parameterCount, variablesInUse - parameterCount);       // all but the parameters
+    clearTemporaryValues();
+    const auto ownVariables = std::span (variables).subspan (parameterCount, variablesInUse - parameterCount);
     for (size_t i = 0; i < ownVariables.size(); ++i)
         if (isOutput (*formula, i))
             results.push_back (makeResult (ownVariables[i]));
     for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
-        getAttributes (results[i]) = formula->outputs[i];                // its name, colour, ...
-    if (formula->formulaType == formula_types::trading)
-        markSignals();
+        getAttributes (results[i]) = formula->outputs[i];
 
     for (size_t i = 0; i < ownVariables.size(); ++i)
         if (! isOutput (*formula, i) && ownVariables[i].holdsDrawing())
             results.push_back (makeResult (ownVariables[i]));
+    if (formula->formulaType == formula_types::trading)
+        markSignals();
 }
 
-// The drawing that a variable holds, or else its values as a line. Charts may change the values of a line, so no other result shares them.
+// Gives what charts show of a variable: a drawing or a line.
 FormulaResult Evaluator::makeResult (Variable& variable)
 {
     if (variable.holdsDrawing())
         return { .line = nullptr, .draw = drawings[static_cast<size_t> (variable.drawing)] };
-
-    Value value = std::move (variable.value);
-    computeIfLazy (value);
     auto line = std::make_shared<FormulaLine>();
-    const bool hasValues = ! value.isNumber() || value.number != invalidValue;
-    if (hasValues)
-        convertToSeries (value);
-    line->data = value.isValidSeries() ? getWritable (value.series) : makeSeries();  // getWritable copies a series that is also used elsewhere
+    line->data = makeLineData (std::move (variable.value));
     return { .line = line, .draw = nullptr };
 }
 
-// The lines of a trading system are its signals: when to buy, sell, sell short and cover. Charts see from the thickness of a line which signal it is.
-// Signals are removed if they come again before their opposite, as two to buy without one to sell between them. Signals with the colour 0 all stay.
+// Converts a value to a series that charts may change.
+Evaluator::Series Evaluator::makeLineData (Value value)
+{
+    computeIfLazy (value);
+    const bool isEmpty = value.isNumber() && value.number == invalidValue;
+    if (! isEmpty)
+        convertToSeries (value);
+    return value.isValidSeries() ? getWritable (value.series) : makeSeries();
+}
+
+// Marks the lines of a trading system that say when to buy or sell, and removes signals that only repeat the one before.
 void Evaluator::markSignals()
 {
     for (auto& result : results)
@@ -100,10 +102,10 @@ void Evaluator::markSignals()
         const auto* signal = findSignal (result);
         if (signal == nullptr)
             continue;
-        result.line->thickness = static_cast<float> (signal->code);
-        const bool keepsRepetitions = result.line->colour == 0;
+        result.line->thickness = signal->thickness;
+        const bool mayRepeat = result.line->colour == 0;
         const auto opposite = std::ranges::find_if (results, [&] (auto& other) { return isLineWithName (other, signal->opposite); });
-        if (! keepsRepetitions && opposite != results.end())
+        if (! mayRepeat && opposite != results.end())
             removeRepetitions (*result.line->data, *opposite->line->data);
     }
 }

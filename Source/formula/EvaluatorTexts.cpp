@@ -16,12 +16,13 @@ size_t toLength (double number)
     return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
 }
 
-// A part of a text. Start and length count as in GBK, where a Chinese character has two bytes. If one of them lies outside, it is left out.
+// Cuts a part out of a text, in which Chinese characters count twice. A character that begins before the part is left out.
 std::string getPart (const std::string& text, size_t start, size_t length)
 {
-    const size_t characterAtStart = getGbkOffset (text, start);      // goes back to where this character begins
-    const bool isCutInHalf = getGbkLength (text.substr (0, characterAtStart)) < start;
-    const size_t begin = isCutInHalf ? getGbkOffset (text, start + 1) : characterAtStart;         // then the next character is the first
+    size_t begin = getGbkOffset (text, start);
+    const bool beginsBeforePart = getGbkLength (text.substr (0, begin)) < start;
+    if (beginsBeforePart)
+        begin = getGbkOffset (text, start + 1);
     const size_t end = getGbkOffset (text, start + length);
     return text.substr (begin, end - begin);
 }
@@ -70,8 +71,7 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
     return lowerText;
 }
 
-// STRLEFT (S, N) and STRRIGHT (S, N): the first or last N bytes of a text. STRMID (S, P, N): N bytes from the P-th on, or all if N is 0.
-// Bytes count as in GBK, where a Chinese character has two. Characters stay whole.
+// STRLEFT, STRRIGHT and STRMID: the beginning, the end or the middle of a text.
 Value Evaluator::callPartOfText (int id, Arguments arguments)
 {
     const auto function = findFunction (id)->name;
@@ -116,15 +116,16 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
     return std::isfinite (number) ? number : 0.0;
 }
 
-// STRFIND (S, PART, P): where PART begins in S, looked for from position P on; 0 if it isn't there. Positions count from 1 as in GBK, where a Chinese
-// character takes two.
+// STRFIND (text, part, position): finds a part of a text from a position on. Positions count from 1, and Chinese characters count twice.
 Value Evaluator::callFindText (int, Arguments arguments)
 {
-    const std::string& text = arguments[0].text;
+    const std::string &text = arguments[0].text, &part = arguments[1].text;
     const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
-    const size_t endOfText = getGbkLength (text) + 1;                // an empty PART is found even here
-    const size_t found = text.find (arguments[1].text, getGbkOffset (text, firstPosition - 1));
-    if (firstPosition > endOfText || found == std::string::npos)
+    const size_t charactersBefore = firstPosition - 1;
+    if (charactersBefore > getGbkLength (text))
+        return 0.0;
+    const size_t found = text.find (part, getGbkOffset (text, charactersBefore));
+    if (found == std::string::npos)
         return 0.0;
     return static_cast<double> (getGbkLength (text.substr (0, found)) + 1);
 }

@@ -103,7 +103,7 @@ protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
 
-    // A copy without the fields that tie the original to its record in the formula file.
+    // A copy of a formula that is saved as a new one.
     template <typename Formula> static std::shared_ptr<Formula> copyWithoutRecord (const Formula& original)
     {
         std::shared_ptr<Formula> copy (new Formula (original));

@@ -30,23 +30,28 @@ bool FormulaChange::save()
     return true;
 }
 
-// Writes files one after the other. If a file can't be written, takes the change back, and writes the files before it once more, as they were.
+// Writes files one after the other. If one can't be written, all become as they were before the change.
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
-    const auto writeFile = [this] (Writer writer) { return (store.*writer)(); };
-    const auto* failedWriter = std::ranges::find_if_not (writers, writeFile);
-    const bool isSaved = failedWriter == writers.end();
-    if (! isSaved)
+    std::vector<Writer> finished;
+    for (const auto writer : writers)
     {
-        failure = "公式未能保存：" + safe_file::getReason (errno);
-        takeBack();
-        std::for_each (writers.begin(), failedWriter, writeFile);
+        const bool isWritten = (store.*writer)();
+        if (! isWritten)
+        {
+            failure = "公式未能保存：" + safe_file::getReason (errno);
+            takeBack();
+            for (const auto finishedWriter : finished)
+                (store.*finishedWriter)();
+            break;
+        }
+        finished.push_back (writer);
     }
     isOpen = false;
-    return isSaved;
+    return finished.size() == writers.size();
 }
 
-// Restores the state before the change. Names and groups are only written if they differ, because other threads may be reading them.
+// Restores all formulas and groups as they were before the change.
 void FormulaChange::takeBack()
 {
     const std::unique_lock lock (store.mutex);

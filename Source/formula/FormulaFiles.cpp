@@ -58,27 +58,30 @@ void writeParams (const auto& paramsOfFormulas, ArchiveWriter& archive)
 
 }
 
-// Reads the formulas that came with the program, then those that the user has made or changed. False if formulas are missing or damaged.
+// Loads the formulas that came with the program, and those of the user. False if some can't be read.
 bool CFormulaMgr::loadFormulas()
 {
     if (isLoaded)
         return true;
-    const bool systemLoaded = loadFile (pathOf (systemFile));
+    const bool areShippedRead = loadFile (pathOf (systemFile));
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
+    const bool areOwnRead = loadUserFiles();
+    isLoaded = true;
+    allRead = areShippedRead && areOwnRead;
+    return allRead;
+}
 
-    // The formula manager shows all groups that have formulas. Empty ones are only shown if they stand in these lists. The user's file, which is read
-    // next, has his own lists. They replace the shipped ones, because he may have deleted some of those groups.
+// Loads the user's formulas and settings, and his groups of formulas in place of the shipped ones.
+bool CFormulaMgr::loadUserFiles()
+{
     for (auto& [id, category] : groupTree)
         category.items.clear();
-    const auto customReading = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
-    const bool customLoaded = customReading != safe_file::Reading::failed;           // a new user has no such file, which is no failure
+    const auto reading = readArchive (pathOf (customFile), &CFormulaMgr::readFormulas);
     readArchive (pathOf (commonFile), &CFormulaMgr::readCommonFormulas);
     readArchive (pathOf (paramFile), &CFormulaMgr::readCustomParams);
     savedCommonNames = getCommonNames();
-    isLoaded = true;
-    allRead = systemLoaded && customLoaded;
-    return allRead;
+    return reading != safe_file::Reading::failed;
 }
 
 // A formula as it came with the program, whatever the user has made of it. Null if no formula with this name came with the program.
@@ -217,13 +220,15 @@ bool CFormulaMgr::writeFormulaFile (const std::string& path, bool systemFormulas
 
 bool CFormulaMgr::saveCustomFormulas() { return writeFormulaFile (pathOf (customFile)); }
 
-// The names in the user's list of common formulas. If a formula was missing when the list was read, its name stays until the formula is there again.
+// The names in the user's list of common formulas, also of those that are missing at the moment.
 std::vector<std::string> CFormulaMgr::getCommonNames() const
 {
     std::vector<std::string> names;
     for (const auto& formula : collectCommonFormulas())
         names.push_back (formula->getName());
-    std::ranges::copy_if (missingCommon, std::back_inserter (names), [this] (auto& name) { return getFormula (name) == nullptr; });
+    for (const auto& name : missingCommon)
+        if (getFormula (name) == nullptr)
+            names.push_back (name);
     return names;
 }
 
@@ -242,7 +247,7 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
-// Writes the parameters of all formulas that the user has changed. A formula may be missing now, but come back later: its parameters are kept.
+// Saves the parameters that the user has chosen for formulas, also for those that are missing at the moment.
 bool CFormulaMgr::saveCustomParams()
 {
     auto paramsOfFormulas = missingParams;

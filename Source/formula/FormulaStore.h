@@ -95,6 +95,7 @@ private:
     std::string pathOf (const char* file) const { return folder + "/" + file; }
     safe_file::Reading readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&));
     bool writeFile (const std::string& path, const std::string& bytes) const;
+    bool loadUserFiles();
     void readFormulas (ArchiveReader& archive);
     void readCommonFormulas (ArchiveReader& archive);
     void readCustomParams (ArchiveReader& archive);
