@@ -249,10 +249,10 @@ Value Evaluator::callIf (int id, Arguments arguments)
     if (! condition.isValidSeries())
         return {};
     const KernelInput conditions = toKernelInput (condition);
-    const KernelInput noValues { .values = conditions.values, .firstValid = barCount };
-    return computeSeries (*findKernel (id, Shape::threeSeries), { .argument1 = conditions,
-                                                                  .argument2 = yes.isValidSeries() ? toKernelInput (yes) : noValues,
-                                                                  .argument3 = no.isValidSeries() ? toKernelInput (no) : noValues });
+    const KernelInput emptySeries { .values = conditions.values, .firstValid = barCount };
+    const KernelInput yesValues = yes.isValidSeries() ? toKernelInput (yes) : emptySeries;
+    const KernelInput noValues = no.isValidSeries() ? toKernelInput (no) : emptySeries;
+    return computeSeries (*findKernel (id, Shape::threeSeries), { .argument1 = conditions, .argument2 = yesValues, .argument3 = noValues });
 }
 
 // RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
@@ -277,8 +277,7 @@ Value Evaluator::callColour (int, Arguments arguments)
 // Finds where a series turns, as ZIG and PEAK do. A number instead of the series stands for prices, such as 3 for closing prices.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
-    const bool standsForPrices = arguments[0].isNumber();
-    if (standsForPrices)
+    if (arguments[0].isNumber())
         return findTurnsOfPrices (id, arguments);
     const bool findsOneTurn = arguments.size() == 3, hasThreshold = toCount (arguments[1].number).value_or (0) >= 1;
     if (findsOneTurn && ! hasThreshold)

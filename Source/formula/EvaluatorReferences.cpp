@@ -181,14 +181,16 @@ void Evaluator::loadReference (const Instruction& instruction)
 
     const auto arguments = takeParameters (stack, argumentCount);
     const auto& record = formula->references[recordIndex];
-    if (kind == reference_kinds::quoteField)
+    const bool isSecurity = kind == reference_kinds::quoteField;
+    const bool isFormula = (kind & (reference_kinds::quoteField | reference_kinds::extension)) == 0;
+    const bool isDelayed = (kind & reference_kinds::shifted) != 0;
+    if (isSecurity)
         push (getQuoteOrCapital (record.name, instruction.byte (1)));
-    else if ((kind & (reference_kinds::quoteField | reference_kinds::extension)) != 0)
-        push (Value::makeInvalidSeries());
-    else
+    else if (isFormula)
         push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
-                                  .period = getPeriodOfCode (instruction.byte (1), period),
-                                  .isDelayed = (kind & reference_kinds::shifted) != 0 }, arguments));
+                                  .period = getPeriodOfCode (instruction.byte (1), period), .isDelayed = isDelayed }, arguments));
+    else
+        push (Value::makeInvalidSeries());
 }
 
 // The prices of another security, or how many shares it has.

@@ -120,8 +120,7 @@ Value Evaluator::callTextToNumber (int, Arguments arguments)
 Value Evaluator::callFindText (int, Arguments arguments)
 {
     const std::string &text = arguments[0].text, &part = arguments[1].text;
-    const size_t firstPosition = std::max<size_t> (toLength (arguments[2].number), 1);
-    const size_t charactersBefore = firstPosition - 1;
+    const size_t charactersBefore = std::max<size_t> (toLength (arguments[2].number), 1) - 1;
     if (charactersBefore > getGbkLength (text))
         return 0.0;
     const size_t found = text.find (part, getGbkOffset (text, charactersBefore));
