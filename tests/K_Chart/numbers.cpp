@@ -152,7 +152,7 @@ TEST (ValueRange, tellsOnceWhenWhatIsInItWidensOrNarrows)
     CCalc_MaxMinValue range;
     range.listener = &pane;
     range.reset (10, 8, 9);
-    range.cancelNoticeOfChange();
+    range.markChangeAsHandled();
     for (const double maximum : { 11, 12, 9 })
     {
         pane.calls = 0;

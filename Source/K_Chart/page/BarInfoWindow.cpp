@@ -14,6 +14,14 @@ constexpr int margin = 8, topMargin = 3, bottomMargin = 5, spaceAroundTime = 2, 
 bool isKnown (double value) { return value > invalidValue; }
 double toLots (int64_t shares) { return static_cast<double> (shares) / 100.0; }
 
+// The number of the bar under the cross-hair, or -1.
+int findBarUnderCrossHair (const CK_Data& bars)
+{
+    const int slot = bars.getAnchorOffset();
+    const int bar = bars.getFirstIndex() + slot;
+    return slot >= 0 && bar <= bars.getLastIndex() ? bar : -1;
+}
+
 int getColourOfChange (double change)
 {
     if (change > 0.0)
@@ -83,29 +91,27 @@ std::vector<BarFigure> describeBar (const v1::HisQuote& bar, const v1::ObjInfo& 
     return figures;
 }
 
-//======================================================================================================================
 CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (makeYaHeiFont (17.0f))
 {
     setOpaque (true);
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
 }
 
-// Shows the figures of the bar under the cross-hair. If there is no bar, the former figures stay, unless they are of another security.
+// Shows the figures of the bar under the cross-hair.
 void CQZ_ReticleView::update()
 {
-    const int barsToCrossHair = series.getAnchorOffset();                        // from the first bar on show; below 0: there is no cross-hair
-    const int index = series.getFirstIndex() + barsToCrossHair;
-    const bool isOnBar = barsToCrossHair >= 0 && index <= series.getLastIndex();
-    const auto bar = isOnBar ? series.getBar (index) : std::nullopt;
+    const int number = findBarUnderCrossHair (series);
+    const auto bar = series.getBar (number);
     const bool isNewSecurity = series.getCode() != shownCode;
-    if (! bar && ! isNewSecurity)
+    const bool hasNewFigures = bar.has_value() || isNewSecurity;
+    if (! hasNewFigures)
         return;
 
-    const auto shownBar = bar.value_or (v1::HisQuote());                         // without a bar, its prices read "--"
+    const v1::HisQuote emptyBar;
+    const bool isOldest = number == 0;
+    figures = describeBar (bar.value_or (emptyBar), series.getSecurity(), isOldest);
+    time = describeBarTime (bar.value_or (emptyBar).time, series.getPeriod());
     shownCode = series.getCode();
-    time = describeBarTime (shownBar.time, series.getPeriod());
-    const bool isOldest = index == 0;
-    figures = describeBar (shownBar, series.getSecurity(), isOldest);
     fitSize (isNewSecurity);
     repaint();
 }

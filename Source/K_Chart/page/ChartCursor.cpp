@@ -19,17 +19,21 @@ void ChartCursor::toFront()
     barInfoWindow.toFront (false);
 }
 
-// The chart has scrolled, zoomed or changed its size. The cross-hair stays on its bar or, if that bar is out of sight, where it is.
+// Keeps the cross-hair on its bar, or the labels under the mouse, when the chart has moved.
 void ChartCursor::chartMoved()
 {
-    if (! isCrossHairOn() && areAxisLabelsOn)
+    if (isCrossHairOn())
+        placeCrossHair (findVisibleSlot(), getCrossHairPosition());
+    else if (areAxisLabelsOn)
         updateAxisLabels (page.getMouseXYRelative());
-    if (! isCrossHairOn())
-        return;
-    const auto formerPlace = getCrossHairPosition();
-    const int slotOfBar = getCrossHairSlot();
-    const bool isBarOnShow = slotOfBar >= 0 && slotOfBar <= getLastSlot();
-    placeCrossHair (isBarOnShow ? slotOfBar : findSlotAt (formerPlace), formerPlace);
+}
+
+// The slot of the bar that the cross-hair marks or, if that bar is out of sight, of the bar now under the cross-hair.
+int ChartCursor::findVisibleSlot() const
+{
+    const int slot = getCrossHairSlot();
+    const bool isOnShow = slot >= 0 && slot <= getLastSlot();
+    return isOnShow ? slot : findSlotAt (getCrossHairPosition());
 }
 
 // The cross-hair follows the mouse over the panes. Without a cross-hair, the labels on the axes follow the mouse.
@@ -90,16 +94,17 @@ void ChartCursor::hideCrossHair()
     updateTitles();
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. If it would leave the chart, it stops at the edge, and the chart
-// scrolls by as many bars.
+// Moves the cross-hair by so many bars, to the left if the number is below 0. At the edge, the chart scrolls.
 void ChartCursor::moveCrossHair (int numBars)
 {
     isCrossHairMovedByMouse = false;
     const int wantedSlot = getCrossHairSlot() + numBars;
     const bool isBeyondEdge = stopAtEdge (wantedSlot) != wantedSlot;
-    bars.setCrossHairSlot (stopAtEdge (wantedSlot));
     if (isBeyondEdge)
-        bars.scrollBy (numBars);                         // which can bring more bars into sight, and so move the edge
+    {
+        bars.setCrossHairSlot (stopAtEdge (wantedSlot));
+        bars.scrollBy (numBars);
+    }
     placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
 }
 
@@ -122,20 +127,25 @@ bool ChartCursor::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Moves the cross-hair by so many bars, to the left if the number is below 0. If the cross-hair is off, it only appears, at an edge of the chart.
-// But if a window shows the minutes of a day, the cross-hair starts from that day, and the window follows it.
+// Moves the cross-hair by so many bars, to the left if the number is below 0.
 void ChartCursor::stepCrossHair (int numBars)
 {
-    const int slotOfMinuteWindow = findSlotOfMinuteWindow();
-    if (! isCrossHairOn() && slotOfMinuteWindow >= 0)
-        showCrossHairOn (slotOfMinuteWindow);
-
     if (isCrossHairOn())
         moveCrossHair (numBars);
     else
-        showCrossHairOn (numBars < 0 ? getLastSlot() : 0);
+        bringCrossHair (numBars);
     if (isMinuteWindowOpen())
         openMinutesUnderCrossHair();
+}
+
+// Shows the cross-hair beside the day whose minutes are open, or else at the edge of the chart from which it moves inwards.
+void ChartCursor::bringCrossHair (int numBars)
+{
+    const int slotOfOpenDay = findSlotOfMinuteWindow();
+    if (slotOfOpenDay < 0)
+        return showCrossHairOn (numBars < 0 ? getLastSlot() : 0);
+    showCrossHairOn (slotOfOpenDay);
+    moveCrossHair (numBars);
 }
 
 // The slot of the day whose minutes are open in a window. Below 0: the window is closed, or the day is out of sight.
@@ -169,8 +179,7 @@ void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
     updateTitles();
 }
 
-// The place for the cross-hair on the bar in that slot: at the bar's close if keys move the cross-hair, or at the height of the given position if the
-// mouse does. If there is no bar, it is the position itself.
+// The place for the cross-hair on a bar: at the height of the mouse or, if keys move the cross-hair, at the close.
 juce::Point<float> ChartCursor::findPlaceOnBar (int slot, juce::Point<float> position) const
 {
     const auto closeOfBar = chart.pricePane.pointOfIndex (slot);

@@ -1,5 +1,4 @@
-// Where the user looks: the mouse with its labels on the axes, or the cross-hair with the window of its bar's figures. The
-// cross-hair stands on a bar and keeps it, however the chart moves under it. The minutes of a past day open from its bar.
+// Where the user looks: the mouse with its labels on the axes, or the cross-hair, which stays on its bar and shows its figures.
 #pragma once
 
 #include "K_Chart/indicators/TitleLegend.h"
@@ -50,6 +49,7 @@ private:
     int getLastSlot() const;                             // -1 without bars
     int stopAtEdge (int slot) const;                     // the nearest slot on show
     int findSlotAt (juce::Point<float> position) const;
+    int findVisibleSlot() const;
     int findSlotOfMinuteWindow() const;
     juce::Point<float> getCrossHairPosition() const;
     juce::Point<float> findPlaceOnBar (int slot, juce::Point<float> position) const;
@@ -58,6 +58,7 @@ private:
     void openCrossHair (int slot, juce::Point<float> position);
     void placeCrossHair (int slot, juce::Point<float> position);
     void stepCrossHair (int numBars);
+    void bringCrossHair (int numBars);
     void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> position);
     void hideAxisLabels();

@@ -31,21 +31,21 @@ std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store(
 bool isValuation (const juce::String& name) { return name == "估值顶底"_s || name == "估值方位"_s; }
 
 // Whether the chart can't show this indicator now, but perhaps later: the user has no right to it, or the store couldn't read its files.
-bool isOutOfReach (const juce::String& name)
+bool isHiddenAtPresent (const juce::String& name)
 {
     const bool mayComeBack = ! store().hasReadAll() && findFormula (name) == nullptr;
     return mayComeBack || ! mayShowIndicator (name);
 }
 }
 
-// The names of indicators to save: those on show and, in their former places, saved ones that are hidden at present.
+// Adds the saved indicators that are hidden at present to those on show.
 juce::StringArray mergeIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
                                    const std::function<bool (const juce::String&)>& isHidden)
 {
     auto merged = shown;
     for (int place = 0; place < saved.size(); ++place)
         if (isHidden (saved[place]) && ! merged.contains (saved[place]))
-            merged.insert (std::min (place, merged.size()), saved[place]);
+            merged.insert (place, saved[place]);
     return merged;
 }
 
@@ -67,7 +67,6 @@ bool ChartIndicators::canShow (const juce::String& name)
     return mayShowIndicator (name);
 }
 
-// Names of the indicators over the candles, also while they are hidden.
 juce::StringArray ChartIndicators::getNamesOverCandles() const
 {
     juce::StringArray names;
@@ -171,7 +170,6 @@ juce::String ChartIndicators::findValuationPanes() const
     return juce::String::fromUTF8 (CFormulaBlock::defaultRange);
 }
 
-// The user chose in one valuation pane how far it looks back: the others follow.
 void ChartIndicators::rangeChosen (const juce::String& chosen)
 {
     for (const auto& pane : panes)
@@ -247,23 +245,28 @@ bool ChartIndicators::showAndSelect (const std::shared_ptr<CFormula>& formula)
 
 void ChartIndicators::showByName (const juce::String& name) { showChosen (findFormula (name)); }
 
-// Shows an indicator over the `candles` or in a pane below, counted from 0. False: there is no such indicator or pane, or the user may not see it.
+// Shows an indicator over the candles, or in a pane below them.
 bool ChartIndicators::showIn (int pane, const juce::String& name)
 {
     const auto formula = findFormula (name);
     if (formula == nullptr || pane >= (int) panes.size() || ! canShow (name))
         return false;
-
     endPreview();
-    const bool wasPaneOnlyForPreview = pane >= (int) panes.size();               // it has gone with the preview
-    if (wasPaneOnlyForPreview)
-        addPane (formula);
-    else if (pane == candles)
+    if (pane == candles)
         pricePane.setFormula (formula);
     else
-        panes[(size_t) pane]->setFormula (formula);
+        showBelow ((size_t) pane, formula);
     saveShownIndicators();
     return true;
+}
+
+// Shows a formula in a pane below the candles, or in a new pane if there is none of this number.
+void ChartIndicators::showBelow (size_t pane, const std::shared_ptr<CFormula>& formula)
+{
+    if (pane < panes.size())
+        panes[pane]->setFormula (formula);
+    else
+        addPane (formula);
 }
 
 // Shows a group of indicators in place of all panes below the candles. The first indicator that is made for the candles goes over them.
@@ -293,13 +296,14 @@ bool ChartIndicators::showGroup (const juce::String& group)
     return true;
 }
 
-// The user has changed, renamed or deleted formulas: the chart shows them as they are now.
+// Updates the indicators after the user has changed, renamed or deleted formulas.
 void ChartIndicators::storeChanged()
 {
     endPreview();
     reloadFormulas();
-    saveShownIndicators();                               // under the new names of their formulas
-    restore (saved);                                     // gives an indicator that is no longer made for the candles a pane of its own
+    saveShownIndicators();
+    moveSavedToOwnPanes();
+    showSavedIndicators();
 }
 
 // Shows the present form of each indicator's formula. Indicators whose formula was deleted go.
@@ -315,45 +319,55 @@ void ChartIndicators::reloadFormulas()
     }
 }
 
-// Shows a formula that is still being written, and remembers what endPreview() has to bring back in its place.
-bool ChartIndicators::preview (const CFormula& formula)
+// Shows a formula that the user is still writing.
+bool ChartIndicators::preview (const CFormula& draft)
 {
-    if (! canShow (nameOf (formula)))
+    if (! canShow (nameOf (draft)))
         return false;
     endPreview();
 
-    const auto copy = formula.clone();                   // the editor empties `formula` at the next error in its text
-    const auto* replaced = findIndicatorToReplace (*copy);
+    const auto formula = draft.clone();
+    const auto* replaced = findIndicatorToReplace (*formula);
     const auto replacedFormula = replaced != nullptr ? replaced->getFormula() : nullptr;
-    auto* pane = showWhereItBelongs (copy);
+    auto* pane = showWhereItBelongs (formula);
     if (pane == nullptr)
         return false;
-    auto* paneBelow = pane != &pricePane ? static_cast<CFormulaBlock*> (pane) : nullptr;
-    runningPreview = Preview { .paneBelow = paneBelow, .formula = copy, .replacedFormula = replacedFormula };
+    runningPreview = Preview { .paneBelow = dynamic_cast<CFormulaBlock*> (pane), .formula = formula, .replacedFormula = replacedFormula };
     return true;
 }
 
-// Ends the preview of a formula, if there is one. The formula whose place the preview has taken comes back.
+// Ends the preview of a formula, and shows again the formula that it has replaced.
 void ChartIndicators::endPreview()
 {
     if (! runningPreview)
         return;
-    const juce::ScopedValueSetter<bool> pauseWhilePreviewGoes (isSavingPaused, true);
+    const juce::ScopedValueSetter<bool> previewIsNotSaved (isSavingPaused, true);
     const auto ended = *runningPreview;
     runningPreview.reset();
 
-    std::shared_ptr<CFormula> formerFormula;
-    if (ended.replacedFormula != nullptr)                // the user may have edited or deleted this formula since the preview began
-        formerFormula = store().getFormula (ended.replacedFormula->getName());
-    const bool wasOverCandles = ended.paneBelow == nullptr;
-    if (wasOverCandles && formerFormula != nullptr)
-        pricePane.setFormula (formerFormula);
-    else if (wasOverCandles)
-        pricePane.removeFormula (ended.formula->formulaType);                    // over the candles, there is one formula of each type
-    else if (formerFormula != nullptr)
-        ended.paneBelow->setFormula (formerFormula);
+    const auto& replaced = ended.replacedFormula;
+    const auto presentVersion = replaced != nullptr ? store().getFormula (replaced->getName()) : nullptr;
+    if (presentVersion == nullptr)
+        removePreview (ended);
+    else if (ended.isOverCandles())
+        pricePane.setFormula (presentVersion);
+    else
+        ended.paneBelow->setFormula (presentVersion);
+}
+
+void ChartIndicators::removePreview (const Preview& ended)
+{
+    if (ended.isOverCandles())
+        removeFromCandles (ended.formula);
     else
         removePane (*ended.paneBelow);
+}
+
+// Removes a formula from the candles, which have only one formula of each type.
+void ChartIndicators::removeFromCandles (const std::shared_ptr<CFormula>& formula)
+{
+    if (formula != nullptr)
+        pricePane.removeFormula (formula->formulaType);
 }
 
 // The names to save for indicators on show. A preview isn't saved: the formula that it has replaced counts.
@@ -370,36 +384,40 @@ juce::StringArray ChartIndicators::getNamesToSave (const std::vector<std::unique
     return names;
 }
 
-// Saves which indicators are on show, so that the user finds them again. Saved ones that can't be shown at present stay saved.
+// Saves the names of the indicators that the user has chosen.
 void ChartIndicators::saveShownIndicators()
 {
     if (isSavingPaused)
         return;
-    saved.overCandles = mergeIndicators (saved.overCandles, getNamesToSave (pricePane.getIndicators()), isOutOfReach);
-    saved.below = mergeIndicators (saved.below, getNamesToSave (panes), isOutOfReach);
+    saved.overCandles = mergeIndicators (saved.overCandles, getNamesToSave (pricePane.getIndicators()), isHiddenAtPresent);
+    saved.below = mergeIndicators (saved.below, getNamesToSave (panes), isHiddenAtPresent);
     listener.savedIndicatorsChanged();
 }
 
-// Shows indicators that were saved. The user may have changed a formula since then, so that it is no longer made for the candles. Its indicator then
-// gets a pane of its own.
+// Shows indicators that were saved.
 void ChartIndicators::restore (const SavedIndicators& indicators)
 {
-    auto restored = indicators;
-    for (const auto& name : indicators.overCandles)
+    saved = indicators;
+    moveSavedToOwnPanes();
+    showSavedIndicators();
+}
+
+// Gives saved indicators a pane of their own if their formulas are no longer made for the candles.
+void ChartIndicators::moveSavedToOwnPanes()
+{
+    const auto formerlyOverCandles = saved.overCandles;
+    for (const auto& name : formerlyOverCandles)
     {
         const auto formula = findFormula (name);
         const bool needsOwnPane = formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart;
         if (needsOwnPane)
         {
-            restored.overCandles.removeString (name);
-            restored.below.addIfNotAlreadyThere (name);
+            saved.overCandles.removeString (name);
+            saved.below.addIfNotAlreadyThere (name);
         }
     }
-    saved = restored;
-    showSavedIndicators();
 }
 
-// Shows the saved indicators that the user may see now.
 void ChartIndicators::showSavedIndicators()
 {
     endPreview();
@@ -409,18 +427,19 @@ void ChartIndicators::showSavedIndicators()
     calculateAnew();                                     // a formula can use another indicator only if the user may see that one, too
 }
 
-// Removes the indicators over the candles that aren't saved or that the user may no longer see, and adds the saved ones that are missing.
+// Shows the saved indicators over the candles, and removes all others there.
 void ChartIndicators::showSavedOverCandles()
 {
-    for (const auto& name : getNamesOverCandles())
-    {
-        const bool mayStay = saved.overCandles.contains (name) && mayShowIndicator (name);
-        const auto formula = findFormula (name);
-        if (! mayStay && formula != nullptr)
-            pricePane.removeFormula (formula->formulaType);                      // over the candles, there is one formula of each type
-    }
+    juce::StringArray wanted;
     for (const auto& name : saved.overCandles)
-        if (mayShowIndicator (name) && ! getNamesOverCandles().contains (name))
+        if (mayShowIndicator (name))
+            wanted.add (name);
+
+    for (const auto& name : getNamesOverCandles())
+        if (! wanted.contains (name))
+            removeFromCandles (findFormula (name));
+    for (const auto& name : wanted)
+        if (! getNamesOverCandles().contains (name))
             pricePane.showFormulaByName (name);
 }
 
@@ -439,10 +458,8 @@ void ChartIndicators::showSavedBelow()
     reducePanesTo ((int) wanted.size());
     for (size_t i = 0; i < wanted.size(); ++i)
     {
-        const bool isPaneMissing = i >= panes.size();
-        if (isPaneMissing)
-            addPane (wanted[i]);
-        else if (panes[i]->getFormulaName() != wanted[i]->getName())
-            panes[i]->setFormula (wanted[i]);
+        const bool isOnShow = i < panes.size() && panes[i]->getFormulaName() == wanted[i]->getName();
+        if (! isOnShow)
+            showBelow (i, wanted[i]);
     }
 }

@@ -1,5 +1,4 @@
-// The indicators of a K-line chart: those over its candles, and those in the panes below. Which ones the user has chosen is saved, and those that he
-// may not see at present come back with his rights. The chart gives the panes their places.
+// The indicators of a K-line chart: those over its candles, and those in the panes below. Which ones the user has chosen is saved.
 #pragma once
 
 #include "K_Chart/page/MainPane.h"
@@ -43,7 +42,7 @@ public:
     void calculateAnew() { pricePane.getData().changed.call (CGraphBasicData::barsChanged); }
 
     // Of a formula that is still being written. It is never saved, and ends when anything else is shown.
-    bool preview (const CFormula& formula);
+    bool preview (const CFormula& draft);
     void endPreview();
 
     CFormulaBlock* findSelected() const;                 // null: the price pane or none
@@ -69,19 +68,24 @@ private:
     juce::Component* showWhereItBelongs (const std::shared_ptr<CFormula>& formula);
     juce::Component* showChosen (const std::shared_ptr<CFormula>& formula);
     CFormulaBlock* addPane (const std::shared_ptr<CFormula>& formula);
+    void showBelow (size_t pane, const std::shared_ptr<CFormula>& formula);
+    void removeFromCandles (const std::shared_ptr<CFormula>& formula);
     void removePane (const CFormulaBlock& pane);
     void reducePanesTo (int count);                      // the lowest ones go
     void reloadFormulas();
     juce::StringArray getNamesToSave (const std::vector<std::unique_ptr<CFormulaBlock>>& shown) const;
+    void moveSavedToOwnPanes();
     void showSavedOverCandles();
     void showSavedBelow();
 
     struct Preview
     {
-        CFormulaBlock* paneBelow = nullptr;              // null: the preview is over the candles
+        bool isOverCandles() const { return paneBelow == nullptr; }
+        CFormulaBlock* paneBelow = nullptr;
         std::shared_ptr<CFormula> formula {};
         std::shared_ptr<CFormula> replacedFormula {};    // null: there was none
     };
+    void removePreview (const Preview& ended);
 
     CK_MainBlock& pricePane;
     Listener& listener;

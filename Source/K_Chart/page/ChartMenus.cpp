@@ -15,7 +15,8 @@ namespace
 enum Id
 {
     minuteView = 1, companyData = 2, drawLines = 10, candleStyle = 11, overlaySecurity = 15,
-    adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400, removeOverlay = 1600
+    adjustModes = 300, paneCounts = 400, periods = 500, coordinateTypes = 1200, addToGroup = 1300, removeFromGroup = 1400,
+    removeOverlay = 1600, removeAllOverlays = removeOverlay + CK_MainBlock::allOverlays, removeFirstOverlay
 };
 constexpr int mostEntriesInList = 100;
 
@@ -50,24 +51,20 @@ void addSubMenu (PopupMenu& menu, const juce::String& title, const Choices& choi
     menu.addSubMenu (title, subMenu, shortcut);
 }
 
-// Entries that take away the securities laid over the chart: each of them, or all at once.
-void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& shown)
+// Adds entries that remove the other securities from the chart.
+void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& otherSecurities)
 {
-    constexpr int removeAll = removeOverlay + CK_MainBlock::allOverlays;
-    if (shown.empty())
+    if (otherSecurities.empty())
         return;
-    if (shown.size() == 1)
-        return menu.addItem (removeAll, "删除叠加品种"_s);
+    if (otherSecurities.size() == 1)
+        return menu.addItem (removeAllOverlays, "删除叠加品种"_s);
 
     PopupMenu subMenu;
-    subMenu.addItem (removeAll, "删除全部品种"_s);
+    subMenu.addItem (removeAllOverlays, "删除全部品种"_s);
     subMenu.addSeparator();
-    int number = 1;
-    for (const auto& overlay : shown)
-    {
-        subMenu.addItem (removeOverlay + number, overlay.name);
-        ++number;
-    }
+    int entry = removeFirstOverlay;
+    for (const auto& security : otherSecurities)
+        subMenu.addItem (entry++, security.name);
     menu.addSubMenu ("删除叠加品种"_s, subMenu);
 }
 }

@@ -4,6 +4,8 @@
 #include "K_Chart/page/KChart.h"
 #include "widgets/DoubleClicks.h"
 
+static bool isLeftDoubleClick (const juce::MouseEvent& event) { return event.mods.isLeftButtonDown() && ! isThirdClick (event); }
+
 ChartMouse::ChartMouse (QZ_KChart& owner, ChartMenus& chartMenus) : chart (owner), menus (chartMenus)
 {
     chart.addMouseListener (this, false);
@@ -49,22 +51,26 @@ void ChartMouse::mouseExit (const juce::MouseEvent&)
         chart.getCursor().mouseLeft();
 }
 
-// A press selects a pane, and begins to drag a border or to mark a range of bars. On a drawing, or with a drawing tool, it is only for the drawings.
+// Selects the pane that the user presses, and begins to drag its border or to mark a range of bars.
 void ChartMouse::mouseDown (const juce::MouseEvent& event)
 {
-    const bool isOnPartOfChart = event.eventComponent != &chart;
-    if (isOnPartOfChart)
-        chart.mouseDown (event);                         // counts as a press on the chart itself, which sends the user's next keys to this page
-    chart.takeKeyboardForTools();
-
+    sendKeysToChart (event);
     if (isTakenByDrawings (event))
-        return chart.getPricePane().deselectIndicators();        // the Delete key is meant for the drawing now
+        return chart.getPricePane().deselectIndicators();
     const auto* drawings = chart.getPricePane().getDrawings();
-    const bool isDrawingToolInUse = drawings != nullptr && drawings->isEditingLine();
-    if (isDrawingToolInUse)                              // the press was beside the candles, where the user can't draw
+    const bool isDrawing = drawings != nullptr && drawings->isEditingLine();
+    if (isDrawing)
         return;
     selectPaneAt (event);
     beginDrag (event);
+}
+
+// After a press on any part of the chart, the chart gets the user's keys.
+void ChartMouse::sendKeysToChart (const juce::MouseEvent& press)
+{
+    if (press.eventComponent != &chart)
+        chart.mouseDown (press);
+    chart.takeKeyboardForTools();
 }
 
 // Selects the pane that the user has pressed. The pane itself gets the press, too, because it may be on the line of an indicator.
@@ -136,21 +142,23 @@ void ChartMouse::toggleCrossHair()
     chart.takeKeyboardForTools();
 }
 
-// On the home page's chart of the indices, a double click shows or hides the cross-hair. On other small charts, it opens the page of the security. On
-// a full chart, it is for the candle under the mouse, or enlarges a pane below the candles.
+// Opens or enlarges what the user has double-clicked.
 void ChartMouse::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).position;
     const bool isOnPanes = chart.getCursor().getArea().toFloat().contains (position);
-    if (isTakenByDrawings (event) || ! event.mods.isLeftButtonDown() || ! isOnPanes)
+    if (isTakenByDrawings (event) || ! isOnPanes || ! isLeftDoubleClick (event))
         return;
-    if (isThirdClick (event))                            // which would undo what the double click has done
-        return;
+    switch (chart.getForm())
+    {
+        case QZ_KChart::Form::indices: return toggleCrossHair();
+        case QZ_KChart::Form::small:   return chart.openSecurity();
+        case QZ_KChart::Form::full:    return paneDoubleClicked (position);
+    }
+}
 
-    if (chart.getForm() == QZ_KChart::Form::indices)
-        return toggleCrossHair();
-    if (chart.getForm() == QZ_KChart::Form::small)
-        return chart.openSecurity();
+void ChartMouse::paneDoubleClicked (juce::Point<float> position)
+{
     const int pane = chart.getPanes().findPane (position.toInt());
     if (pane == ChartPanes::candles)
         candlesDoubleClicked (position);

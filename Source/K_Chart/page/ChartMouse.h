@@ -1,5 +1,4 @@
 // The mouse over a chart: it selects and enlarges panes, drags their borders, marks a range of bars, and opens menus and days.
-// The panes let it through, so that a range and the cross-hair go over all of them.
 #pragma once
 
 #include "K_Chart/page/ChartMenus.h"
@@ -20,9 +19,11 @@ public:
 
 private:
     bool isTakenByDrawings (const juce::MouseEvent& event) const;
+    void sendKeysToChart (const juce::MouseEvent& press);
     void selectPaneAt (const juce::MouseEvent& event);
     void beginDrag (const juce::MouseEvent& event);
     void toggleCrossHair();
+    void paneDoubleClicked (juce::Point<float> position);
     void candlesDoubleClicked (juce::Point<float> position);
 
     QZ_KChart& chart;

@@ -8,7 +8,6 @@ void ChartPanes::setArea (juce::Rectangle<int> allPanes)
     arrange();
 }
 
-// Places the candles on top, and the indicators in their order below them.
 void ChartPanes::arrange()
 {
     const auto& panesBelow = indicators.getPanes();
@@ -43,7 +42,6 @@ juce::var ChartPanes::getHeights() const
     return juce::Array<juce::var> (shares.data(), (int) shares.size());
 }
 
-// Gives the panes the heights that getHeights() has told: their shares of the chart's height.
 void ChartPanes::restoreHeights (const juce::var& heights)
 {
     const auto shares = readElements (heights);

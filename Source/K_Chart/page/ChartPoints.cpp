@@ -1,20 +1,19 @@
 #include "K_Chart/page/ChartPoints.h"
 
-// Moves a point on screen to the middle of its bar, and notes the time of that bar and the price at the point. To the right of the newest bar, the
-// point gets the time of the newest bar and, as its offset, the number of bars from there. Where no bar can be, the point stays as it is.
+// Moves a point to the middle of its bar, and notes the bar's time and the price at the point.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
     if (bars.size() == 0 || ! view.getScale().isValid())
         return;
-    const int firstOnShow = bars.getFirstIndex();
-    const int index = firstOnShow + view.getSlots().getSlot (point.x);
-    if (index < 0)                                       // before the oldest bar
+    const int slot = view.getSlots().getSlot (point.x);
+    const int bar = bars.getFirstIndex() + slot, newestBar = bars.size() - 1;
+    if (bar < 0)
         return;
-    const int newest = bars.size() - 1;
-    point.x = view.getSlots().getCentre (index - firstOnShow);
+    const int barsBeyondNewest = std::max (bar - newestBar, 0);
+    point.x = view.getSlots().getCentre (slot);
     point.price = view.getScale().getValue (point.y);
-    point.time = bars.getBarTime (std::min (index, newest));
-    point.offset = std::max (index - newest, 0);
+    point.time = bars.getBarTime (bar - barsBeyondNewest);
+    point.offset = barsBeyondNewest;
 }
 
 // Finds the bar and the price for a point on screen. The point may also snap to a price of that bar.
@@ -46,17 +45,18 @@ void ChartPoints::snapPointToPrice (KeyPoint& point) const
     }
 }
 
-// Finds the place on screen for a point's time and price, also if it is out of sight. If that bar isn't loaded yet, x and y are -FLT_MAX for now.
+// Finds the place on screen for a point's time and price.
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
-    point.x = -FLT_MAX;
-    point.y = -FLT_MAX;
+    constexpr float unknown = -FLT_MAX;
+    point.x = unknown;
+    point.y = unknown;
     bars.loadBackTo (point.time);
-    const int index = bars.indexCovering (point.time);
-    if (index < 0 || ! view.getScale().isValid())
+    const int barOfTime = bars.indexCovering (point.time);
+    if (barOfTime < 0 || ! view.getScale().isValid())
         return;
-    const int barsBeyondNewest = point.offset;           // of a point to the right of all bars. It has the time of the newest one
-    const int slot = index + barsBeyondNewest - bars.getFirstIndex();            // counted from the first bar on show
+    const int barsBeyondNewest = point.offset;
+    const int slot = barOfTime + barsBeyondNewest - bars.getFirstIndex();
     point.x = view.getSlots().getCentre (slot);
     point.y = view.getScale().getY (point.price);
 }

@@ -28,7 +28,6 @@ void ChartTitle::createButtons (Title_Buttons::Form form, Title_Buttons::Listene
     watchListsChanged = getWatchLists().changed.subscribe ([this] (auto&&...) { refreshMyStockButton(); });
 }
 
-// Puts the buttons at the right end of a row, and returns what is left of the row.
 juce::Rectangle<int> ChartTitle::placeButtonsAndGetRest (juce::Rectangle<int> row)
 {
     if (buttons != nullptr)
@@ -59,13 +58,13 @@ bool ChartTitle::isInMyStock() const
     return isOffered (lists.isInGroup) && lists.isInGroup (pricePane.getData().getCode(), GroupName (getMyStockGroupName()));
 }
 
-// A formula over the candles was added or replaced, or has other values now: its title follows. There are films about house indicators, and a button
-// that opens them.
+// Shows the name and the values of a formula in the title line. House indicators also get a button for films about them.
 void ChartTitle::mainFormulaShown (CFormula_Data& data)
 {
     const auto formula = data.getFormula();
-    if (formula != nullptr && formula->formulaType == formula_types::indicator)
-        legend.setButtonVisible (formula->isHouseIndicator());
+    const bool isIndicator = formula != nullptr && formula->formulaType == formula_types::indicator;
+    if (isIndicator)
+        showFilmsButton (formula->isHouseIndicator());
     legend.showFormulaTitle (data);
     refreshParamsButton();
 }
@@ -74,7 +73,7 @@ void ChartTitle::mainFormulaShown (CFormula_Data& data)
 void ChartTitle::mainFormulaRemoved (int formulaType)
 {
     if (formulaType == formula_types::indicator)
-        legend.setButtonVisible (false);
+        showFilmsButton (false);
     legend.removeTitle (formulaType);
     refreshParamsButton();
     indicators.saveShownIndicators();

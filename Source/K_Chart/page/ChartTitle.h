@@ -1,5 +1,4 @@
-// The lines above the candles: the security with its period and the price pane's indicators, and the title buttons, of which
-// it shows those that have a use at present.
+// The lines above the candles: the security with its period and indicators, and the title buttons that have a use at present.
 #pragma once
 
 #include "K_Chart/indicators/TitleLegend.h"
@@ -31,6 +30,7 @@ private:
     void mainScaleChanged() override;
     void titleClicked (int formulaType) override { pricePane.removeFormula (formulaType); }
     void learnButtonClicked() override;
+    void showFilmsButton (bool visible) { legend.setButtonVisible (visible); }
     void refreshParamsButton();
 
     juce::Component& page;

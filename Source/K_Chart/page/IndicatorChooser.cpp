@@ -23,7 +23,6 @@ void IndicatorChooser::selectTab (int index)
     saveSelectedTab();
 }
 
-// Selects the tab below the chart that lists this indicator.
 void IndicatorChooser::selectTabOf (const CFormula& formula)
 {
     if (formula.isHouseIndicator())
@@ -32,7 +31,6 @@ void IndicatorChooser::selectTabOf (const CFormula& formula)
         selectTab (formula.isCommon ? commonTab : usualTab);
 }
 
-// A group of indicators was chosen below the chart or on another page.
 void IndicatorChooser::groupChosen (const juce::String& group)
 {
     const bool isShown = indicators.showGroup (group);

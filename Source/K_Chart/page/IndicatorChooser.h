@@ -1,5 +1,4 @@
-// How the user comes to indicators besides the menus: the strip of tabs below the chart, 公式管理, and the editor of a formula
-// that is on show.
+// How the user comes to indicators besides the menus: the tabs below the chart, 公式管理, and the formula editor.
 #pragma once
 
 #include "K_Chart/indicators/IndicatorTabs.h"

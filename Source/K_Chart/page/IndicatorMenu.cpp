@@ -83,7 +83,6 @@ juce::String IndicatorMenu::getShownIndicator() const
     return indicator != nullptr ? indicator->getIndicatorName() : juce::String();
 }
 
-// Whether the line of an indicator is selected in the clicked pane.
 bool IndicatorMenu::isLineSelected() const
 {
     if (pane != ChartIndicators::candles)
@@ -142,7 +141,6 @@ void IndicatorMenu::choose (int id)
         chooser.selectTabOf (*findFormula (chosenIndicator));
 }
 
-// Does what the user has chosen for the indicator in the clicked pane.
 void IndicatorMenu::actionChosen (int action)
 {
     const auto name = getShownIndicator();

@@ -1,5 +1,4 @@
-// What the chart's menus offer for the indicators of one pane: notes, parameters and source of the one on show, and others in
-// its place.
+// What the chart's menus offer for the indicators of one pane: notes, parameters, source, and others in its place.
 #pragma once
 
 #include "K_Chart/page/IndicatorChooser.h"

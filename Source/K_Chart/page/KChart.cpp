@@ -70,38 +70,39 @@ QZ_KChart::~QZ_KChart()
         usage->leaveAllPages();
 }
 
-QZ_KChart::Form QZ_KChart::readForm (const juce::var& settings)
-{
-    if (! settings["isLite"])
-        return Form::full;
-    return settings["mainIndexFunction"] ? Form::indices : Form::small;
-}
-
-// Sets up the chart that the settings of the page describe, as the user has arranged and left it.
+// Sets up the chart as its page describes it, and as the user has left it.
 void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    form = readForm (settings);
-    indicators.isInSmallChart = ! isFullChart();
-    isInGrid = settings["isCell"];
-    isInColumn = settings["isInColumn"];
-    const bool canGiveRoomToWebPage = settings["maximizeForWeb"];
-    minimizeMode = canGiveRoomToWebPage ? notMinimized : noMinimizeButton;
-
-    pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
+    readPageSettings (settings);
     if (form == Form::indices)
         title.createButtons (Title_Buttons::Form::indexList, *menus);
     if (isFullChart())
         createPartsOfFullChart (settings["TabBarWithBorderLine"]);
 
-    restoreArchive (settings);
+    defaults = settings;
+    loadUserSettings();
     if (isFullChart())
         restorePageState (getStateToRestore());
-    isSavingPaused = false;
+    savesChanges = true;
     showPeriod();
     resized();
     if (form == Form::indices)
         setStockCode (Title_Buttons::getFirstIndex());
+}
+
+void QZ_KChart::readPageSettings (const juce::var& settings)
+{
+    const bool isSmall = settings["isLite"], showsIndices = settings["mainIndexFunction"];
+    form = Form::full;
+    if (isSmall)
+        form = showsIndices ? Form::indices : Form::small;
+    indicators.isInSmallChart = ! isFullChart();
+    pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
+    isWheelForGrid = settings["isCell"];
+    isInColumn = settings["isInColumn"];
+    const bool canMakeRoomForWebPage = settings["maximizeForWeb"];
+    minimizeMode = canMakeRoomForWebPage ? notMinimized : noMinimizeButton;
 }
 
 // Small charts have neither buttons nor tabs, and the user can't draw in them.
@@ -136,7 +137,6 @@ juce::var QZ_KChart::getPageState() const
                          { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
-// Brings back what getPageState() has told about a full chart.
 void QZ_KChart::restorePageState (const juce::var& state)
 {
     if (! state["Overlays"].isArray())                   // the page is opened for the first time
@@ -178,8 +178,6 @@ void QZ_KChart::placeNewsMarks()
 int QZ_KChart::getCollapsedHeight() const { return tabBar != nullptr ? tabBar->height + 2 : 0; }
 void QZ_KChart::paintOverChildren (juce::Graphics& g) { rangeSelection->paint (g, cursor->getArea()); }
 
-// ---- Security, period and display -----------------------------------------------------------------------------------
-
 void QZ_KChart::setStockCode (const juce::String& code)
 {
     if (code.isEmpty() || code == getStockCode())
@@ -211,7 +209,6 @@ void QZ_KChart::setPeriod (int period)
     showPeriod();
 }
 
-// The marks of news, the tabs and the title follow the chart's period.
 void QZ_KChart::showPeriod()
 {
     const int period = pricePane.getData().getPeriod();
@@ -230,7 +227,6 @@ void QZ_KChart::setAdjustMode (int mode)
     saveArchive();
 }
 
-// Candles are outlined or filled. Some indicators have candles, too, and follow.
 void QZ_KChart::setCandleStyles (CandleStyles styles)
 {
     pricePane.setCandleStyles (styles);
@@ -258,7 +254,7 @@ void QZ_KChart::onLoginChanged()
 {
     title.refreshMyStockButton();
     const int formerTab = chooser.getSelectedTab();
-    restoreArrangement();
+    loadUserSettings();
     auto* tabs = chooser.getTabs();
     if (tabs != nullptr && formerTab > 0)
         tabs->selectTab (formerTab);
@@ -278,8 +274,6 @@ void QZ_KChart::reloadData()
         newsMarks->reload();
 }
 
-// ---- Commands -------------------------------------------------------------------------------------------------------
-
 // Does what lists, menus and other pages want from the chart.
 void QZ_KChart::commandArrived (const ComponentCommand& command)
 {
@@ -288,7 +282,7 @@ void QZ_KChart::commandArrived (const ComponentCommand& command)
     {
         case HubCommand::stockChosen:           return selectStock (command);
         case HubCommand::changePeriod:          return selectPeriod (command.getInt ("shortcut") - shortcutOfFirstPeriod);
-        case HubCommand::formulasChanged:       return formulasChanged (command.getText ("GroupName"));
+        case HubCommand::formulasChanged:       return updateFormulas (command.getText ("GroupName"));
         case HubCommand::checkFormulas:         return indicators.storeChanged();
         case HubCommand::commonFormulasChanged: return chooser.refreshTabs();
         case HubCommand::maximizeChart:         return exchangeRoomWithWebPage();
@@ -304,10 +298,11 @@ void QZ_KChart::showIndicator (const juce::String& name)
         chooser.show (name);
 }
 
-// The user has changed formulas, or has chosen a group of indicators on another page. The main chart of this page shows that group.
-void QZ_KChart::formulasChanged (const juce::String& chosenGroup)
+// Shows the group of indicators that the user has chosen or, if he has chosen none, his latest changes to formulas.
+void QZ_KChart::updateFormulas (const juce::String& chosenGroup)
 {
-    if (isMainModule && chosenGroup.isNotEmpty())
+    const bool isGroupChosen = isMainModule && chosenGroup.isNotEmpty();
+    if (isGroupChosen)
         return chooser.groupChosen (chosenGroup);
     indicators.storeChanged();
     chooser.refreshTabs();
@@ -361,7 +356,6 @@ void QZ_KChart::stepSecurity (int step)
         return;
     setStockCode (code);
     tellLinkedPanels();
-    // The user will probably go on, or back again, so the bars of both neighbours are fetched in advance.
     CK_HistoryDataMgr::getInstance()->preload ({ getNeighbourStock (params, step), getNeighbourStock (params, -step) }, getData().getPeriod());
 }
 
@@ -391,7 +385,6 @@ void QZ_KChart::openSecurity()
         openStockKLine ({ .sender = getComponentName(), .params = params }, makeKChartParams (getData().getPeriod(), /*formula*/ {}));
 }
 
-// Opens the data of the company: in place of a full chart, or on a page of their own.
 void QZ_KChart::openCompanyData()
 {
     if (isFullChart())
@@ -414,28 +407,31 @@ bool QZ_KChart::hasDrawingTools() const
     return palette != nullptr && palette->isVisible() && palette->getParentComponent() == this;
 }
 
-// ---- Wheel and keys -------------------------------------------------------------------------------------------------
-
-// The wheel leads to the next or the previous security. In a column of panels, it scrolls the column instead.
+// Shows the next or the previous security when the user turns the wheel.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const auto* drawings = pricePane.getDrawings();
-    const bool isPlacingDrawing = drawings != nullptr && drawings->isPlacingLine();
+    const bool isDrawing = drawings != nullptr && drawings->isPlacingLine();
     const bool isMarkingBars = event.mods.isAnyMouseButtonDown();
-    if (isPlacingDrawing || isMarkingBars)               // another security would take away what the user has begun
+    if (isDrawing || isMarkingBars)
         return;
-
-    const bool isInScrollingColumn = isInColumn && ! isBesideWebPage();
-    if (isInScrollingColumn)
-        return BaseComponent::mouseWheelMove (event, wheel);                     // hands the wheel on to the column
-    const bool isUp = wheel.deltaY > 0.0f, isDown = wheel.deltaY < 0.0f;
-    if (isInGrid || (! isUp && ! isDown))                // a grid of charts listens to the wheel itself, and turns its pages
+    if (isWheelForColumn())
+        return BaseComponent::mouseWheelMove (event, wheel);
+    if (isWheelForGrid)
         return;
+    if (wheel.deltaY > 0.0f)
+        showNeighbour (-1);
+    else if (wheel.deltaY < 0.0f)
+        showNeighbour (1);
+}
 
-    if (isBesideWebPage())                               // the web page gets a key, chooses the security, and tells the chart
-        getPeer()->handleKeyPress (juce::KeyPress (isUp ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
+// Shows the next security (step: 1) or the previous one (-1). A web page beside the chart chooses it when it gets the key.
+void QZ_KChart::showNeighbour (int step)
+{
+    if (isBesideWebPage())
+        getPeer()->handleKeyPress (juce::KeyPress (step < 0 ? juce::KeyPress::pageUpKey : juce::KeyPress::pageDownKey));
     else
-        stepSecurity (isUp ? -1 : 1);
+        stepSecurity (step);
 }
 
 // Takes the keys while the cross-hair or the drawing tools are open, so that Escape hides these and doesn't leave the page.
@@ -465,8 +461,7 @@ bool QZ_KChart::stepKeyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Tab shows or hides the indicator over the candles, and Space opens the minutes of the day under the cross-hair. Other keys zoom, or move the
-// cross-hair, which small charts don't have.
+// Does what a key is for that changes the view: Tab, Space, or one that zooms or moves the cross-hair.
 bool QZ_KChart::viewKeyPressed (const juce::KeyPress& key)
 {
     if (key == juce::KeyPress::tabKey)
@@ -526,8 +521,7 @@ bool QZ_KChart::escapePressed()
     return true;
 }
 
-// Delete removes the selected drawing or indicator or, if none is selected, the security from the watch list 自选股. Insert adds the security there.
-// Enter and F5 open another view of the security, and F10 the data of its company.
+// Does what a key is for that concerns the security: Delete, Insert, Enter, F5 or F10.
 bool QZ_KChart::securityKeyPressed (const juce::KeyPress& key)
 {
     const int code = key.getKeyCode();
@@ -578,12 +572,10 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
     }
 }
 
-// ---- What the user made ---------------------------------------------------------------------------------------------
-
 // Saves how the user has arranged the chart. Small charts aren't saved, and neither are charts whose page gives no name for the saved arrangement.
 void QZ_KChart::saveArchive()
 {
-    if (! isFullChart() || archiveName.isEmpty() || isSavingPaused)
+    if (! isFullChart() || archiveName.isEmpty() || ! savesChanges)
         return;
     const auto styles = pricePane.getCandleStyles();
     UserSettings::getInstance()->setValue (archiveName, makeObject ({
@@ -592,17 +584,10 @@ void QZ_KChart::saveArchive()
         { "YinKStyle", styles.falling }, { "YangKStyle", styles.rising } }));
 }
 
-// The defaults are for a user who hasn't arranged the chart himself.
-void QZ_KChart::restoreArchive (const juce::var& newDefaults)
-{
-    defaults = newDefaults;
-    restoreArrangement();
-}
-
 // Arranges the chart as the user has saved it, or else as the settings of the page say. Small charts always show the same indicators.
-void QZ_KChart::restoreArrangement()
+void QZ_KChart::loadUserSettings()
 {
-    const juce::ScopedValueSetter<bool> pauseUntilAllIsRestored (isSavingPaused, true);
+    const juce::ScopedValueSetter<bool> pauseUntilAllIsRestored (savesChanges, false);
     juce::var state;
     if (isFullChart() && archiveName.isNotEmpty())
         state = UserSettings::getInstance()->getValue (archiveName);
@@ -628,8 +613,7 @@ void QZ_KChart::restoreArrangement()
     chooser.selectTab (state["FormulaGroup"]);
 }
 
-// Shows a formula, and tells whether it is on show now. A formula that isn't in the store is still being written: it is only a preview, which ends
-// with the next formula or with null.
+// Shows a formula, also one that is still being written. Null ends the preview of such a formula.
 bool QZ_KChart::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     if (formula == nullptr)

@@ -1,5 +1,4 @@
-// The K-line chart: candles, up to eight indicators below them, and everything a user does with them. The small form follows
-// lists and has neither title buttons nor a memory; the one of the home page shows the indices.
+// The K-line chart: candles, up to eight indicators below them, and everything a user does with them. Small charts follow lists.
 #pragma once
 
 #include "K_Chart/page/ChartCursor.h"
@@ -59,7 +58,7 @@ public:
     const InfoLandMine* getNewsMarks() const { return newsMarks.get(); }         // null in small charts
 
     void applyLayoutParams (const juce::var& settings) override;
-    void restoreArchive (const juce::var& defaults) override;
+    void restoreArchive (const juce::var& newDefaults) override { defaults = newDefaults; loadUserSettings(); }
     juce::var getPageState() const override;
     void saveArchive() override;
     void onLoginChanged() override;
@@ -81,10 +80,10 @@ private:
     void signInNeeded (const juce::String& reason) override;
     void chooseIndicator() override { chooser.chooseIndicator(); }
 
-    static Form readForm (const juce::var& settings);
+    void readPageSettings (const juce::var& settings);
     void createPartsOfFullChart (const juce::var& periodTabsDescription);
     void restorePageState (const juce::var& state);      // from getPageState
-    void restoreArrangement();
+    void loadUserSettings();
     void placeNewsMarks();
     void barsChanged (int event);
     void showPeriod();
@@ -93,9 +92,11 @@ private:
     void stepSecurity (int step);
     void tellLinkedPanels();
     void showIndicator (const juce::String& name);
-    void formulasChanged (const juce::String& chosenGroup);
+    void updateFormulas (const juce::String& chosenGroup);
     bool isBesideWebPage() const { return minimizeMode != noMinimizeButton; }
     void exchangeRoomWithWebPage();
+    bool isWheelForColumn() const { return isInColumn && ! isBesideWebPage(); }  // which scrolls
+    void showNeighbour (int step);
 
     // True: the key did something.
     bool stepKeyPressed (const juce::KeyPress& key);
@@ -122,9 +123,9 @@ private:
     std::unique_ptr<ChartMouse> mouse;
 
     Form form = Form::small;
-    bool isInGrid = false;                               // of charts, which turns its pages with the wheel
+    bool isWheelForGrid = false;                         // of charts, which turns its pages
     bool isInColumn = false;                             // another chart, or the web page above, chooses the security
-    bool isSavingPaused = true;                          // while the program, not the user, arranges the chart
+    bool savesChanges = false;                           // not while the program, instead of the user, arranges the chart
     juce::var defaults;                                  // for a user without an arrangement of his own
     CallbackHandle rightsChanged;
 };

@@ -40,11 +40,9 @@ CK_MainBlock::CK_MainBlock()
 
 CK_MainBlock::~CK_MainBlock() = default;
 
-// Makes the parts of the pane: the bars, the view that draws them as candles, the layer on which it does so, and the axis. A pane with colours of its
-// own has no background, so that its page shows through.
 void CK_MainBlock::createChildren()
 {
-    setOpaque (! hasOwnColours());
+    setOpaque (! isEmbedded());
     valueRange = std::make_unique<CCalc_MaxMinValue>();
     valueRange->listener = this;
     data = std::make_unique<CK_Data> (valueRange.get());
@@ -57,7 +55,7 @@ void CK_MainBlock::createChildren()
     addAndMakeVisible (*priceAxis);
 }
 
-// Makes the layer for the user's drawings. They stand at certain bars and prices, and the layer asks this pane where these are on screen.
+// Makes the layer for the user's drawings, which asks this pane where bars and prices are on screen.
 void CK_MainBlock::createDrawingLayer()
 {
     drawings = std::make_unique<CLine_Manager>();
@@ -81,7 +79,6 @@ void CK_MainBlock::tellDrawingsWhatIsShown()
     drawings->switchSecurity (data->getCode());
 }
 
-// Shows the bars of a security in a period.
 void CK_MainBlock::setStockPeriod (const juce::String& code, int period)
 {
     const bool isNewSecurity = code != data->getCode();
@@ -104,16 +101,15 @@ void CK_MainBlock::setAdjustMode (int mode)
     loadBars (Change::periodOrAdjustment);
 }
 
-// Loads the bars of the security, period or adjustment that was just chosen. Until they come, the chart is empty.
+// Loads the bars of the security, period or adjustment that was just chosen.
 void CK_MainBlock::loadBars (Change change)
 {
     data->subscribe (data->getConfiguredBarCount());
     changeOverlays (change);
     tellDrawingsWhatIsShown();
     relayout (CGraphBasicData::barsChanged);
-    const bool isChartEmpty = data->size() == 0;
-    if (isChartEmpty)                                    // subscribe() reports only bars that it finds, not that there are none yet
-        data->changed.call (CGraphBasicData::barsChanged);
+    if (data->size() == 0)
+        reportEmptyChart();
 }
 
 void CK_MainBlock::setVisibleBarCount (int count) { data->setConfiguredBarCount (count); }
@@ -193,11 +189,10 @@ void CK_MainBlock::onMaxMinChanged (CCalc_MaxMinValue&)
         listener->mainScaleChanged();
 }
 
-// Lays out everything in the pane by the range of values on show. If a notice that this range has changed is still on its way to the pane, it is
-// cancelled, as it would only lead here again.
+// Lays out everything in the pane by the range of values on show.
 void CK_MainBlock::updateScales()
 {
-    valueRange->cancelNoticeOfChange();
+    valueRange->markChangeAsHandled();
     priceAxis->updateRange();
     candleView->relayout();
     for (auto& overlay : overlays)
@@ -248,10 +243,10 @@ void CK_MainBlock::paint (juce::Graphics& g)
         g.fillAll (findColour (skin::window::background));
 }
 
-// The active pane has a frame around its axis. A pane with colours of its own leaves the line at its top and notices of failure to its page.
+// Paints the border of the pane, a notice if its bars couldn't be loaded, and a frame around the axis of the active pane.
 void CK_MainBlock::paintOverChildren (juce::Graphics& g)
 {
-    if (! hasOwnColours())
+    if (! isEmbedded())
     {
         g.setColour (getSkinColour (skin::kline::grid));
         g.fillRect (0, 0, getWidth(), 1);

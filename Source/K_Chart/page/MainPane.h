@@ -1,5 +1,4 @@
-// The price pane: the candles of a security with their axis, indicators and up to three other securities over them, and
-// drawn lines. Its owner passes on the events of the bars (relayout).
+// The price pane: the candles of a security, with their axis, and with indicators, other securities and drawn lines over them.
 #pragma once
 
 #include "K_Chart/indicators/IndicatorPane.h"
@@ -87,11 +86,12 @@ public:
 private:
     class ViewContext;                                   // paints grid and candles
 
-    bool hasOwnColours() const { return colourProvider != nullptr; }             // else those of the skin
+    bool isEmbedded() const { return colourProvider != nullptr; }                // in a page that paints background, border and notices
     void onMaxMinChanged (CCalc_MaxMinValue& range) override;
     void updateScales();
     enum class Change { security, periodOrAdjustment };  // periodOrAdjustment: holds for the overlays, too
     void loadBars (Change change);
+    void reportEmptyChart() { data->changed.call (CGraphBasicData::barsChanged); }
     void changeOverlays (Change change);
     juce::StringArray putChartSecurityAside();
     void addOverlay (const juce::String& code);

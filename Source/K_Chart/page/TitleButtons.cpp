@@ -95,7 +95,6 @@ void Title_Buttons::setButtonVisible (ChartButton button, bool visible)
     resized();
 }
 
-// The width has room for the buttons that are hidden at present, too.
 int Title_Buttons::getPreferredWidth() const
 {
     if (indexList != nullptr)

@@ -1,5 +1,4 @@
 // The buttons at the right end of the chart's title row. The small chart of the home page has a list of indices there.
-// The buttons decide nothing: their menus are the page's, with the same entries as its context menu.
 #pragma once
 
 #include "QZ_Common/PopupMenu.h"

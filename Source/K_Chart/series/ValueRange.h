@@ -31,7 +31,7 @@ public:
     void reset (double highest, double lowest, double firstClose);               // of the candles on show
     void setSeries (const ValueSeries& series);
     void removeSeries (const std::string& name);
-    void cancelNoticeOfChange() { cancelPendingUpdate(); }       // the listener knows of the latest change
+    void markChangeAsHandled() { cancelPendingUpdate(); }        // the listener knows of the latest change
 
     juce::Range<double> getRange() const;                                        // empty: no candles are on show
     double getBase() const { return candles.base; }
