@@ -9,10 +9,13 @@ constexpr int maximumTicks = 100;
 constexpr double labelHeight = 16;                       // pixels
 constexpr double leastPixelsFromZero = 1.5 * labelHeight;                        // to the next label: the one at 0 needs room
 constexpr double smallestStep = 0.01;
+constexpr double onlyZero = std::numeric_limits<double>::infinity();             // a step that leads beyond any axis
 
-double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (value)) - 1); }     // 100 for 4321
-double getPlaceOfFirstDigit (double value) { return 10 * getPlaceOfSecondDigit (value); }                        // 1000 for 4321
+double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (std::abs (value))) - 1); }      // 100 for 4321
+double getPlaceOfFirstDigit (double value) { return 10 * getPlaceOfSecondDigit (value); }                                    // 1000 for 4321
 double roundDown (double value, double place) { return place * std::floor (value / place); }
+double roundDownToTwoDigits (double value) { return roundDown (value, getPlaceOfSecondDigit (value)); }                      // 4300 for 4321
+double roundUpToTwoDigits (double value) { return roundDownToTwoDigits (value) + getPlaceOfSecondDigit (value); }            // 4400 for 4321
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
 // Names the unit of an axis with large numbers: 1000 is "X1000". Larger units than 10000 are written with 万 (ten thousand) or 亿 (100 million).
@@ -37,22 +40,23 @@ void addTick (TickValues& ticks, const ValueScale& scale, double value)
     ticks.push_back ({ scale.getY (exactValue), exactValue });
 }
 
-// Chooses the step from the label at 0 to the next one. If the usual step leads beyond both ends of the axis, 0 would be the only label. On an axis
-// that reaches to 156, the next label is 100 then, or 150 if 100 is too close to the 0 on screen. If both are too close, the 0 stays alone.
+bool hasRoomBesideZero (const ValueScale& scale, double value)
+{
+    const double pixelsFromZero = scale.height * value / (scale.maximum - scale.minimum);
+    return value >= smallestStep && pixelsFromZero > leastPixelsFromZero;
+}
+
+// Chooses the distance between the values on an axis that has a 0 inside.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
     const double furtherEnd = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= furtherEnd)
         return usualStep;
-    const double endWithOneDigit = roundDown (furtherEnd, getPlaceOfFirstDigit (furtherEnd));                                     // 100 for 156
-    const double endWithTwoDigits = roundDown (furtherEnd, std::max (getPlaceOfSecondDigit (furtherEnd), smallestStep));          // 150 for 156
-    for (const double step : { endWithOneDigit, endWithTwoDigits })
-    {
-        const double pixelsFromZero = scale.height * step / (scale.maximum - scale.minimum);
-        if (step >= smallestStep && pixelsFromZero > leastPixelsFromZero)
-            return step;
-    }
-    return usualStep;
+    const double oneDigit = roundDown (furtherEnd, getPlaceOfFirstDigit (furtherEnd));
+    const double twoDigits = roundDown (furtherEnd, std::max (getPlaceOfSecondDigit (furtherEnd), smallestStep));
+    if (hasRoomBesideZero (scale, oneDigit))
+        return oneDigit;
+    return hasRoomBesideZero (scale, twoDigits) ? twoDigits : onlyZero;
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -82,17 +86,15 @@ TickValues computeFromTop (const ValueScale& scale, double step)
     return ticks;
 }
 
-// Chooses a round difference between neighbouring values on an axis, from the range of its values and its height in pixels. On screen, the values
-// stand at least two label heights apart. Rounding counts in hundredths, the last decimals of most prices.
+// Chooses a round distance between the values on an axis, so that their labels have enough room.
 double chooseStep (double range, double height)
 {
-    const auto roundHundredths = [] (double hundredths) { return hundredths < 1 ? 1 : roundStep (hundredths); };
     const double labelsThatFit = std::floor (height / labelHeight);
-    const double twoLabelHeights = roundHundredths (100 * range * 2 / labelsThatFit);
-    const double aboutHalfOfRange = roundHundredths (100 * (range + 1) / 2);     // the smaller one on a low axis, where few labels fit
-    double step = std::min (twoLabelHeights, aboutHalfOfRange) / 100;
-    const double stepsThatFit = height / (2 * labelHeight);
-    while (range / step > stepsThatFit)                  // the step may be too short after rounding
+    const double everySecondLabel = roundStep (100 * range * 2 / labelsThatFit);
+    const double halfOfRange = roundStep (100 * (range + 1) / 2);
+    double step = std::min (everySecondLabel, halfOfRange) / 100;
+    const double mostSteps = height / (2 * labelHeight);
+    while (range / step > mostSteps)
         step *= 2;
     return step;
 }
@@ -106,10 +108,10 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// An axis of large numbers names their unit in place of the 0. If it has no 0, one is added at the bottom, and values close to it get no label.
-void ensureZeroForUnit (TickValues& ticks, const ValueScale& scale)
+// Adds a 0 at the bottom of an axis of large numbers, and removes the values that are too close to it.
+void addZeroToLargeNumbers (TickValues& ticks, const ValueScale& scale)
 {
-    const bool areNumbersLarge = getUnit ({ scale.minimum, scale.maximum }) > 1;
+    const bool areNumbersLarge = getUnit (scale, 1) > 1;
     if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
@@ -124,14 +126,20 @@ int chooseDecimals (const TickValues& values, const AxisSettings& settings)
     return settings.wholeNumbers && ! wouldRepeatWholeNumbers ? 0 : settings.decimals;
 }
 
-// Makes labels that name the values themselves. Large values are divided by a unit, which stands in place of the 0: with "X100" there, the label
-// "50000" stands for 5 million.
+// Writes a number on an axis. Where the 0 of large numbers would stand, their unit is written, such as "X1000".
+juce::String formatLabel (double number, double unit, int decimals)
+{
+    if (number == 0 && unit > 1)
+        return describeUnit (unit);
+    return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
+}
+
+// Makes the labels of an axis of prices or volumes.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    ensureZeroForUnit (values, scale);
-    const double unit = getUnit ({ scale.minimum / settings.lotSize, scale.maximum / settings.lotSize });    // volumes count in lots of 100 shares
-    const bool hasUnit = unit > 1;
-    const int decimals = hasUnit ? 0 : chooseDecimals (values, settings);
+    addZeroToLargeNumbers (values, scale);
+    const double unit = getUnit (scale, settings.lotSize);
+    const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& [y, value] : values)
     {
@@ -139,9 +147,7 @@ std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values
         if (! hasRoom)
             continue;
         const double number = value / (unit * settings.lotSize);
-        const auto numberText = formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
-        const bool isPlaceOfUnit = hasUnit && value == 0;
-        ticks.push_back ({ .y = y, .text = isPlaceOfUnit ? describeUnit (unit) : numberText, .colourId = skin::kline::axisText });
+        ticks.push_back ({ .y = y, .text = formatLabel (number, unit, decimals), .colourId = skin::kline::axisText });
     }
     return ticks;
 }
@@ -154,9 +160,11 @@ int getColourOfChange (double change)
     return hundredThousandths > 0 ? skin::kline::rise : skin::kline::fall;
 }
 
-// Makes labels that name the change from the base in percent. They have no sign: the colour tells a rise from a fall.
+// Makes labels that name the change from a price in percent, in the colour of a rise or a fall.
 std::vector<AxisTick> makePercentTicks (const TickValues& values, double base)
 {
+    if (base <= 0)
+        return {};
     std::vector<AxisTick> ticks;
     for (const auto& [y, value] : values)
     {
@@ -166,65 +174,57 @@ std::vector<AxisTick> makePercentTicks (const TickValues& values, double base)
     return ticks;
 }
 
-// Makes the labels of a logarithmic axis. They stand where a linear axis has its labels, and name the values that the logarithmic scale has there.
-std::vector<AxisTick> makeLogarithmicTicks (const TickValues& linearTicks, const ValueScale& scale)
+// Makes the labels of a logarithmic axis, at the same heights as on an ordinary axis.
+std::vector<AxisTick> makeLogarithmicTicks (const ValueScale& scale, juce::Rectangle<int> area)
 {
+    auto ordinaryScale = scale;
+    ordinaryScale.logarithmic = false;
     std::vector<AxisTick> ticks;
-    for (const auto& tick : linearTicks)
+    for (const auto& tick : computeTickValues (ordinaryScale, area))
         ticks.push_back ({ .y = tick.y, .text = formatFixed (scale.getValue (tick.y), 2), .colourId = skin::kline::axisText });
     return ticks;
 }
 }
 
-// Rounds the difference between two values on an axis, which is given in hundredths: up to 5 or 10, or to one digit and zeros. 345 gives 300.
+// Rounds the distance between two values on an axis, for instance 345 to 300.
 double roundStep (double hundredths)
 {
-    if (hundredths < 5)
-        return 5;
-    if (hundredths < 10)
-        return 10;
+    for (const double smallStep : { 1, 5, 10 })
+        if (hundredths < smallStep)
+            return smallStep;
     const double placeOfFirstDigit = getPlaceOfFirstDigit (hundredths);
     return placeOfFirstDigit * std::round (hundredths / placeOfFirstDigit);
 }
 
-// What the values of an axis are divided by, so that no label has more than five digits: 1, 10, 100 ...
-double getUnit (juce::Range<double> range)
+// What the numbers on an axis are divided by, so that no label has more than five digits: 1, 10, 100 ...
+double getUnit (const ValueScale& scale, int lotSize)
 {
     constexpr double firstNumberWithSixDigits = 100000;
-    const double largest = std::max (std::abs (range.getStart()), std::abs (range.getEnd()));
+    const double largest = std::max (std::abs (scale.minimum / lotSize), std::abs (scale.maximum / lotSize));
     double unit = 1;
     while (largest / unit >= firstNumberWithSixDigits)
         unit *= 10;
     return unit;
 }
 
-// Widens the range of an axis to round numbers. Ends beyond 100 keep two digits: 4321 to 5678 becomes 4300 to 5700. An upper end of 5700 gets 5800.
+// Widens the range of an axis to round numbers, unless its numbers are small.
 juce::Range<double> roundOutwards (juce::Range<double> range)
 {
     if (range.isEmpty())
         return range;
-    double lowest = range.getStart(), highest = range.getEnd();
-    if (std::abs (lowest) > 100)
-        lowest = roundDown (lowest, getPlaceOfSecondDigit (std::abs (lowest)));
-    const double placeOfHighest = getPlaceOfSecondDigit (std::abs (highest));
-    if (std::abs (highest) > 100)
-        highest = roundDown (highest, placeOfHighest) + placeOfHighest;
-    return { lowest, highest };
+    const double lowest = range.getStart(), highest = range.getEnd();
+    return { std::abs (lowest) > 100 ? roundDownToTwoDigits (lowest) : lowest, std::abs (highest) > 100 ? roundUpToTwoDigits (highest) : highest };
 }
 
-// Makes the labels of a value axis: prices, changes in percent, or values of a logarithmic scale. They always stand at even distances on screen, so
-// their places are found on a linear scale. Without a base from which changes are counted, an axis in percent has no labels.
+// Makes the labels of an axis that names prices, volumes or changes in percent.
 std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings)
 {
-    auto linearScale = scale;
-    linearScale.logarithmic = false;
-    const auto linearTicks = computeTickValues (linearScale, area);
-    const bool lacksBase = settings.type == percentScale && settings.percentBase <= 0;
-    if (linearTicks.empty() || lacksBase)
+    if (settings.type == logarithmicScale)
+        return makeLogarithmicTicks (scale, area);
+    const auto values = computeTickValues (scale, area);
+    if (values.empty())
         return {};
     if (settings.type == percentScale)
-        return makePercentTicks (linearTicks, settings.percentBase);
-    if (settings.type == logarithmicScale)
-        return makeLogarithmicTicks (linearTicks, scale);
-    return makePlainTicks (scale, linearTicks, settings);
+        return makePercentTicks (values, settings.percentBase);
+    return makePlainTicks (scale, values, settings);
 }

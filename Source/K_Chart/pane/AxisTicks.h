@@ -22,6 +22,6 @@ struct AxisSettings
 };
 
 double roundStep (double hundredths);
-double getUnit (juce::Range<double> range);
+double getUnit (const ValueScale& scale, int lotSize);
 juce::Range<double> roundOutwards (juce::Range<double> range);
 std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings);

@@ -2,7 +2,7 @@
 
 namespace
 {
-constexpr int freeSlots = 2, titleHeight = 20;
+constexpr int freeSlotsAfterNewest = 2, titleHeight = 20;
 constexpr float gapShare = 0.4f;                         // of a body
 constexpr float leastMarkDistance = 24;                  // pixels
 constexpr double smallest = 0.000001;
@@ -11,13 +11,14 @@ constexpr double farthestFromPane = 1.0e6;               // pixels: beyond, the 
 double logOf (double value) { return value > smallest ? std::log (value) : 0; }
 }
 
-// Shares the width of a pane among its bars. Each has a slot for its body and the gap behind it. Beside the newest bar, two slots stay free.
+// Divides the width of a pane evenly among its bars and the gaps between them.
 BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : left (static_cast<float> (area.getStart()))
 {
-    const int slots = std::max (barCount, 0) + (showsNewest ? freeSlots : 0);
+    const int slots = std::max (barCount, 0) + (showsNewest ? freeSlotsAfterNewest : 0);
     if (slots == 0)
         return;
-    body = static_cast<float> (area.getLength()) / (static_cast<float> (slots) * (1 + gapShare));
+    const float widthInBodies = static_cast<float> (slots) * (1 + gapShare);
+    body = static_cast<float> (area.getLength()) / widthInBodies;
     gap = gapShare * body;
 }
 

@@ -58,10 +58,9 @@ template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
     const int slot = this->slots.getSlot (position.x);
     const bool hasSlot = slot >= 0 && slot < static_cast<int> (bars.size());
     const auto bar = hasSlot ? bars[static_cast<size_t> (slot)] : _KLINEDATA();
-    const bool hasBar = bar.time != 0;
     const bool isInGapBehindCandle = position.x > bar.closePoint.x;
     const bool isBetweenHighAndLow = position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
-    this->selected = hasBar && ! isInGapBehindCandle && isBetweenHighAndLow;
+    this->selected = ! bar.isEmpty() && ! isInGapBehindCandle && isBetweenHighAndLow;
     return this->selected;
 }
 
@@ -93,15 +92,14 @@ template <typename T> void CK_View<T>::paint (juce::Graphics& g)
     if (bars.empty() || ! this->scale.isValid())
         return;
 
-    const bool hasOneColour = colourOverride != 0;
-    const auto rising = this->colour (hasOneColour ? colourOverride : skin::kline::risingCandle);
-    const auto falling = this->colour (hasOneColour ? colourOverride : skin::kline::fallingCandle);
+    const bool hasOneColour = singleColour != 0;
+    const auto rising = this->colour (hasOneColour ? singleColour : skin::kline::risingCandle);
+    const auto falling = this->colour (hasOneColour ? singleColour : skin::kline::fallingCandle);
     const size_t barsPerCandle = countBarsPerCandle();
     for (size_t slot = 0; slot < bars.size(); slot += barsPerCandle)
     {
         const auto candle = mergeBars (slot, std::min (slot + barsPerCandle, bars.size()));
-        const bool hasBar = candle.time != 0;
-        if (! hasBar)
+        if (candle.isEmpty())
             continue;
         g.setColour (candle.isFalling() ? falling : rising);
         drawCandle (g, candle, this->slots.getPixels (static_cast<int> (slot)));
@@ -121,29 +119,30 @@ template <typename T> size_t CK_View<T>::countBarsPerCandle() const
     return count;
 }
 
-// Makes one candle of the bars in several slots, from the first open to the last close. In a slot without a bar, the time is 0.
+// Makes one candle of neighbouring bars, from the first open to the last close.
 template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end) const
 {
-    auto merged = bars[first];
-    for (size_t i = first + 1; i < end; ++i)
+    _KLINEDATA candle;
+    for (size_t i = first; i < end; ++i)
     {
         const auto& bar = bars[i];
-        if (bar.time == 0)
+        if (bar.isEmpty())
             continue;
-        if (merged.time == 0)
-            merged = bar;
-        merged.close = bar.close;
-        merged.closePoint = bar.closePoint;
-        merged.highPoint.y = std::min (merged.highPoint.y, bar.highPoint.y);
-        merged.lowPoint.y = std::max (merged.lowPoint.y, bar.lowPoint.y);
+        if (candle.isEmpty())
+            candle = bar;
+        const float top = std::min (candle.highPoint.y, bar.highPoint.y), bottom = std::max (candle.lowPoint.y, bar.lowPoint.y);
+        candle.highPoint.y = top;
+        candle.lowPoint.y = bottom;
+        candle.close = bar.close;
+        candle.closePoint = bar.closePoint;
     }
-    return merged;
+    return candle;
 }
 
 // Names the highest and the lowest price on show, each beside the end of its wick.
 template <typename T> void CK_View<T>::drawExtremeLabels (juce::Graphics& g) const
 {
-    auto shownBars = bars | std::views::filter ([] (const _KLINEDATA& bar) { return bar.time != 0; });
+    auto shownBars = bars | std::views::filter ([] (const _KLINEDATA& bar) { return ! bar.isEmpty(); });
     if (shownBars.empty())
         return;
     const auto& highest = *std::ranges::max_element (shownBars, {}, &_KLINEDATA::high);
@@ -185,7 +184,7 @@ template <typename T> void CK_View<T>::drawSelectionMarks (juce::Graphics& g) co
     {
         const auto& bar = bars[slot];
         const int middleOfCandle = pixel (bar.highPoint.x), yOfOpen = pixel (bar.openPoint.y);
-        if (bar.time != 0)                               // 0: there is no bar in this slot
+        if (! bar.isEmpty())
             g.fillRect (middleOfCandle - size / 2, yOfOpen - size / 2, size, size);
     }
 }

@@ -22,6 +22,7 @@ struct _KLINEDATA                                        // one bar on screen
     int64_t time = 0;                                    // 0: no bar in this slot
     juce::Point<float> openPoint, highPoint, lowPoint, closePoint;               // x: left edge, middle, middle, right edge
 
+    bool isEmpty() const { return time == 0; }
     bool isFalling() const { return open > close || (open == close && previousClose > open); }   // NOLINT: equal prices are exactly equal
 };
 
@@ -86,7 +87,7 @@ public:
     _KLINEDATA placeBar (const v1::HisQuote& bar, int slot) const;               // also beside the range on show
 
     CandleStyles styles;
-    int colourOverride = 0;                              // for all candles, without price labels; 0: by direction
+    int singleColour = 0;                                // for all candles, without price labels; 0: by direction
 
 private:
     size_t countBarsPerCandle() const;

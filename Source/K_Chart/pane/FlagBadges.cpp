@@ -45,13 +45,12 @@ void drawCaret (juce::Graphics& g, juce::Rectangle<float> badge)
 }
 }
 
-// Shows a column of badges, given from the bottom up. Their places on the chart become places in this pop-up.
-void CSymbolComponent::setItems (const std::vector<SymbolItem>& newItems)
+// Shows badges in a pop-up, at the same places as on the chart.
+void CSymbolComponent::setItems (const std::vector<SymbolItem>& badges, juce::Point<float> cornerOfPopup)
 {
-    items = newItems;
-    const auto cornerOfPopup = items.back().area.getPosition() - juce::Point (margin, margin);
-    for (auto& item : items)
-        item.area -= cornerOfPopup;
+    items = badges;
+    for (auto& badge : items)
+        badge.area.setPosition (badge.area.getPosition() - cornerOfPopup);
     repaint();
 }
 
@@ -113,9 +112,10 @@ void CUniverseSymbol::hidePopup()
 // Shows all badges of a bar in a pop-up, which rises to its place from below.
 void CUniverseSymbol::openPopup (const std::vector<SymbolItem>& column)
 {
-    popup.setItems (column);
     const auto &lowestBadge = column.front().area, &highestBadge = column.back().area;
-    const auto place = highestBadge.getUnion (lowestBadge).expanded (CSymbolComponent::margin).toNearestInt();
+    const auto area = highestBadge.getUnion (lowestBadge).expanded (CSymbolComponent::margin);
+    popup.setItems (column, area.getPosition());
+    const auto place = area.toNearestInt();
     popup.setBounds (place.translated (0, place.getHeight()));
     popup.setVisible (true);
     animator.animateComponent (&popup, place, /*alpha*/ 1.0f, openingTime, /*usesProxy*/ false, /*startSpeed*/ 0.0, /*endSpeed*/ 0.0);

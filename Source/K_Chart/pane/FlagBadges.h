@@ -16,7 +16,7 @@ struct SymbolItem
 class CSymbolComponent final : public juce::Component
 {
 public:
-    void setItems (const std::vector<SymbolItem>& items);                    // from the bottom up
+    void setItems (const std::vector<SymbolItem>& badges, juce::Point<float> cornerOfPopup);
     std::function<void()> onMouseExited;
     static constexpr float margin = 1;                                       // around the badges
 

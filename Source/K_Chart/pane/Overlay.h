@@ -13,7 +13,7 @@ public:
     void subscribe();
     void align();                                        // after the chart's bars or range changed
 
-    int size() const override { return static_cast<int> (barsInSlots.size()); }
+    int size() const override { return static_cast<int> (alignedBars.size()); }
     int getLastIndex() const override { return size() - 1; }
     int getBarCount() const override { return chartBars.getBarCount(); }
     bool isShowingNewest() const override { return chartBars.isShowingNewest(); }
@@ -25,21 +25,21 @@ private:
     void reportPrices();
     double getFirstClose() const;
 
-    CCalc_MaxMinValue& commonRange;                      // of everything in the price pane
+    CCalc_MaxMinValue& paneRange;                        // of everything in the price pane
     CK_Data& chartBars;
-    CK_Data loadedBars;                                  // of this security
-    std::vector<v1::HisQuote> barsInSlots;               // one for each bar that the chart shows
-    CallbackHandle loadedBarsChanged;
+    CK_Data ownBars;                                     // of this security
+    std::vector<v1::HisQuote> alignedBars;               // one for each bar that the chart shows
+    CallbackHandle ownBarsChanged;
 };
 
 class CK_AddBlock final : public juce::Component
 {
 public:
-    CK_AddBlock (CCalc_MaxMinValue& commonRange, CK_Data& chartBars, const juce::String& code, int colourId);
+    CK_AddBlock (CCalc_MaxMinValue& paneRange, CK_Data& chartBars, const juce::String& code, int colourId);
 
     CShapeOverlay_Data& getData() { return data; }
     CK_View<CShapeOverlay_Data>& getView() { return view; }
-    int getColourId() const { return view.colourOverride; }
+    int getColourId() const { return view.singleColour; }
     void relayout();
 
     void paint (juce::Graphics& g) override { view.paint (g); }

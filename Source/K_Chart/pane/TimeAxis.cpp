@@ -79,13 +79,19 @@ int64_t CX_Coordinate::timeAtX (float x) const
     return isBarOnShow ? bars.getBarTime (bar) : 0;
 }
 
-// Shows a label at x. The label tells the time of the bar under the cross-hair, or without a cross-hair the time of the bar at x.
+// The time of the bar under the cross-hair, or else of the bar at x.
+int64_t CX_Coordinate::getCursorTime (float x) const
+{
+    const int crossHair = bars.getAnchorOffset();
+    const bool hasCrossHair = crossHair >= 0;
+    return hasCrossHair ? bars.getBarTime (bars.getFirstIndex() + crossHair) : timeAtX (x);
+}
+
+// Shows a label with the time of the bar that the user points at.
 void CX_Coordinate::showCursorTimeAt (float x)
 {
-    const int slotOfCrossHair = bars.getAnchorOffset();
-    const bool hasCrossHair = slotOfCrossHair >= 0;
-    const int64_t time = hasCrossHair ? bars.getBarTime (bars.getFirstIndex() + slotOfCrossHair) : timeAtX (x);
-    if (time <= 0)                                       // there is no bar
+    const int64_t time = getCursorTime (x);
+    if (time <= 0)
         return hideCursorTime();
     cursorLabel.colourProvider = colourProvider;
     cursorLabel.setText (formatBarTime (time, bars.getPeriod()));
@@ -97,8 +103,7 @@ void CX_Coordinate::hideCursorTime() { cursorLabel.hide(); }
 // Draws a tick for each label, and centres the label below the tick.
 void CX_Coordinate::paint (juce::Graphics& g)
 {
-    const bool isTooNarrow = getWidth() - widthOfValueAxes < narrowestAxis;
-    if (isTooNarrow)
+    if (getWidth() - widthOfValueAxes < narrowestAxis)
         return;
     const auto font = makeYaHeiFont (labelHeight);
     g.setFont (font);

@@ -21,6 +21,7 @@ public:
 
 private:
     BarSlots getSlots() const;
+    int64_t getCursorTime (float x) const;
 
     const CK_Data& bars;
     CVernier cursorLabel { CVernier::Axis::time };

@@ -7,6 +7,8 @@ namespace
 {
 constexpr float labelHeight = 14;
 constexpr int labelLeft = 1;
+
+bool hasDecimals (const AxisTick& label) { return label.text.containsChar ('.'); }
 }
 
 CY_BasicCoordinate::CY_BasicCoordinate (const CGraphBasicData& shown) : series (shown)
@@ -48,20 +50,15 @@ int CY_BasicCoordinate::getAxisLabelWidth() const
     return width;
 }
 
-// Writes a value as the labels of the axis do: as a change in percent, or as a number with the same unit and decimals.
+// Writes a value in the same way as the labels of the axis.
 juce::String CY_BasicCoordinate::getCursorText (double value) const
 {
     const auto settings = getLabelSettings();
+    const double base = settings.percentBase;
     if (type == percentScale)
-    {
-        const double base = settings.percentBase;
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    }
-
-    const double unit = getUnit ({ scale.minimum / lotSize, scale.maximum / lotSize });    // volumes count in lots of 100 shares
-    const bool haveLabelsDecimals = std::ranges::any_of (ticks, [] (const AxisTick& tick) { return tick.text.containsChar ('.'); });
-    const bool isWholeNumber = wholeNumbers && ! haveLabelsDecimals;
-    return formatFixed (value / lotSize / unit, isWholeNumber ? 0 : settings.decimals);
+    const bool isWholeNumber = wholeNumbers && std::ranges::none_of (ticks, hasDecimals);
+    return formatFixed (value / lotSize / getUnit (scale, lotSize), isWholeNumber ? 0 : settings.decimals);
 }
 
 // Shows a label on the axis, which tells the value at the height of this position.
