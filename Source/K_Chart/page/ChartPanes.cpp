@@ -38,14 +38,14 @@ void ChartPanes::dragBorder (int border, int y)
 
 juce::var ChartPanes::getHeights() const
 {
-    const auto& shares = layout.getShares();
-    return juce::Array<juce::var> (shares.data(), (int) shares.size());
+    const auto& fractions = layout.getFractions();
+    return juce::Array<juce::var> (fractions.data(), (int) fractions.size());
 }
 
 void ChartPanes::restoreHeights (const juce::var& heights)
 {
-    const auto shares = readElements (heights);
-    layout.restoreShares ({ shares.begin(), shares.end() });
+    const auto fractions = readElements (heights);
+    layout.restoreFractions ({ fractions.begin(), fractions.end() });
     arrange();
 }
 

@@ -133,7 +133,7 @@ juce::var QZ_KChart::getPageState() const
         return {};
     if (form == Form::indices)
         return makeObject ({ { "ShownCode", getStockCode() } });
-    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "PutAside", pricePane.overlaysPutAside },
+    return makeObject ({ { "Overlays", pricePane.getOverlayCodes() }, { "PutAside", pricePane.hiddenOverlays },
                          { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
@@ -143,7 +143,7 @@ void QZ_KChart::restorePageState (const juce::var& state)
         return;
     for (const auto& code : readTexts (state["Overlays"]))
         pricePane.chooseOverlaySecurity (code);
-    pricePane.overlaysPutAside = readTexts (state["PutAside"]);
+    pricePane.hiddenOverlays = readTexts (state["PutAside"]);
     pricePane.setCoordinateType (state["Coordinates"]);
     panes.restoreHeights (state["Heights"]);
 }

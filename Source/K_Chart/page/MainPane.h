@@ -74,7 +74,7 @@ public:
     std::vector<OverlayLegend> getOverlayLegend() const;
     juce::StringArray getOverlayCodes() const;
     const CShapeOverlay_Data& getOverlay (size_t index) const;
-    juce::StringArray overlaysPutAside;                  // while the chart itself shows their security
+    juce::StringArray hiddenOverlays;                    // while the chart itself shows their security
 
     bool removeSelected();                               // a drawing or an indicator. False: none is selected
 
@@ -93,7 +93,8 @@ private:
     void loadBars (Change change);
     void reportEmptyChart() { data->changed.call (CGraphBasicData::barsChanged); }
     void changeOverlays (Change change);
-    juce::StringArray putChartSecurityAside();
+    void hideOverlayOfChartSecurity();
+    void showHiddenOverlays();
     void addOverlay (const juce::String& code);
     void removeAllOverlays();
     void showChosenOverlays();

@@ -17,6 +17,8 @@ juce::String askForSecurity()
     const auto& showDialog = getWatchLists().showStockSelectDialog;
     return isOffered (showDialog) ? showDialog().code : juce::String();
 }
+
+void layOutWholeChart (CK_Data& bars) { bars.changed.call (CGraphBasicData::barsChanged); }
 }
 
 juce::StringArray CK_MainBlock::getOverlayCodes() const
@@ -72,32 +74,38 @@ void CK_MainBlock::addOverlay (const juce::String& code)
     overlay.getData().subscribe();
 }
 
-// The user compares other securities with that of the chart: they lie over its candles. A security isn't compared with itself. If the chart now shows
-// one of them, this one is put aside until the chart shows another security. The result names those that were put aside before and come back now.
-juce::StringArray CK_MainBlock::putChartSecurityAside()
+// Takes a security off the candles when the chart itself shows it now.
+void CK_MainBlock::hideOverlayOfChartSecurity()
 {
     const auto chartCode = data->getCode();
-    auto returningCodes = overlaysPutAside;
-    const bool isChosenForComparison = getOverlayCodes().contains (chartCode) || returningCodes.contains (chartCode);
-    overlaysPutAside = isChosenForComparison ? juce::StringArray (chartCode) : juce::StringArray();
+    if (! getOverlayCodes().contains (chartCode))
+        return;
     std::erase_if (overlays, [&chartCode] (const auto& overlay) { return overlay->getData().getCode() == chartCode; });
-    returningCodes.removeString (chartCode);
-    return returningCodes;
+    hiddenOverlays.addIfNotAlreadyThere (chartCode);
 }
 
-// The chart shows another security, period or adjustment of prices, and the securities that lie over its candles follow. While there are such
-// securities, the scale is in percent, so that they can be compared.
+// Lays hidden securities over the candles again, when the chart itself no longer shows them.
+void CK_MainBlock::showHiddenOverlays()
+{
+    const auto hiddenCodes = hiddenOverlays;
+    hiddenOverlays.clear();
+    for (const auto& code : hiddenCodes)
+        if (code == data->getCode())
+            hiddenOverlays.add (code);
+        else
+            addOverlay (code);
+}
+
+// Updates the securities over the candles after the chart has changed to another security, period or adjustment of prices.
 void CK_MainBlock::changeOverlays (Change change)
 {
     const auto formerCodes = getOverlayCodes();
-    const auto returningCodes = putChartSecurityAside();
-    if (change == Change::periodOrAdjustment)
-    {
+    hideOverlayOfChartSecurity();
+    const bool needOtherBars = change == Change::periodOrAdjustment;
+    if (needOtherBars)
         for (auto& overlay : overlays)
             overlay->getData().subscribe();
-    }
-    for (const auto& code : returningCodes)
-        addOverlay (code);
+    showHiddenOverlays();
 
     const bool hasOverlays = ! overlays.empty(), hadOverlays = ! formerCodes.isEmpty();
     if (hasOverlays != hadOverlays)
@@ -111,8 +119,7 @@ void CK_MainBlock::removeOverlaySecurity (int number)
 {
     if (number == allOverlays)
         return removeAllOverlays();
-    const bool isThere = number <= static_cast<int> (overlays.size());
-    if (! isThere)
+    if (number > static_cast<int> (overlays.size()))
         return;
     const auto removed = overlays.begin() + (number - 1);
     valueRange->removeSeries ((*removed)->getData().getCode().toStdString());
@@ -120,15 +127,15 @@ void CK_MainBlock::removeOverlaySecurity (int number)
     showChosenOverlays();
 }
 
-// Takes all securities off the candles, also one that is put aside because the chart itself shows it at present.
+// Takes all other securities off the candles.
 void CK_MainBlock::removeAllOverlays()
 {
-    if (overlays.empty() && overlaysPutAside.isEmpty())
+    if (overlays.empty() && hiddenOverlays.isEmpty())
         return;
     for (const auto& overlay : overlays)
         valueRange->removeSeries (overlay->getData().getCode().toStdString());
     overlays.clear();
-    overlaysPutAside.clear();
+    hiddenOverlays.clear();
     showChosenOverlays();
 }
 
@@ -139,11 +146,12 @@ void CK_MainBlock::tellPageOfOverlays()
         page->postCommandMessage (overlaysChangedMessage);
 }
 
-// The user has added or removed a security over the candles, and the whole chart follows. Without such securities, its axis names prices again.
+// Updates the whole chart after the user has added or removed a security over its candles.
 void CK_MainBlock::showChosenOverlays()
 {
-    if (overlays.empty())
+    const bool showsOnlyOneSecurity = overlays.empty();
+    if (showsOnlyOneSecurity)
         setCoordinateType (valueScale);
     tellPageOfOverlays();
-    data->changed.call (CGraphBasicData::barsChanged);   // they are the same bars, but on this event all parts of the chart are laid out anew
+    layOutWholeChart (*data);
 }

@@ -110,30 +110,38 @@ void InfoLandMine::newsArrived (const v1::NewsOfDays& newsOfDays)
     refresh();
 }
 
-// Marks the days on show that have news of the security. Only shares have news, and only a chart with a bar for each day has marks.
+// Marks the days on show that have news of the security.
 void InfoLandMine::refresh()
 {
-    const bool showsNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
-    if (showsNews && codeOfNews != data.getCode())
+    const bool canHaveNews = data.getPeriod() == dayBars && ! data.getSecurity().isIndex();
+    if (canHaveNews)
     {
-        codeOfNews = data.getCode();
-        news.clear();
-        retry.resetPause();
-        reload();
-    }
-
-    marks.clear();
-    if (showsNews)
+        loadNews (data.getCode());
         placeMarks();
-    const bool isOpenMarkOnShow = std::ranges::count (marks, timeOfOpenMark, &Mark::time) > 0;
-    if (! isOpenMarkOnShow)
+    }
+    else
+        marks.clear();
+    const bool isDayOfListOnShow = std::ranges::count (marks, dayOfOpenList, &Mark::time) > 0;
+    if (! isDayOfListOnShow)
         closeList();
     repaint();
 }
 
-// Each day on show that has news gets a flame over its bar.
+// Loads the news of a security, unless they were loaded before.
+void InfoLandMine::loadNews (const juce::String& code)
+{
+    if (code == codeOfNews)
+        return;
+    codeOfNews = code;
+    news.clear();
+    retry.resetPause();
+    reload();
+}
+
+// Puts a flame over the bar of each day that has news.
 void InfoLandMine::placeMarks()
 {
+    marks.clear();
     const auto flame = getEmbeddedImage (flamePicture).getBounds();
     for (int bar = data.getFirstIndex(); bar <= data.getLastIndex(); ++bar)
     {
@@ -160,7 +168,7 @@ void InfoLandMine::paint (juce::Graphics& g)
 {
     const auto flame = getEmbeddedImage (flamePicture), lit = getEmbeddedImage (litFlamePicture);
     for (const auto& mark : marks)
-        g.drawImageAt (mark.time == timeOfOpenMark ? lit : flame, mark.area.getX(), mark.area.getY());
+        g.drawImageAt (mark.time == dayOfOpenList ? lit : flame, mark.area.getX(), mark.area.getY());
 }
 
 // When the mouse comes over a mark, the list of its articles opens.
@@ -170,7 +178,7 @@ void InfoLandMine::mouseMove (const juce::MouseEvent& event)
     if (mark == nullptr)
         return;
     stopTimer();                                         // the timer would close the open list
-    if (mark->time != timeOfOpenMark)
+    if (mark->time != dayOfOpenList)
         showList (*mark);
 }
 
@@ -180,7 +188,7 @@ void InfoLandMine::mouseExit (const juce::MouseEvent&) { startTimer (closeDelay)
 void InfoLandMine::timerCallback()
 {
     const auto* markUnderMouse = findMark (getMouseXYRelative());
-    const bool isOnMark = markUnderMouse != nullptr && markUnderMouse->time == timeOfOpenMark;
+    const bool isOnMark = markUnderMouse != nullptr && markUnderMouse->time == dayOfOpenList;
     const bool isOnList = articleList != nullptr && articleList->getLocalBounds().contains (articleList->getMouseXYRelative());
     if (! isOnMark && ! isOnList)
         closeList();
@@ -190,7 +198,7 @@ void InfoLandMine::timerCallback()
 void InfoLandMine::showList (const Mark& mark)
 {
     closeList();
-    timeOfOpenMark = mark.time;
+    dayOfOpenList = mark.time;
     articleList = std::make_unique<HintInfo> (news[mark.time]);
     articleList->onChosen = [this] (const NewsItem& chosen) { openArticle (chosen); };
 
@@ -219,6 +227,6 @@ void InfoLandMine::closeList()
 {
     stopTimer();
     articleList = nullptr;
-    timeOfOpenMark = noMark;
+    dayOfOpenList = noDay;
     repaint();
 }

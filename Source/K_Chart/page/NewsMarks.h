@@ -40,9 +40,10 @@ public:
     void resized() override;
 
 private:
-    static constexpr int64_t noMark = 0;
+    static constexpr int64_t noDay = 0;
 
     void newsArrived (const v1::NewsOfDays& newsOfDays);
+    void loadNews (const juce::String& code);
     void placeMarks();
     void showList (const Mark& mark);
     void openArticle (const NewsItem& article);
@@ -57,6 +58,6 @@ private:
     Renewal retry { [this] { reload(); } };
     std::map<int64_t, std::vector<NewsItem>> news;       // by bar time
     std::vector<Mark> marks;
-    int64_t timeOfOpenMark = noMark;                     // of the one whose list is open
+    int64_t dayOfOpenList = noDay;                       // the time of its bar
     std::unique_ptr<HintInfo> articleList;
 };

@@ -7,66 +7,62 @@ namespace
 {
 constexpr int smallestPane = 20;                         // with the border above it
 
-// How the height is usually shared, by the number of panes below the price pane. With one pane, they share it 7 to 3.
-struct Parts { double pricePane, paneBelow; };
-constexpr Parts usualParts[] { { 1, 0 }, { 7, 3 }, { 3, 1 }, { 2, 1 }, { 8, 3 }, { 10, 3 }, { 3, 1 }, { 3, 1 }, { 3, 1 } };
+// The height of the price pane to that of each pane below it, by the number of panes below.
+struct Proportion { double pricePane, paneBelow; };
+constexpr Proportion usualProportions[] { { 1, 0 }, { 7, 3 }, { 3, 1 }, { 2, 1 }, { 8, 3 }, { 10, 3 }, { 3, 1 }, { 3, 1 }, { 3, 1 } };
 }
 
-// Sets how many panes with indicators the chart has below the price pane. If their number changes, all panes get their usual shares of the height.
+// Sets how many panes stand below the price pane, and gives all panes their usual heights.
 void PaneLayout::setCount (int panesBelow)
 {
     if (panesBelow == getNumPanesBelow())
         return;
-    const auto [partsOfPricePane, partsOfPaneBelow] = usualParts[panesBelow];    // 7 and 3 of ten parts with one pane below
-    const double allParts = partsOfPricePane + panesBelow * partsOfPaneBelow;
-    shares.assign ((size_t) panesBelow + 1, partsOfPaneBelow / allParts);
-    shares.front() = partsOfPricePane / allParts;
+    const auto [pricePane, paneBelow] = usualProportions[panesBelow];
+    const double allPanes = pricePane + panesBelow * paneBelow;
+    fractions.assign ((size_t) panesBelow + 1, paneBelow / allPanes);
+    fractions.front() = pricePane / allPanes;
     enlargedPane = noPane;
 }
 
-void PaneLayout::restoreShares (const std::vector<double>& former)
+void PaneLayout::restoreFractions (const std::vector<double>& former)
 {
-    if (former.size() == shares.size())
-        shares = former;
+    if (former.size() == fractions.size())
+        fractions = former;
 }
 
-// The top and the bottom of each pane, from the price pane down. Each pane below the price pane has a border above it, which isn't part of the pane.
+// The top and the bottom of each pane, from the price pane down.
 std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 {
     std::vector<juce::Range<int>> panes;
-    double shareAbove = 0;
-    for (const double share : shares)
+    int top = area.getStart();
+    double fractionAbove = 0;
+    for (const double fraction : fractions)
     {
-        const int top = area.getStart() + (int) std::lround (shareAbove * area.getLength());
-        shareAbove += share;
-        const int bottom = area.getStart() + (int) std::lround (shareAbove * area.getLength());
-
+        fractionAbove += fraction;
         const int belowBorder = top + borderHeight;
-        const bool isPricePane = panes.empty();
-        panes.emplace_back (isPricePane ? top : belowBorder, std::max (bottom, belowBorder));      // a low chart may have no room for the pane
+        const int bottom = area.getStart() + (int) std::lround (fractionAbove * area.getLength());
+        panes.emplace_back (belowBorder, std::max (belowBorder, bottom));
+        top = bottom;
     }
+    auto& pricePane = panes.front();
+    pricePane.setStart (area.getStart());
     if (enlargedPane != noPane)
         shrinkAllButEnlarged (panes);
     return panes;
 }
 
-// The user has enlarged one of the panes below the price pane (panes[0]). The others there shrink to their smallest height: those above it move up to
-// the price pane, those below it down to the bottom of the chart. The enlarged pane gets the room between them.
+// Gives the enlarged pane all the height below the price pane that the other panes there can spare.
 void PaneLayout::shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const
 {
-    constexpr int heightBelowBorder = smallestPane - borderHeight;
-    int top = panes[1].getStart(), bottom = panes.back().getEnd();               // of the room that is left
-    for (int pane = 1; pane < enlargedPane; ++pane)
+    int top = panes[1].getStart();
+    const int heightOfOthers = (getNumPanesBelow() - 1) * smallestPane;
+    const int heightOfEnlarged = panes.back().getEnd() - top - heightOfOthers;
+    for (int pane = 1; pane <= getNumPanesBelow(); ++pane)
     {
-        panes[(size_t) pane] = { top, top + heightBelowBorder };
-        top += smallestPane;
+        const int height = pane == enlargedPane ? heightOfEnlarged : smallestPane - borderHeight;
+        panes[(size_t) pane] = { top, top + std::max (height, 0) };
+        top += height + borderHeight;
     }
-    for (int pane = getNumPanesBelow(); pane > enlargedPane; --pane)
-    {
-        panes[(size_t) pane] = { bottom - heightBelowBorder, bottom };
-        bottom -= smallestPane;
-    }
-    panes[(size_t) enlargedPane] = { top, std::max (top, bottom) };
 }
 
 // Finds the border at the height y, which the mouse may miss by a pixel. The result is the number of the pane below it (1, 2, ...), or noBorder.
@@ -82,18 +78,19 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
     return noBorder;
 }
 
-// The user drags the border above pane 1, 2, ... to the height y. All heights on show are kept then, and an enlarged pane no longer counts as such.
-void PaneLayout::dragBorder (juce::Range<int> area, int border, int y)
+// Moves the border above a pane to the height y.
+void PaneLayout::dragBorder (juce::Range<int> area, int pane, int y)
 {
-    if (border > getNumPanesBelow())                     // its pane has gone while the user was dragging
+    if (pane > getNumPanesBelow())
         return;
-    if (border == 1 && enlargedPane != noPane)
-        return dragBorderAboveEnlarged (area, y);
+    const bool isBelowPricePane = pane == 1;
+    if (isBelowPricePane && enlargedPane != noPane)
+        return resizePricePane (area, y);
 
     auto panes = getPanes (area);
-    auto &paneAbove = panes[(size_t) border - 1], &paneBelow = panes[(size_t) border];
+    auto &paneAbove = panes[(size_t) pane - 1], &paneBelow = panes[(size_t) pane];
     const int smallestY = paneAbove.getStart() + smallestPane, largestY = paneBelow.getEnd() - smallestPane;
-    if (smallestY > largestY)                            // there is no room to drag
+    if (smallestY > largestY)
         return;
     paneAbove.setEnd (juce::jlimit (smallestY, largestY, y));
     paneBelow.setStart (paneAbove.getEnd() + borderHeight);
@@ -101,37 +98,37 @@ void PaneLayout::dragBorder (juce::Range<int> area, int border, int y)
     enlargedPane = noPane;
 }
 
-// The user drags the border below the price pane while a pane is enlarged. That pane stays enlarged, and gets the room that the price pane leaves.
-void PaneLayout::dragBorderAboveEnlarged (juce::Range<int> area, int y)
+// Moves the bottom of the price pane to the height y, and gives the rest to the panes below.
+void PaneLayout::resizePricePane (juce::Range<int> area, int y)
 {
-    const int smallestY = area.getStart() + smallestPane;
-    const int largestY = getPanes (area).back().getEnd() - getNumPanesBelow() * smallestPane;        // each pane below keeps its smallest height
-    if (smallestY > largestY)                            // there is no room to drag
+    const int bottomOfChart = getPanes (area).back().getEnd();
+    const int smallestY = area.getStart() + smallestPane, largestY = bottomOfChart - getNumPanesBelow() * smallestPane;
+    if (smallestY > largestY)
         return;
-    const int heightOfPricePane = juce::jlimit (smallestY, largestY, y) - area.getStart();
-    setShareOfPricePane ((double) heightOfPricePane / area.getLength());
+    const int height = juce::jlimit (smallestY, largestY, y) - area.getStart();
+    setFractionOfPricePane ((double) height / area.getLength());
 }
 
-// Gives the price pane another share of the height. The panes below it divide the rest in the same proportions as before.
-void PaneLayout::setShareOfPricePane (double newShare)
+// Changes the height of the price pane. The panes below it divide the rest in the same proportions as before.
+void PaneLayout::setFractionOfPricePane (double newFraction)
 {
-    const double stretchOfPanesBelow = (1 - newShare) / (1 - shares.front());
-    for (double& share : shares)
-        share *= stretchOfPanesBelow;
-    shares.front() = newShare;
+    const double stretchOfPanesBelow = (1 - newFraction) / (1 - fractions.front());
+    for (double& fraction : fractions)
+        fraction *= stretchOfPanesBelow;
+    fractions.front() = newFraction;
 }
 
-// Remembers the heights of the panes as shares of the whole height, so that they fit any size of the chart. A share reaches down to the next border.
+// Remembers the heights of the panes as fractions of the whole height.
 void PaneLayout::keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes)
 {
-    double shareAbove = 0;
-    for (size_t i = 0; i < shares.size(); ++i)
+    double fractionAbove = 0;
+    for (size_t pane = 0; pane < panes.size(); ++pane)
     {
-        const bool isLowest = i + 1 == shares.size();
-        const int bottom = isLowest ? area.getEnd() : panes[i + 1].getStart() - borderHeight;
-        const double shareDownToBottom = (double) (bottom - area.getStart()) / area.getLength();
-        shares[i] = shareDownToBottom - shareAbove;
-        shareAbove = shareDownToBottom;
+        const bool isLowest = pane + 1 == panes.size();
+        const int bottom = isLowest ? area.getEnd() : panes[pane + 1].getStart() - borderHeight;
+        const double fractionDownToBottom = (double) (bottom - area.getStart()) / area.getLength();
+        fractions[pane] = fractionDownToBottom - fractionAbove;
+        fractionAbove = fractionDownToBottom;
     }
 }
 

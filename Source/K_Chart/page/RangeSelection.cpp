@@ -90,28 +90,28 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    isStartWaitingForEarlierBar = false;
+    isWaitingForEarlierBar = false;
     if (state == State::idle)
         return;
     state = State::idle;
     repaint();
 }
 
-// Asks the user what to do with the bars that he has marked. If he chooses nothing, they are no longer marked.
+// Asks the user what to do with the bars that he has marked.
 void AreaOperator::showMenu()
 {
     enum { zoom = 1, rangeStatistics };
     PopupMenu menu (&page);
     menu.addItem (zoom, "放大"_s);
     menu.addItem (rangeStatistics, "区间统计"_s);
-    menu.showAsync ({}, page, [this, markedEndTime = endTime] (juce::Component&, int id)
+    menu.showAsync ({}, page, [this, markedEndTime = endTime] (juce::Component&, int choice)
     {
-        if (id == zoom)
-            return zoomToRange();
-        if (id == rangeStatistics)
-            return showRangeStatistics();
-        const bool hasBegunNextRange = endTime != markedEndTime;                 // by the press that closed the menu
-        if (! hasBegunNextRange)
+        const bool isStillMarked = endTime == markedEndTime;
+        if (choice == zoom)
+            zoomToRange();
+        else if (choice == rangeStatistics)
+            showRangeStatistics();
+        else if (isStillMarked)
             cancel();
     });
 }
@@ -164,16 +164,14 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
     return dialog.withPosition (place).constrainedWithin (screen);
 }
 
-// The user has clicked an arrow in the open statistics: the start or the end of the marked range moves by one bar. A single bar can't become less.
-// A start that he has moved to an earlier bar waits until this bar is loaded. If he clicks the arrow for a later start meanwhile, it no longer waits.
+// Moves the start or the end of the marked range by one bar. At least one bar stays marked.
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     if (move == RangeMove::startLater)
-        isStartWaitingForEarlierBar = false;
+        isWaitingForEarlierBar = false;
     const bool makesShorter = move == RangeMove::startLater || move == RangeMove::endEarlier;
     const bool isSingleBar = startTime == endTime;
-    const bool isStillMarked = state == State::statistics;                       // not if the chart shows another security now
-    if (! isStillMarked || (isSingleBar && makesShorter))
+    if (state != State::statistics || (isSingleBar && makesShorter))
         return;
     switch (move)
     {
@@ -184,19 +182,17 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     }
 }
 
-// Moves the start or the end of the marked range to the bar before (-1) or after it (1). If the bar before it isn't loaded yet, it is requested, and
-// barsChanged() moves the start when the bar has come.
+// Moves the start or the end of the marked range to the bar before (-1) or after it (1), as soon as this bar is loaded.
 void AreaOperator::moveToNeighbour (int64_t& startOrEndTime, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEndTime) + direction;
-    isStartWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
-    if (isStartWaitingForEarlierBar)
-        return data.loadBackTo (startOrEndTime - 1);     // any earlier time makes the bar before it load
+    isWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
+    if (isWaitingForEarlierBar)
+        return data.loadBackTo (startOrEndTime - 1);
 
     const auto timeOfNeighbour = data.getBarTime (neighbour);
-    const bool isBarThere = timeOfNeighbour > 0;
-    if (! isBarThere)
+    if (timeOfNeighbour <= 0)
         return;
     startOrEndTime = timeOfNeighbour;
     keepInSight (neighbour);
@@ -225,17 +221,16 @@ void AreaOperator::fillStatistics()
     openStatistics->show ({ bars.begin() + first, bars.begin() + last + 1 }, data.getSecurity());
 }
 
-// The chart has new bars, or other ones. If the marked bars are gone, a drag ends, while open statistics keep the figures that they have. If the user
-// has moved the start to an earlier bar that had to be loaded first, the start moves now.
+// Updates the marked range after the chart has loaded bars.
 void AreaOperator::barsChanged()
 {
-    const bool areMarkedBarsThere = pricePane.getData().indexOfTime (startTime) >= 0;
-    if (state == State::dragging && ! areMarkedBarsThere)
+    const bool isRangeThere = pricePane.getData().indexOfTime (startTime) >= 0;
+    if (state == State::dragging && ! isRangeThere)
         return cancel();
-    if (state == State::idle || ! areMarkedBarsThere)
+    if (state == State::idle || ! isRangeThere)
         return;
 
-    if (isStartWaitingForEarlierBar)
+    if (isWaitingForEarlierBar)
         return moveStartOrEnd (RangeMove::startEarlier);
     fillStatistics();
     repaint();

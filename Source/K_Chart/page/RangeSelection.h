@@ -41,6 +41,6 @@ private:
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
     juce::Rectangle<int> paintedArea;
-    bool isStartWaitingForEarlierBar = false;            // until the bar before the range is loaded
+    bool isWaitingForEarlierBar = false;                 // until the bar before the range is loaded
     juce::Component::SafePointer<QZ_KStatistics> openStatistics;
 };
