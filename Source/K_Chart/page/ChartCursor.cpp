@@ -99,10 +99,10 @@ void ChartCursor::moveCrossHair (int numBars)
 {
     isCrossHairMovedByMouse = false;
     const int wantedSlot = getCrossHairSlot() + numBars;
-    const bool isBeyondEdge = stopAtEdge (wantedSlot) != wantedSlot;
-    if (isBeyondEdge)
+    const int reachableSlot = stopAtEdge (wantedSlot);
+    if (wantedSlot != reachableSlot)
     {
-        bars.setCrossHairSlot (stopAtEdge (wantedSlot));
+        bars.setCrossHairSlot (reachableSlot);
         bars.scrollBy (numBars);
     }
     placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());

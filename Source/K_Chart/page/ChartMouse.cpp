@@ -58,8 +58,8 @@ void ChartMouse::mouseDown (const juce::MouseEvent& event)
     if (isTakenByDrawings (event))
         return chart.getPricePane().deselectIndicators();
     const auto* drawings = chart.getPricePane().getDrawings();
-    const bool isDrawing = drawings != nullptr && drawings->isEditingLine();
-    if (isDrawing)
+    const bool hasUnfinishedDrawing = drawings != nullptr && drawings->isEditingLine();
+    if (hasUnfinishedDrawing)
         return;
     selectPaneAt (event);
     beginDrag (event);

@@ -425,7 +425,7 @@ void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
         showNeighbour (1);
 }
 
-// Shows the next security (step: 1) or the previous one (-1). A web page beside the chart chooses it when it gets the key.
+// Shows the next security (step: 1) or the previous one (-1). A web page beside the chart gets a key, and chooses the security itself.
 void QZ_KChart::showNeighbour (int step)
 {
     if (isBesideWebPage())
