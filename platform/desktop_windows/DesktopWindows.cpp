@@ -27,6 +27,11 @@ juce::X11Symbols& getTable()
 // The desktop's tray shows the icon. Without a tray it would be a tiny window of its own, which could get the keyboard.
 bool isTrayIcon (Window window) { return ! getWindowProperty (window, "_KDE_NET_WM_SYSTEM_TRAY_WINDOW_FOR", XA_WINDOW).empty(); }
 
+bool isRequest (const XEvent& event, const char* name)
+{
+    return event.type == ClientMessage && event.xclient.message_type == XInternAtom (getDisplay(), name, False);
+}
+
 Window getParent (Window window)
 {
     Window root = 0, parent = 0, *children = nullptr;
@@ -43,18 +48,30 @@ Window findFrame (Window window)
     return parent == 0 || parent == DefaultRootWindow (getDisplay()) ? window : findFrame (parent);
 }
 
-// Puts a dialog above the menus and call-outs that wait for it. The window manager leaves pop-ups where they are, above all windows.
-void putAbovePopUps (Window dialog)
+// Puts the menus and call-outs that wait for a dialog below it.
+void putPopUpsBelow (Window dialog)
 {
-    XWindowChanges belowDialog {};
-    belowDialog.sibling = findFrame (dialog);
-    belowDialog.stack_mode = Below;
+    XWindowChanges belowDialog { .sibling = findFrame (dialog), .stack_mode = Below };
     for (int i = juce::ComponentPeer::getNumPeers(); --i >= 0;)
     {
         auto* peer = juce::ComponentPeer::getPeer (i);
         if (isPopUp (*peer) && peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
             XConfigureWindow (getDisplay(), getWindow (*peer), CWSibling | CWStackMode, &belowDialog);
     }
+}
+
+void putDialogsAbove (Window owner)
+{
+    for (const auto window : getWindowsFrontToBack())
+        if (window != owner && belongsTo (window, owner))
+            putAbove (window, owner);
+}
+
+bool isMouseOnWindowEdge()
+{
+    const auto* component = juce::Desktop::getInstance().getMainMouseSource().getComponentUnderMouse();
+    return dynamic_cast<const juce::ResizableBorderComponent*> (component) != nullptr
+           || dynamic_cast<const juce::ResizableCornerComponent*> (component) != nullptr;
 }
 }
 
@@ -64,35 +81,37 @@ struct DesktopWindows::Interceptor
     Interceptor()
     {
         instance = this;
-        constexpr long eventsForToolkit = SubstructureNotifyMask;                // XSelectInput would end the toolkit's own choice of events
-        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), eventsForToolkit | StructureNotifyMask | PropertyChangeMask);
+        constexpr long eventsForToolkit = SubstructureNotifyMask, eventsForInterceptor = StructureNotifyMask | PropertyChangeMask;
+        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), eventsForToolkit | eventsForInterceptor);
         DoubleClicks::followDesktop();
     }
 
     ~Interceptor() { instance = nullptr; }
 
-    // Whether X may show a window, as the toolkit asks. If so, this prepares the window, which may be closed, minimised or open already.
-    bool mayShow (Window window)
+    // Shows a window, menu or tip of the program.
+    void show (Window window)
     {
         auto* peer = findPeer (window);
         if (peer == nullptr || isPopUp (*peer))
-            return true;
-        if (! peer->getComponent().isVisible())
-            return false;                                // release 8 of the toolkit brings hidden windows forward, too
-        if (isTrayIcon (window))
-            return false;                                // the desktop's tray shows it
-        const bool isNowMinimised = isMinimised (window);
-        if (isNowMinimised && DialogOwners::isMinimisedWithOwner (window))
-            return false;                                // the window manager shows it again together with its owner
+            XMapWindow (getDisplay(), window);
+        else if (peer->getComponent().isVisible() && ! isTrayIcon (window))
+            openOrBringBack (window, *peer);
+    }
 
-        justShownWindow = window;                        // for mayComeForward
-        if (isNowMinimised)
-            activate (window);                           // showing it isn't enough for some window managers
-        else if (getMapState (window) == IsUnmapped)     // it is closed
-            prepareToOpen (window, *peer);
-        else if (! minimisedWindows.areComingBack())     // it is open already. While minimised windows come back, they keep their owners
-            dialogOwners.chooseOwnerAgain (*peer);
-        return true;
+    // Opens a window, or brings it back if it is minimised.
+    void openOrBringBack (Window window, juce::ComponentPeer& peer)
+    {
+        const bool wasMinimised = isMinimised (window);
+        if (wasMinimised && DialogOwners::isOwnerMinimised (window))
+            return;
+        windowBeingShown = window;
+        if (wasMinimised)
+            activate (window);
+        else if (getMapState (window) == IsUnmapped)
+            prepareToOpen (window, peer);
+        else if (! minimisedWindows.areComingBack())
+            dialogOwners.moveToWindowInUse (peer);
+        XMapWindow (getDisplay(), window);
     }
 
     // Sets what the window manager reads while it opens the window.
@@ -114,93 +133,84 @@ struct DesktopWindows::Interceptor
     // Closes a window by XUnmapWindow or XDestroyWindow, and passes its keyboard on.
     void close (Window window, int (*closeWindow) (::Display*, Window))
     {
-        const auto nextWindow = chooseNextActiveWindow (window);
+        const bool hadKeyboard = hasKeyboard (window);
+        if (hadKeyboard)
+            nextActiveWindow = findNextActiveWindow (window);
         closeWindow (getDisplay(), window);
-        if (nextWindow != 0 && ! isMinimised (nextWindow))                       // a minimised window, whose page has closed, stays minimised
-            activate (nextWindow);
+        if (hadKeyboard && nextActiveWindow != 0 && ! isMinimised (nextActiveWindow))
+            activate (nextActiveWindow);
     }
 
-    // Which window gets the keyboard of a window that closes; 0: the closing window hasn't got it, or no window of this program is to get it.
-    Window chooseNextActiveWindow (Window closingWindow)
+    // Whether a window has the keyboard, or is about to get it.
+    bool hasKeyboard (Window window) const { return window == nextActiveWindow || juce::XWindowSystem::getInstance()->isFocused (window); }
+
+    // The window that gets the keyboard when another one closes, or 0.
+    Window findNextActiveWindow (Window closingWindow)
     {
-        const bool isAboutToGetKeyboard = closingWindow == windowAboutToGetKeyboard;         // from another window that has closed just before
-        if (! isAboutToGetKeyboard && ! juce::XWindowSystem::getInstance()->isFocused (closingWindow))
-            return 0;
-        const auto* outerPeer = findPeer (getParent (closingWindow));            // there is one when a web page inside a window closes
-        windowAboutToGetKeyboard = outerPeer != nullptr ? getWindow (*outerPeer) : dialogOwners.findNextActiveWindow (closingWindow);
-        return windowAboutToGetKeyboard;
+        const auto* surroundingWindow = findPeer (getParent (closingWindow));
+        return surroundingWindow != nullptr ? getWindow (*surroundingWindow) : dialogOwners.findNextActiveWindow (closingWindow);
     }
 
-    // The toolkit sends the window manager a message. False: it isn't sent, because it would do harm, or because windowPlaces sends another one.
-    bool maySend (const XEvent& message)
+    // Brings a window forward when the toolkit asks for that.
+    void bringToFront (const XClientMessageEvent& request)
     {
-        if (message.type != ClientMessage)
-            return true;
-        const auto& request = message.xclient;
-        const auto asksFor = [&request] (const char* name) { return request.message_type == XInternAtom (getDisplay(), name, False); };
-        if (asksFor ("WM_CHANGE_STATE"))                 // to minimise the window
-            return getOwner (request.window) == 0;       // a window with an owner is only minimised together with the owner
-        if (asksFor ("_NET_WM_STATE"))                   // to maximise the window, or to give it its former size back
-        {
-            const bool isToBeMaximised = request.data.l[0] != 0;
-            windowPlaces.toolkitMaximises (request.window, isToBeMaximised);
-            return false;
-        }
-        if (! asksFor ("_NET_ACTIVE_WINDOW"))            // to bring the window forward, with the keyboard
-            return true;
         auto* peer = findPeer (request.window);
-        if (peer == nullptr || ! isPopUp (*peer))
-            return mayComeForward (request);
-        if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
-            bringForward (request.window);               // the window manager leaves pop-ups alone
-        return false;
+        if (peer != nullptr && isPopUp (*peer))
+        {
+            if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
+                bringForward (request.window);
+            return;
+        }
+        const bool isBeingShown = request.window == windowBeingShown;
+        windowBeingShown = 0;
+        if (isBeingShown && ! isOtherProgramInUse (request))
+            activate (request.window);
     }
 
-    // Whether the toolkit may ask for a window to come forward with the keyboard. It does so too often: only a window that has just been shown may.
-    bool mayComeForward (const XClientMessageEvent& request)
-    {
-        const bool hasJustBeenShown = std::exchange (justShownWindow, 0) == request.window;
-        const auto timeOfLastPress = request.data.l[1];  // preventFocusStealing has only set it if another program is in use
-        const bool isOtherProgramInUse = timeOfLastPress != CurrentTime;
-        return hasJustBeenShown && ! isOtherProgramInUse;
-    }
+    // The toolkit's request names the time of the last key press only while the user works in another program.
+    static bool isOtherProgramInUse (const XClientMessageEvent& request) { return request.data.l[1] != CurrentTime; }
 
-    // Sees each event of the X server before the toolkit does.
+    // Passes each event on to the functions that deal with it.
     void eventArrived (const XEvent& event)
     {
+        windowBeingShown = 0;
         const auto window = event.xany.window;
-        justShownWindow = 0;                             // with the next event, it no longer counts as just shown (mayComeForward)
         const bool isButton = event.type == ButtonPress || event.type == ButtonRelease;
         if (isButton && ! DoubleClicks::isWheel (event.xbutton))
             MenuMouse::buttonChanged (window);
-
         if (event.type == ButtonPress)
-            windowUsed (window, event.xbutton.time);
-        else if (event.type == keyPress)
+            pressed (window, event.xbutton.time);
+        if (event.type == keyPress)
         {
             WindowKeys::updateModifiers (event.xkey);
-            windowUsed (window, event.xkey.time);
+            pressed (window, event.xkey.time);
         }
-        else if (event.type == MapNotify)
+        if (event.type == MapNotify)
             windowOpened (event.xmap.window);
-        else if (event.type == ConfigureNotify && event.xconfigure.window == DefaultRootWindow (getDisplay()))
-            windowPlaces.screensChanged();               // this window covers all screens together
-        else if (event.type == ConfigureNotify)
-            windowPlaces.stateChanged (window);          // some window managers tell the new size of a window before they say that it is maximised
-        else if (event.type == PropertyNotify)
+        if (event.type == ConfigureNotify)
+            windowPlaces.windowChanged (window);
+        if (event.type == ConfigureNotify && event.xconfigure.window == DefaultRootWindow (getDisplay()))
+            windowPlaces.screensChanged();
+        if (event.type == PropertyNotify)
             propertyChanged (window, event.xproperty.atom);
-        else if (event.type == FocusIn)
+        if (event.type == FocusIn)
         {
-            windowAboutToGetKeyboard = 0;                // it has got the keyboard now, or another window has
+            nextActiveWindow = 0;
             windowKeys.keyboardArrived (window, dialogOwners.getLastUsedWindow());
         }
     }
 
-    // The user has pressed a key or a mouse button in this window.
-    void windowUsed (Window window, Time time)
+    // The user has pressed a key or a mouse button.
+    void pressed (Window window, Time time)
     {
-        minimisedWindows.stopRaisingFormerFrontWindow(); // from now on the user chooses which window is in front
         windowKeys.pressed (time);
+        windowUsed (window);
+    }
+
+    // Remembers the window in which the user works.
+    void windowUsed (Window window)
+    {
+        minimisedWindows.forgetFrontWindow();
         if (const auto* peer = findPeer (window); peer != nullptr && ! isPopUp (*peer))
             dialogOwners.windowUsed (getWindow (*peer));
     }
@@ -216,54 +226,54 @@ struct DesktopWindows::Interceptor
         }
     }
 
-    // Whether the mouse drags a window's edge and has moved on since. If all moves counted, the window would follow the mouse for seconds.
+    // Whether to skip a mouse move that resizes a window, because the next move has arrived already.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
-        if (event.type != MotionNotify)
-            return false;
-        const auto* component = juce::Desktop::getInstance().getMainMouseSource().getComponentUnderMouse();
-        const bool isEdge = dynamic_cast<const juce::ResizableBorderComponent*> (component) != nullptr
-                            || dynamic_cast<const juce::ResizableCornerComponent*> (component) != nullptr;
-        if (! isEdge || XEventsQueued (display, QueuedAfterReading) == 0)
+        if (event.type != MotionNotify || ! isMouseOnWindowEdge() || XEventsQueued (display, QueuedAfterReading) == 0)
             return false;
         XEvent next;
         XPeekEvent (display, &next);
         return next.type == MotionNotify && next.xmotion.window == event.xmotion.window && next.xmotion.state == event.xmotion.state;
     }
 
-    // The window manager has opened a window.
+    // Prepares a window for use as soon as it is on the screen.
     void windowOpened (Window window)
     {
         auto* peer = findPeer (window);
         if (peer == nullptr || isPopUp (*peer))
             return;
-        if (! peer->getComponent().isVisible())
-            return close (window, XUnmapWindow);         // the program closed it while it was opening, and X ignored that
+        const bool wasClosedMeanwhile = ! peer->getComponent().isVisible();
+        if (wasClosedMeanwhile)
+            return close (window, XUnmapWindow);
         windowPlaces.opened (window);
-        letTakeKeyboard (window);                        // only while it opened, it had to leave the keyboard to another program
+        letTakeKeyboard (window);
         if (peer->getComponent().isCurrentlyModal())
-            putAbovePopUps (window);
+            putPopUpsBelow (window);
         updateMinimised (window);
     }
 
-    // The window manager tells what it has changed by properties, of the whole screen or of one window.
+    // Follows a change that the window manager has made to a window or to the desktop.
     void propertyChanged (Window window, Atom property)
     {
         const auto is = [property] (const char* name) { return property == XInternAtom (getDisplay(), name, False); };
         if (is ("_NET_WORKAREA"))
             windowPlaces.screensChanged();
-        else if (is ("_NET_ACTIVE_WINDOW"))              // the window with the keyboard
-        {
-            windowKeys.ensureCallOutGetsKeys (dialogOwners.getLastUsedWindow()); // which has opened the call-out, if there is one
-            juce::MessageManager::callAsync (&closeMenusOverOtherProgram);
-        }
-        else if (is ("_NET_CLIENT_LIST_STACKING"))       // the order of the windows
+        else if (is ("_NET_ACTIVE_WINDOW"))
+            activeWindowChanged();
+        else if (is ("_NET_CLIENT_LIST_STACKING"))
             dialogOwners.updateOwners();
-        else if (is ("_NET_WM_STATE"))                   // minimised, maximised or neither
+        else if (is ("_NET_WM_STATE"))
         {
-            windowPlaces.stateChanged (window);
+            windowPlaces.windowChanged (window);
             updateMinimised (window);
         }
+    }
+
+    // Another window has got the keyboard.
+    void activeWindowChanged()
+    {
+        windowKeys.ensureCallOutGetsKeys (dialogOwners.getLastUsedWindow());
+        juce::MessageManager::callAsync (&closeMenusOverOtherProgram);
     }
 
     // When the user has gone on to another program, the toolkit would leave its menus open until the mouse passes over them.
@@ -274,12 +284,13 @@ struct DesktopWindows::Interceptor
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    // Called whenever a window may have been minimised or brought back. If so, the toolkit hears of it first, and afterwards the rest of the program.
+    // Tells the program if a window has been minimised or brought back.
     void updateMinimised (Window window)
     {
-        if (! minimisedWindows.updateState (window))
+        if (! minimisedWindows.hasChanged (window))
             return;
-        makeToolkitLookAgain (window);
+        minimisedWindows.noteChange (window);
+        makeToolkitReadState (window);
         juce::MessageManager::callAsync ([window]
         {
             if (auto* peer = findPeer (window))
@@ -287,31 +298,27 @@ struct DesktopWindows::Interceptor
         });
     }
 
-    // Makes the toolkit find out where the window stands and whether it is minimised, as it does for each GravityNotify event.
-    static void makeToolkitLookAgain (Window window)
+    // Sends the toolkit an event after which it reads where a window is and whether it is minimised.
+    static void makeToolkitReadState (Window window)
     {
         XEvent event {};
-        event.xany = { .type = GravityNotify, .display = getDisplay(), .window = window };   // without a display, an input method would crash Xlib
+        event.xany = { .type = GravityNotify, .display = getDisplay(), .window = window };
         XPutBackEvent (getDisplay(), &event);
     }
 
-    // A window has been minimised or brought back, and the toolkit knows it. While all come back, the former front window is raised after each.
+    // Updates the other windows after one has been minimised or brought back.
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
         const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
         if (peer.isMinimised())
-            juce::PopupMenu::dismissAllActiveMenus();    // the window manager leaves them on the empty screen
-
-        const bool areAllMinimised = MinimisedWindows::isMainWindowMinimised();
-        const bool wasMinimisedAlone = peer.isMinimised() && ! areAllMinimised && getOwner (getWindow (peer)) == 0;
+            juce::PopupMenu::dismissAllActiveMenus();
+        const bool isMinimisedAlone = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && getOwner (getWindow (peer)) == 0;
         dialogOwners.updateOwners();
-        if (wasMinimisedAlone)
-            minimisedWindows.stopRaisingFormerFrontWindow();                     // the user doesn't want to see this window in front again
-        if (areAllMinimised)
-            minimisedWindows.rememberFrontWindow (dialogOwners);
-        else
-            minimisedWindows.raiseFormerFrontWindow();
-        if (window != nullptr && window->getPeer() == &peer)                     // it hasn't closed meanwhile
+        if (isMinimisedAlone)
+            minimisedWindows.forgetFrontWindow();
+        minimisedWindows.updateFrontWindow (dialogOwners);
+        const bool isStillOpen = window != nullptr && window->getPeer() == &peer;
+        if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);
     }
 
@@ -323,8 +330,8 @@ struct DesktopWindows::Interceptor
     WindowKeys windowKeys;
     DoubleClicks doubleClicks;
     juce::Image programIcon;
-    Window justShownWindow = 0;                          // by the toolkit, and no event has come since
-    Window windowAboutToGetKeyboard = 0;                 // of a window that has closed
+    Window windowBeingShown = 0;                         // by the toolkit, until the next event
+    Window nextActiveWindow = 0;                         // gets the keyboard of a window that has closed
     std::set<Window> windowsBelowVideos;                 // not kept on top while their video fills the screen
     std::map<Visual*, Colormap> colourMaps;
 
@@ -356,18 +363,13 @@ struct DesktopWindows::Interceptor
         return map->second;
     } };
 
-    // Release 8 of the toolkit would let the window manager follow the mouse that drags a window's edge. After a short click, that one may begin
-    // when the button is up, and follow until the next click. Without this name, the toolkit follows the mouse itself, as release 7 does.
+    // Hides from the toolkit that the window manager can resize a window with the mouse, so that the toolkit does it itself.
     Replaced<juce::X11Symbols::XInternAtom> findAtom { table.xInternAtom, [] (::Display* display, const char* name, Bool onlyExisting) -> Atom
     {
         return std::string_view (name) == "_NET_WM_MOVERESIZE" ? 0 : XInternAtom (display, name, onlyExisting);
     } };
 
-    Replaced<juce::X11Symbols::XMapWindow> mapWindow { table.xMapWindow, [] (::Display* display, Window window)
-    {
-        if (instance->mayShow (window))
-            XMapWindow (display, window);
-    } };
+    Replaced<juce::X11Symbols::XMapWindow> mapWindow { table.xMapWindow, [] (::Display*, Window window) { instance->show (window); } };
 
     Replaced<juce::X11Symbols::XUnmapWindow> unmapWindow { table.xUnmapWindow, [] (::Display*, Window window)
     {
@@ -385,17 +387,14 @@ struct DesktopWindows::Interceptor
     } };
 
     Replaced<juce::X11Symbols::XMoveResizeWindow> moveWindow { table.xMoveResizeWindow,
-        [] (::Display* display, Window window, int x, int y, unsigned width, unsigned height)
+        [] (::Display*, Window window, int x, int y, unsigned width, unsigned height)
     {
-        if (instance->windowPlaces.prepareMove (window, { x, y, static_cast<int> (width), static_cast<int> (height) }))
-            XMoveResizeWindow (display, window, x, y, width, height);
+        instance->windowPlaces.toolkitMoves (window, { x, y, static_cast<int> (width), static_cast<int> (height) });
         if (instance->minimisedWindows.contains (window))
-            makeToolkitLookAgain (window);               // the toolkit believes now that it covers that place
+            makeToolkitReadState (window);               // the toolkit believes now that it covers that place
     } };
 
-    // While a window opens, it stands in the screen's corner for a moment. The toolkit would take that for a move, and write it back. And
-    // it would give a minimised window the clicks on what lies there, so it finds that one beyond all screens. The main window covers
-    // nothing, though, and other windows may open beside a part of it.
+    // Tells the toolkit where a window is: one that opens is where it is wanted, and a minimised one beyond all screens, so that it gets no clicks.
     Replaced<juce::X11Symbols::XTranslateCoordinates> findPlace { table.xTranslateCoordinates,
         [] (::Display* display, Window from, Window to, int x, int y, int* newX, int* newY, Window* child)
     {
@@ -430,11 +429,18 @@ struct DesktopWindows::Interceptor
     Replaced<juce::X11Symbols::XSendEvent> sendEvent { table.xSendEvent,
                                                        [] (::Display* display, Window window, Bool propagate, long mask, XEvent* event)
     {
-        return instance->maySend (*event) ? XSendEvent (display, window, propagate, mask, event) : 1;
+        const auto& request = event->xclient;
+        const bool minimisesDialogAlone = isRequest (*event, "WM_CHANGE_STATE") && getOwner (request.window) != 0;
+        if (isRequest (*event, "_NET_WM_STATE"))
+            instance->windowPlaces.toolkitMaximises (request.window, request.data.l[0] != 0);
+        else if (isRequest (*event, "_NET_ACTIVE_WINDOW"))
+            instance->bringToFront (request);
+        else if (! minimisesDialogAlone)
+            return XSendEvent (display, window, propagate, mask, event);
+        return 1;
     } };
 
-    // Does nothing. With each click beside a waiting dialog, the toolkit would put all waiting dialogs in order. Their owners keep
-    // them in order, and some window managers would put them below all others, together with the main window.
+    // Keeps the toolkit from changing the order of the windows: the window manager puts each dialog above its owner.
     Replaced<juce::X11Symbols::XRestackWindows> stackWindows { table.xRestackWindows, [] (::Display*, Window*, int) {} };
 
     // The toolkit tells limits and place in turn, and each call undoes the other: so both go out together.
@@ -447,13 +453,11 @@ struct DesktopWindows::Interceptor
         XSetWMNormalHints (display, window, hints);
     } };
 
-    // Some window managers call windows on another virtual desktop minimised, too. And the toolkit ends a waiting dialog that it finds
-    // minimised, as it is whenever its owner is.
+    // Tells the toolkit whether a window is minimised or maximised, without asking the X server.
     Replaced<juce::X11Symbols::XGetWindowProperty> readProperty { table.xGetWindowProperty,
         [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove, Atom wanted,
             Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data)
     {
-        // The answer is known here, so the server isn't asked: over a network, each mouse move would wait for it several times.
         const bool isState = property == XInternAtom (display, "WM_STATE", False);
         auto* peer = isState || property == XInternAtom (display, "_NET_WM_STATE", False) ? findPeer (window) : nullptr;
         if (peer == nullptr)
@@ -463,16 +467,11 @@ struct DesktopWindows::Interceptor
         std::vector<long> states;
         if (isState)
             states.push_back (isMinimised ? IconicState : NormalState);
-        else
-        {
-            // The toolkit looks for these states only. Whether a window is maximised is asked by release 9 alone, often before the window
-            // manager has done it: so the answer is what the toolkit knows already, from the program or from WindowPlaces.
-            if (isMinimised)
-                states.push_back (static_cast<long> (XInternAtom (display, "_NET_WM_STATE_HIDDEN", False)));
-            if (peer->isFullScreen())
-                for (const auto* name : { "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT" })
-                    states.push_back (static_cast<long> (XInternAtom (display, name, False)));
-        }
+        if (! isState && isMinimised)
+            states.push_back (static_cast<long> (XInternAtom (display, "_NET_WM_STATE_HIDDEN", False)));
+        if (! isState && peer->isFullScreen())
+            for (const auto* name : { "_NET_WM_STATE_MAXIMIZED_HORZ", "_NET_WM_STATE_MAXIMIZED_VERT" })
+                states.push_back (static_cast<long> (XInternAtom (display, name, False)));
         *data = static_cast<unsigned char*> (std::calloc (states.size() + 1, sizeof (long)));
         std::copy (states.begin(), states.end(), reinterpret_cast<long*> (*data));
         *type = isState ? property : XA_ATOM;
@@ -513,16 +512,15 @@ void DesktopWindows::keepUncovered (juce::Component& window)
         Interceptor::instance->dialogOwners.loginWindow = &window;               // no other window asks for that
 }
 
-// A web page in one of the program's windows was clicked. The page belongs to another process, so the toolkit doesn't notice that.
+// Brings a window forward after the user has clicked a web page in it.
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
     auto* peer = page.getPeer();
     if (Interceptor::instance == nullptr || peer == nullptr || isPopUp (*peer))
         return;
     Interceptor::instance->doubleClicks.pageClicked (time);
-    Interceptor::instance->minimisedWindows.stopRaisingFormerFrontWindow();      // from now on the user chooses which window is in front
-    Interceptor::instance->dialogOwners.windowUsed (getWindow (*peer));
-    peer->handleBroughtToFront();                        // the next dialog belongs to this window
+    Interceptor::instance->windowUsed (getWindow (*peer));
+    peer->handleBroughtToFront();
 }
 
 // After a web page has appeared in a window: X would give the window's keys to the page under the mouse.
@@ -532,7 +530,7 @@ void DesktopWindows::sendKeysToFocusedPart (const juce::Component& page)
         Interceptor::instance->windowKeys.pageShown (getWindow (*peer));
 }
 
-// A window that stays on top would cover the full-screen video of its page. So it doesn't stay on top while the video fills the screen.
+// Lets a web page show a full-screen video in front of a window that otherwise stays on top.
 void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fillsScreen)
 {
     const auto* peer = page.getPeer();
@@ -545,12 +543,11 @@ void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fill
         windowsBelowVideos.insert (window);
         setStaysOnTop (window, false);
     }
-    else if (! fillsScreen && windowsBelowVideos.erase (window) != 0)
+    if (! fillsScreen && windowsBelowVideos.contains (window))
     {
+        windowsBelowVideos.erase (window);
         setStaysOnTop (window, true);
-        for (const auto other : getWindowsFrontToBack())                         // some window managers leave the window's newer dialogs below it
-            if (other != window && belongsTo (other, window))
-                putAbove (other, window);
+        putDialogsAbove (window);
     }
 }
 

@@ -14,12 +14,13 @@ static bool isOpenFileDialog (Window window)
     return findPeer (window) == nullptr && std::ranges::count (getWindowsFrontToBack(), window) != 0 && ! isMinimised (window);
 }
 
-static Window findFileDialogOf (Window owner)
+// The file dialog that was opened from a window, or else the window itself.
+static Window findFileDialogOr (Window window)
 {
-    for (const auto window : getWindowsFrontToBack())
-        if (getOwner (window) == owner && isOpenFileDialog (window))
-            return window;
-    return 0;
+    for (const auto other : getWindowsFrontToBack())
+        if (getOwner (other) == window && isOpenFileDialog (other))
+            return other;
+    return window;
 }
 
 void DialogOwners::windowUsed (Window window)
@@ -48,8 +49,7 @@ static bool isDialog (juce::ComponentPeer& peer)
     return waitsForAnswer (peer) || (peer.getStyleFlags() & minimiseOrMaximiseButton) == 0;
 }
 
-// Whether this window belongs to a minimised one, directly or by way of others.
-bool DialogOwners::isMinimisedWithOwner (Window window)
+bool DialogOwners::isOwnerMinimised (Window window)
 {
     for (auto owner = getOwner (window); owner != 0; owner = getOwner (owner))
         if (isMinimised (owner))
@@ -57,20 +57,18 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog can belong to this window, and so always lie above it. Two dialogs mostly stand side by side: the user may close either first.
-bool DialogOwners::canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
+// Whether a dialog may always lie above this window.
+bool DialogOwners::canLieBelow (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
 {
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
-
-    const bool isLogin = &window.getComponent() == loginWindow;                  // which always lies in front of the program's other windows
+    const bool isLogin = &window.getComponent() == loginWindow;
+    const bool hasOpenedDialog = (isLogin || waitsForAnswer (window)) && getWindow (window) == getLastUsedWindow();
     const bool wouldHideDialog = isLogin && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    const bool waitsForUser = isLogin || waitsForAnswer (window);
-    const bool hasOpenedDialog = waitsForUser && getWindow (window) == getLastUsedWindow();  // the user closes the dialog first
-    return wouldHideDialog || hasOpenedDialog;
+    return hasOpenedDialog || wouldHideDialog;
 }
 
-// The toolkit lists the foremost window last, except that each new window comes after those that always stay on top.
+// The program's windows, those that always stay on top first.
 static std::vector<juce::Component*> getToolkitWindowsFrontToBack()
 {
     const auto& desktop = juce::Desktop::getInstance();
@@ -81,7 +79,7 @@ static std::vector<juce::Component*> getToolkitWindowsFrontToBack()
     return windows;
 }
 
-// The foremost window that can own the dialog, or the desktop's file dialog if that lies above this window; 0: there is none.
+// The foremost window that a dialog can belong to, or 0.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     for (auto* component : getToolkitWindowsFrontToBack())
@@ -90,35 +88,31 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
         if (peer == nullptr || ! isOpenWindow (*peer) || isMinimised (getWindow (*peer)))
             continue;
         const auto window = getWindow (*peer);
-        if (! canOwn (*peer, dialog) || belongsTo (window, getWindow (dialog)))  // two windows can't own each other
-            continue;
-        const auto fileDialog = findFileDialogOf (window);
-        return fileDialog != 0 ? fileDialog : window;
+        if (canLieBelow (*peer, dialog) && ! belongsTo (window, getWindow (dialog)))
+            return findFileDialogOr (window);
     }
     return 0;
 }
 
-// Tells the window manager which window an opening dialog belongs to. A window that is no dialog stands alone.
+// Tells the window manager which window an opening dialog belongs to.
 void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
 {
     const auto window = getWindow (openingWindow);
-    std::erase (usedWindows, window);                    // the toolkit opens each window twice, and a dialog can't have been opened from itself
+    std::erase (usedWindows, window);                    // it can't have been opened from itself
     setOwner (window, isDialog (openingWindow) ? findOwner (openingWindow) : 0);
     windowUsed (window);
 }
 
-// The program shows a window that is open already. If the user has asked for a dialog again in another window, it belongs to that window from now on.
-void DialogOwners::chooseOwnerAgain (juce::ComponentPeer& shownWindow)
+// Puts an open dialog in front of the window in which the user has asked for it again.
+void DialogOwners::moveToWindowInUse (juce::ComponentPeer& dialog)
 {
-    const auto dialog = getWindow (shownWindow), windowInUse = getLastUsedWindow();
-    const bool isShownByEachClick = waitsForAnswer (shownWindow) || ! takesKeys (shownWindow);           // by the toolkit, for no other window
-    if (windowInUse == dialog || ! isDialog (shownWindow) || isShownByEachClick)
+    const auto window = getWindow (dialog), windowInUse = getLastUsedWindow();
+    if (windowInUse == window || ! isDialog (dialog) || waitsForAnswer (dialog) || ! takesKeys (dialog))
         return;
-
-    const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == dialog;
+    const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == window;
     if (ownsWindowInUse)
-        setOwner (windowInUse, getOwner (dialog));       // the dialog is about to belong to that window, and two windows can't own each other
-    chooseOwner (shownWindow);
+        setOwner (windowInUse, getOwner (window));
+    chooseOwner (dialog);
 }
 
 // Some window managers don't look at the order again when an open window gets another owner.
@@ -128,37 +122,50 @@ static void moveAboveNewOwner (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// Whether a dialog needs another owner: the user has closed its owner, or has minimised it, and the dialog with it.
+// Whether the window that a dialog belongs to was closed, or minimised together with the dialog.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
     if (isOpenFileDialog (owner))
         return false;
     auto* ownerPeer = findPeer (owner);
-    const bool isOwnerOpen = ownerPeer != nullptr && ownerPeer->getComponent().isVisible();
-    if (! isOwnerOpen)
+    if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
         return true;
-    if (isDialog (*ownerPeer))
-        return false;                                    // if that was minimised, it gets another owner itself, and brings this dialog back
-    return isMinimised (owner) && isMinimised (window);
+    return ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);
 }
 
-// Gives a dialog that has lost its owner another one, and brings the dialog back if it was minimised with the former owner.
+// Shows a dialog again. Some window managers do this only for a dialog that the program itself has minimised.
+static void bringBack (Window dialog)
+{
+    if (isMinimised (dialog))
+        XIconifyWindow (getDisplay(), dialog, DefaultScreen (getDisplay()));
+    activate (dialog);
+}
+
+// Moves a dialog that has lost its owner to another window, and shows it there.
 void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
 {
     const auto owner = findOwner (dialog);
     if (owner == 0)
         return;
-    const auto window = getWindow (dialog);
-    moveAboveNewOwner (window, owner);
-
-    // If a dialog was minimised with its owner, some window managers don't bring it back alone, unless the program has minimised it, too.
-    if (isMinimised (window))
-        XIconifyWindow (getDisplay(), window, DefaultScreen (getDisplay()));
-    activate (window);                                   // brings it back
+    moveAboveNewOwner (getWindow (dialog), owner);
+    bringBack (getWindow (dialog));
 }
 
-// Called after windows have changed their order, gone or come back. The login and the dialogs that have lost their owner get another one.
+// The foremost window of the program that lies in front of this one, apart from its own dialogs; 0: there is none.
+static Window findWindowInFrontOf (Window window)
+{
+    const auto frontToBack = getWindowsFrontToBack();
+    const auto place = std::ranges::find (frontToBack, window);
+    if (place == frontToBack.end())
+        return 0;
+    for (auto other = frontToBack.begin(); other != place; ++other)
+        if (isOfThisProgram (*other) && ! isMinimised (*other) && ! belongsTo (*other, window))
+            return *other;
+    return 0;
+}
+
+// Keeps the login in front, and finds another owner for each dialog that has lost its own.
 void DialogOwners::updateOwners()
 {
     if (MinimisedWindows::isMainWindowMinimised())       // and all other windows with it
@@ -172,27 +179,18 @@ void DialogOwners::updateOwners()
     }
 }
 
-// The window manager keeps each window above its owner. So if another window of the program lies above the login, it becomes the owner of the login.
+// Puts the login window in front of the program's other windows.
 void DialogOwners::keepLoginInFront() const
 {
     const auto* peer = loginWindow != nullptr && loginWindow->isVisible() ? loginWindow->getPeer() : nullptr;
-    if (peer == nullptr || loginWindow->isCurrentlyBlockedByAnotherModalComponent())         // the dialog that the login waits for may lie above it
+    if (peer == nullptr || loginWindow->isCurrentlyBlockedByAnotherModalComponent())
         return;
-
-    const auto login = getWindow (*peer);
-    const auto frontToBack = getWindowsFrontToBack();
-    if (std::ranges::count (frontToBack, login) == 0)    // it is still opening
-        return;
-    for (const auto window : frontToBack)
-    {
-        if (window == login)
-            return;
-        if (isOfThisProgram (window) && ! isMinimised (window) && ! belongsTo (window, login))
-            return moveAboveNewOwner (login, window);
-    }
+    const auto login = getWindow (*peer), windowInFront = findWindowInFrontOf (login);
+    if (windowInFront != 0)
+        moveAboveNewOwner (login, windowInFront);
 }
 
-// The user was in this window last, or it waits for him, as the login and the desktop's file dialog always do.
+// Whether a window may get the keyboard when another one closes.
 bool DialogOwners::mayGetKeyboard (Window window)
 {
     auto* peer = findPeer (window);
@@ -200,17 +198,18 @@ bool DialogOwners::mayGetKeyboard (Window window)
     return isFileDialog || window == getLastUsedWindow() || waitsForAnswer (*peer) || &peer->getComponent() == loginWindow;
 }
 
-// Which window gets the keyboard when another one closes; 0: none may have it, or another program is in front, so the window manager decides.
+// The window that gets the keyboard when another one closes; 0: the window manager decides.
 Window DialogOwners::findNextActiveWindow (Window closingWindow)
 {
     for (const auto window : getWindowsFrontToBack())
     {
-        const bool isInSight = window != closingWindow && getMapState (window) == IsViewable && ! isMinimised (window);
-        if (! isInSight)
+        if (window == closingWindow || getMapState (window) != IsViewable || isMinimised (window))
             continue;
-        if (isOfThisProgram (window) && mayGetKeyboard (window))
+        const bool isOwnWindow = isOfThisProgram (window);
+        if (isOwnWindow && mayGetKeyboard (window))
             return window;
-        if (! isOfThisProgram (window) && ! staysOnTop (window))                 // panels and clocks always lie above
+        const bool isOtherProgramInFront = ! isOwnWindow && ! staysOnTop (window);
+        if (isOtherProgramInFront)
             return 0;
     }
     return 0;

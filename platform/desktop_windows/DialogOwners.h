@@ -13,19 +13,19 @@ class DialogOwners
 {
 public:
     void chooseOwner (juce::ComponentPeer& openingWindow);
-    void chooseOwnerAgain (juce::ComponentPeer& shownWindow);                    // which was open already
+    void moveToWindowInUse (juce::ComponentPeer& dialog);
     void updateOwners();                                 // after windows have changed their order, gone or come back
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
     Window getLastUsedWindow();                          // the last one of those that are still open and take keys; 0: there is none
 
-    static bool isMinimisedWithOwner (Window window);
+    static bool isOwnerMinimised (Window window);         // or the owner's owner
     bool mayGetKeyboard (Window window);                 // the foremost of the windows for which this is true gets it
     Window findNextActiveWindow (Window closingWindow);  // gets the keyboard when the closing one has gone; 0: the window manager decides
 
     juce::Component::SafePointer<juce::Component> loginWindow;                   // always in front of the program's other windows
 
 private:
-    bool canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
+    bool canLieBelow (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
     Window findOwner (juce::ComponentPeer& dialog);
     void replaceOwner (juce::ComponentPeer& dialog);
     void keepLoginInFront() const;

@@ -9,21 +9,15 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is, in place of XQueryPointer. A menu keeps its submenu open while the mouse moves towards that, but asks
-    // so often that a step of a pixel or two doesn't show where the mouse goes. So it hears of tiny steps later, or once they add up to a larger one.
+    // Finds the mouse for the toolkit. While a submenu is open, tiny steps are told a moment later, so that the menu sees where the mouse goes.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
-        constexpr float tinyStep = 4;                    // pixels, before the desktop's scale
         constexpr juce::uint32 longestDelay = 200;       // milliseconds
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
         const juce::Point place (*x, *y);
         const auto now = juce::Time::getMillisecondCounter();
-        const auto* menu = findMenu (*child);
-        const bool isSubmenuOpen = menu != nullptr && ! menu->isCurrentlyModal();            // the submenu is modal instead
-        const bool isTinyStep = place != toldPlace
-                                && place.getDistanceFrom (toldPlace) < tinyStep * juce::Desktop::getInstance().getGlobalScaleFactor();
-        const bool isToldLater = isSubmenuOpen && isTinyStep && now < timeAtToldPlace + longestDelay;
+        const bool isToldLater = isSubmenuOpen (*child) && isTinyStep (place) && now < timeAtToldPlace + longestDelay;
         if (! isToldLater)
         {
             toldPlace = place;
@@ -34,23 +28,38 @@ public:
         return result;
     }
 
-    // A menu ignores clicks while the mouse seems to be on its way to the submenu. So before each click, the menu hears that the mouse is far above,
-    // with the button held: from there, the way to the clicked place doesn't lead to the submenu.
+    // Makes a menu accept a click while the mouse moves towards a submenu: the menu takes the mouse for coming from far above.
     static void buttonChanged (Window window)
     {
-        auto* menu = findMenu (window);
-        if (menu == nullptr)
-            return;
-        timeAtToldPlace = 0;                             // queryPointer tells the exact place next
-        const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
-        const juce::Point farAbove (-1.0f, -100000.0f);
-        const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
-        const auto now = juce::Time::getCurrentTime();
-        const juce::MouseEvent moveToFarAbove (mouse, farAbove, {}, 0, 0, 0, 0, 0, menu, menu, now, {}, now, 0, false);
-        menu->mouseMove (moveToFarAbove);
+        if (auto* menu = findMenu (window))
+        {
+            timeAtToldPlace = 0;
+            pretendMouseIsAt ({ -1.0f, -100000.0f }, *menu);
+        }
     }
 
 private:
+    // An open submenu takes the place of its menu as the modal component.
+    static bool isSubmenuOpen (Window window)
+    {
+        const auto* menu = findMenu (window);
+        return menu != nullptr && ! menu->isCurrentlyModal();
+    }
+
+    static bool isTinyStep (juce::Point<int> place)
+    {
+        const float tinyStep = 4 * juce::Desktop::getInstance().getGlobalScaleFactor();      // pixels
+        return place != toldPlace && place.getDistanceFrom (toldPlace) < tinyStep;
+    }
+
+    static void pretendMouseIsAt (juce::Point<float> place, juce::Component& menu)
+    {
+        const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
+        const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
+        const auto now = juce::Time::getCurrentTime();
+        menu.mouseMove ({ mouse, place, {}, 0, 0, 0, 0, 0, &menu, &menu, now, {}, now, 0, false });
+    }
+
     static juce::Component* findMenu (Window window)
     {
         auto* peer = findPeer (window);

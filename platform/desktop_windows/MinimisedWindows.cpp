@@ -1,7 +1,5 @@
 #include "platform/desktop_windows/MinimisedWindows.h"
 
-#include <algorithm>
-
 #include "platform/desktop_windows/DialogOwners.h"
 #include "platform/desktop_windows/Screens.h"
 #include "platform/desktop_windows/WindowManager.h"
@@ -9,18 +7,12 @@
 namespace platform
 {
 
-// Asks the window manager whether this window is minimised. True: it has just been minimised or brought back.
-bool MinimisedWindows::updateState (Window window)
+// Whether a window has just been minimised or brought back.
+bool MinimisedWindows::hasChanged (Window window) const
 {
     const bool isNowMinimised = isMinimised (window);
-    const bool isStillToBeOpened = ! isNowMinimised && getMapState (window) == IsUnmapped;       // in a moment, by the window manager
-    if (isStillToBeOpened || isNowMinimised == windows.contains (window))
-        return false;
-    if (isNowMinimised)
-        windows.insert (window);
-    else
-        windows.erase (window);
-    return true;
+    const bool isOpening = ! isNowMinimised && getMapState (window) == IsUnmapped;
+    return ! isOpening && isNowMinimised != windows.contains (window);
 }
 
 bool MinimisedWindows::isMainWindowMinimised()
@@ -35,21 +27,27 @@ void MinimisedWindows::windowOpened (juce::Component& window)
         formerFrontWindow = &window;
 }
 
-// All windows have been minimised, but the window manager still lists them in order. This finds the one that was in front, with the keyboard.
+// Remembers which window was in front when all were minimised, and brings it to the front again when they come back.
+void MinimisedWindows::updateFrontWindow (DialogOwners& owners)
+{
+    if (isMainWindowMinimised())
+        rememberFrontWindow (owners);
+    else if (formerFrontWindow != nullptr && formerFrontWindow->isVisible())
+        formerFrontWindow->toFront (true);
+}
+
 void MinimisedWindows::rememberFrontWindow (DialogOwners& owners)
 {
     if (formerFrontWindow != nullptr)
-        return;                                          // this is called after each of the windows
-    const auto frontToBack = getWindowsFrontToBack();
-    const auto hadKeyboard = [&] (Window window) { return findPeer (window) != nullptr && owners.mayGetKeyboard (window); };
-    if (const auto front = std::ranges::find_if (frontToBack, hadKeyboard); front != frontToBack.end())
-        formerFrontWindow = &findPeer (*front)->getComponent();
-}
-
-void MinimisedWindows::raiseFormerFrontWindow()
-{
-    if (formerFrontWindow != nullptr && formerFrontWindow->isVisible())
-        formerFrontWindow->toFront (true);
+        return;
+    for (const auto window : getWindowsFrontToBack())
+    {
+        auto* peer = findPeer (window);
+        if (peer == nullptr || ! owners.mayGetKeyboard (window))
+            continue;
+        formerFrontWindow = &peer->getComponent();
+        return;
+    }
 }
 
 }

@@ -13,20 +13,21 @@ class DialogOwners;
 class MinimisedWindows
 {
 public:
-    bool updateState (Window window);
+    bool hasChanged (Window window) const;               // it has been minimised or brought back since the last call of noteChange()
+    void noteChange (Window window) { if (! windows.insert (window).second) windows.erase (window); }
     void closed (Window window) { windows.erase (window); }
     bool contains (Window window) const { return windows.contains (window); }
     static bool isMainWindowMinimised();                 // and with it all that belong to it
 
-    // All windows are minimised with the main window. They come back one after the other, and after each, the former front window is raised again,
-    // until the user does something.
-    void rememberFrontWindow (DialogOwners& owners);
-    void raiseFormerFrontWindow();
-    void stopRaisingFormerFrontWindow() { formerFrontWindow = nullptr; }
+    // All windows are minimised with the main window. After each that comes back, the former front window is raised, until the user does something.
+    void updateFrontWindow (DialogOwners& owners);
+    void forgetFrontWindow() { formerFrontWindow = nullptr; }
     bool areComingBack() const { return formerFrontWindow != nullptr; }
     void windowOpened (juce::Component& window);         // if others are minimised, it will be in front when they are back
 
 private:
+    void rememberFrontWindow (DialogOwners& owners);
+
     std::set<Window> windows;                            // as the window manager told it last
     juce::Component::SafePointer<juce::Component> formerFrontWindow;             // while the main window is minimised, and until all are back
 };

@@ -8,6 +8,12 @@
 namespace platform
 {
 
+static void moveWindow (Window window, juce::Rectangle<int> bounds)
+{
+    const auto width = static_cast<unsigned> (bounds.getWidth()), height = static_cast<unsigned> (bounds.getHeight());
+    XMoveResizeWindow (getDisplay(), window, bounds.getX(), bounds.getY(), width, height);
+}
+
 // Whether a window of this size, in pixels, covers a whole screen. The size of a scaled screen is rounded, so a difference of 1 doesn't count.
 static bool fillsScreen (juce::Rectangle<int> pixels)
 {
@@ -18,26 +24,24 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     });
 }
 
-// The toolkit moves a window. This has it maximised if it is to fill the screen. False: X needn't move it, since the window manager does.
-bool WindowPlaces::prepareMove (Window window, juce::Rectangle<int> bounds)
+// Moves a window for the toolkit, or maximises it if it is to fill the screen.
+void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
-        return true;
+        return moveWindow (window, bounds);
 
     auto& place = places[window];
-    const bool hasJustBeenMaximised = std::exchange (place.ignoresNextMove, false);
-    if (hasJustBeenMaximised || isToolkitCatchingUp)
-        return false;                                    // the toolkit only repeats where the window is
-
-    // A window as large as the screen has to be maximised: the window manager would take it for a film or a game, and put it above all else.
+    const bool isAlreadyThere = place.ignoresNextMove || isToolkitCatchingUp;
+    place.ignoresNextMove = false;
+    if (isAlreadyThere)
+        return;
     const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();
-    const bool willBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
-    setMaximised (window, willBeMaximised);
-    if (willBeMaximised)
-        return false;
+    setMaximised (window, staysMaximised || (fillsScreen (bounds) && canMaximise()));
+    if (place.shouldBeMaximised)
+        return;
     place.wantedPosition = bounds.getPosition();
-    return true;
+    moveWindow (window, bounds);
 }
 
 void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
@@ -53,15 +57,14 @@ void WindowPlaces::toolkitMaximises (Window window, bool maximised)
     setMaximised (window, maximised);
 }
 
-// The window manager is about to open the window, and has to know whether to maximise it.
+// Tells the window manager whether to open a window maximised.
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
     place.isOpening = true;
-    place.opensMaximised = place.shouldBeMaximised;
-    place.wasMaximised = place.opensMaximised;           // for stateChanged, which tells the toolkit only what it hasn't asked for
-    if (place.opensMaximised != isMaximised (window))
-        requestMaximised (window, place.opensMaximised);
+    place.opensMaximised = place.wasMaximised = place.shouldBeMaximised;
+    if (isMaximised (window) != place.shouldBeMaximised)
+        requestMaximised (window, place.shouldBeMaximised);
 }
 
 // The window manager has opened the window.
@@ -71,7 +74,7 @@ void WindowPlaces::opened (Window window)
     place.isOpening = false;
     if (place.shouldBeMaximised && ! isMaximised (window))
         requestMaximised (window, true);                 // GNOME 48 overlooks requests that come while it opens a window
-    stateChanged (window);
+    windowChanged (window);
 }
 
 // Where the program wants a window that is opening. Null: the window is open or maximised, and its present place counts.
@@ -94,13 +97,14 @@ static bool fitsEachScreen (const juce::ComponentBoundsConstrainer& limits)
     });
 }
 
-// Tells the window manager between which sizes the user may resize a window. The toolkit would tell it that most windows have a fixed size.
+// Tells the window manager which sizes a window may have.
 void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
-    if (window != nullptr && window->isResizable())
-        return addSmallestSize (peer, hints);
+    const bool canBeResized = window != nullptr && window->isResizable();
     const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
+    if (canBeResized)
+        return addSmallestSize (peer, hints);
     if (canBeMaximised)
         return;
     hints.flags |= PMinSize | PMaxSize;
@@ -108,16 +112,17 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
     hints.min_height = hints.max_height = hints.height;
 }
 
-// Whether a window fills the screen, or is about to. While it is being maximised or gets its former size back, it may still have the old size.
+// Whether a window fills the screen, or is about to.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds)
 {
     const auto& place = places[getWindow (peer)];
-    const bool mayHaveOldSize = isToolkitCatchingUp || place.ignoresNextMove || peer.isFullScreen();
-    return mayHaveOldSize ? place.shouldBeMaximised : fillsScreen (presentBounds);
+    const bool isChangingSize = isToolkitCatchingUp || place.ignoresNextMove;
+    if (isChangingSize || peer.isFullScreen())
+        return place.shouldBeMaximised;
+    return fillsScreen (presentBounds);
 }
 
-// Tells the window manager how small the user may make a window. A maximised window has no smallest size: some window managers would leave it too
-// large when a smaller screen takes the place of the present one. And some wouldn't maximise a window whose smallest size doesn't fit the screen.
+// Tells the window manager how small the user may make a window.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* limits = peer.getConstrainer();
@@ -129,26 +134,25 @@ void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints
     hints.min_height = static_cast<int> (limits->getMinimumHeight() * scale);
 }
 
-// Called when the window manager may have maximised a window or given it its former size back, also because the user has asked the desktop for that.
-void WindowPlaces::stateChanged (Window window)
+// Tells the toolkit when the window manager has maximised a window, or given it its former size back.
+void WindowPlaces::windowChanged (Window window)
 {
     const auto found = places.find (window);
     if (found == places.end() || getMapState (window) != IsViewable)
-        return;                                          // the window isn't open
-
+        return;
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
-    if (place.opensMaximised && place.shouldBeMaximised && ! isNowMaximised)
-        return;                                          // some window managers open a window first, and maximise it afterwards
+    const bool willSoonBeMaximised = place.opensMaximised && place.shouldBeMaximised && ! isNowMaximised;
+    if (willSoonBeMaximised)
+        return;
     place.opensMaximised = false;
     if (isNowMaximised == place.wasMaximised)
         return;
-    place.wasMaximised = isNowMaximised;
-    place.shouldBeMaximised = isNowMaximised;
+    place.wasMaximised = place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }
 
-// The window manager has maximised a window or given it its former size back. The toolkit has to know that before it sees the new size.
+// Tells the toolkit whether a window is maximised.
 void WindowPlaces::tellToolkit (Window window, bool isMaximised)
 {
     auto* peer = findPeer (window);
@@ -167,56 +171,53 @@ void WindowPlaces::forEachUnmaximised (Action action)
             action (peer->getComponent(), place);
 }
 
-// A screen has gone, come or changed its size, and the window manager moves windows about for a moment. So the windows return to their homes at once,
-// and again after that moment (timerCallback).
+// Puts the windows back in their places after a screen has gone, come or changed its size.
 void WindowPlaces::screensChanged()
 {
     const bool isFirstChange = ! isTimerRunning();
     if (isFirstChange)
-        rememberHomes();                                 // the toolkit hasn't yet heard of the moves, and still knows where the windows were before
-
-    constexpr int settlingTime = 500;                    // milliseconds
-    haveWindowsSettled = false;
-    startTimer (settlingTime);
+        rememberPositions();
     juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
     {
         if (alive != nullptr)
-            alive->returnWindowsHome();
+            alive->restorePositions();
     });
+    restoresOnceMore = true;
+    startTimer (500);                                    // milliseconds
 }
 
-// A window's home is where the user has put it. Where the window manager has put it after the last change of the screens is no home.
-void WindowPlaces::rememberHomes()
+// Remembers where the user has put each window.
+void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        const bool wasMovedByUser = window.getPosition() != place.positionAfterChange;
-        if (! place.homePosition.has_value() || wasMovedByUser)
-            place.homePosition = window.getPosition();
+        const bool wasMovedByUser = window.getPosition() != place.automaticPosition;
+        if (! place.userPosition.has_value() || wasMovedByUser)
+            place.userPosition = window.getPosition();
     });
 }
 
-// Called twice after a change of the screens: the windows return home once more, and later this notes where the window manager has put them.
+// Restores the windows' positions once more, and later notes where they have come to stand.
 void WindowPlaces::timerCallback()
 {
-    if (! haveWindowsSettled)
+    if (restoresOnceMore)
     {
-        haveWindowsSettled = true;
-        return returnWindowsHome();
+        restoresOnceMore = false;
+        return restorePositions();
     }
     stopTimer();
-    forEachUnmaximised ([] (const auto& window, Place& place) { place.positionAfterChange = window.getPosition(); });
+    forEachUnmaximised ([] (const auto& window, Place& place) { place.automaticPosition = window.getPosition(); });
 }
 
-// Puts each window where it stood before the screens changed, or as near as the screens that are there now allow.
-void WindowPlaces::returnWindowsHome()
+// Puts each window where the user had it, or as near as the present screens allow.
+void WindowPlaces::restorePositions()
 {
     refreshScreens();
     forEachUnmaximised ([] (auto& window, const Place& place)
     {
-        const auto home = window.getBounds().withPosition (place.homePosition.value_or (window.getPosition()));
-        if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (home))
-            window.setTopLeftPosition (home.constrainedWithin (screen->userArea).getPosition());
+        const auto wanted = window.getBounds().withPosition (place.userPosition.value_or (window.getPosition()));
+        if (const auto* screen = juce::Desktop::getInstance().getDisplays().getDisplayForRect (wanted))
+            window.setTopLeftPosition (wanted.constrainedWithin (screen->userArea).getPosition());
     });
 }
 

@@ -14,11 +14,11 @@ class WindowPlaces final : private juce::Timer
 {
 public:
     void addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints);
-    bool prepareMove (Window window, juce::Rectangle<int> bounds);               // false: the window manager sees to it
+    void toolkitMoves (Window window, juce::Rectangle<int> bounds);
     void toolkitMaximises (Window window, bool maximised);
     void willOpen (Window window);
     void opened (Window window);
-    void stateChanged (Window window);
+    void windowChanged (Window window);
     void closed (Window window) { places.erase (window); }
     void screensChanged();                               // or the panels on them
 
@@ -33,8 +33,8 @@ private:
         bool shouldBeMaximised = false;                  // as the program wants it
         bool wasMaximised = false;                       // as the window manager told it last
         bool opensMaximised = false;                     // until the window manager has told that it is maximised
-        std::optional<juce::Point<int>> homePosition;    // where it stood before the screens changed
-        juce::Point<int> positionAfterChange;            // where the window manager has put it since then
+        std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
+        juce::Point<int> automaticPosition;              // where the window manager has put it since then
     };
 
     void setMaximised (Window window, bool shouldBeMaximised);
@@ -42,13 +42,13 @@ private:
     bool willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
     template <typename Action> void forEachUnmaximised (Action action);
-    void rememberHomes();
-    void returnWindowsHome();
+    void rememberPositions();
+    void restorePositions();
     void timerCallback() override;
 
     std::map<Window, Place> places;
     bool isToolkitCatchingUp = false;                    // with what the window manager has done
-    bool haveWindowsSettled = false;                     // since the last change of the screens
+    bool restoresOnceMore = false;                       // after a change of the screens
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
 };

@@ -44,8 +44,8 @@ bool writeNewFile (const std::string& path, std::string_view content, int mode)
     return ::close (handle) == 0 && isWritten;
 }
 
-// Why this can't be read to its end, as errno: it is a folder or a device. 0: it is a plain file.
-int findReasonNotToRead (int handle)
+// The error with which reading anything but a plain file fails; 0: it is a plain file.
+int checkIsPlainFile (int handle)
 {
     struct stat file {};
     if (::fstat (handle, &file) != 0)
@@ -54,8 +54,26 @@ int findReasonNotToRead (int handle)
         return EISDIR;
     return S_ISREG (file.st_mode) ? 0 : EINVAL;
 }
+
+// Reads up to the end of a file. Returns the error, or 0.
+int readAll (int handle, std::string& content, size_t limit)
+{
+    char buffer[65536];
+    while (content.size() <= limit)
+    {
+        const auto count = ::read (handle, buffer, sizeof (buffer));
+        if (count == 0)
+            return 0;
+        if (count > 0)
+            content.append (buffer, static_cast<size_t> (count));
+        else if (errno != EINTR)
+            return errno;
+    }
+    return EFBIG;
+}
 }
 
+// Reads a whole file. If that fails, errno tells why.
 safe_file::Reading safe_file::read (const std::string& path, std::string& content, size_t limit)
 {
     content.clear();
@@ -63,27 +81,15 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
     if (handle < 0)
         return errno == ENOENT || errno == ENOTDIR ? Reading::missing : Reading::failed;
 
-    int reason = findReasonNotToRead (handle);
-    char buffer[65536];
-    while (reason == 0)
-    {
-        const auto count = ::read (handle, buffer, sizeof (buffer));
-        if (count == 0)
-            break;
-        if (count > 0)
-            content.append (buffer, static_cast<size_t> (count));
-        else if (errno != EINTR)
-            reason = errno;
-        if (content.size() > limit)
-            reason = EFBIG;
-    }
+    int error = checkIsPlainFile (handle);
+    if (error == 0)
+        error = readAll (handle, content, limit);
     ::close (handle);
-    errno = reason;
-    return reason == 0 ? Reading::done : Reading::failed;
+    errno = error;
+    return error == 0 ? Reading::done : Reading::failed;
 }
 
-// Writes a new file beside the old one and puts it in its place once it is on the disk: so a crash or a full disk never costs what was there.
-// isOldFileDamaged: the old file is renamed instead of overwritten. False, with errno: the old file is still there.
+// Replaces a file only once its new content is on the disk. A damaged old file is renamed and kept. False, with errno: the old file is still there.
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool isOldFileDamaged)
 {
     std::error_code ignored;
