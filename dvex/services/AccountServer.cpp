@@ -25,7 +25,6 @@ const std::string& requiredField (const Fields& fields, const char* name)
     return field->second;
 }
 
-// The phone number in a request: eleven digits that begin with a 1.
 const std::string& requiredPhone (const Fields& fields)
 {
     const auto& phone = requiredField (fields, "phone");
@@ -141,7 +140,6 @@ json::Value visit (Library& library, const Fields& fields)
     return userRecord (library, visitor, noToken);
 }
 
-// Ends the sign-in on this device.
 json::Value logout (Library& library, const Fields& fields)
 {
     const auto& token = requiredField (fields, "token");
@@ -225,42 +223,45 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// Gives the user the password that he has chosen, and ends his sign-ins on other devices.
+// Signs a user out on all devices but the one that has this token.
+void signOutOtherDevices (Library& library, const Account& account, const std::string& token)
+{
+    const auto ownSession = std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash);
+    const auto isOfOtherDevice = [signInTime = ownSession->signInTime] (const Session& session) { return session.signInTime != signInTime; };
+    library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOfOtherDevice); });
+}
+
 json::Value changePassword (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
-    const auto& password = requiredNewPassword (fields);
+    const auto& newPassword = requiredNewPassword (fields);
     if (! AccountStore::isRightPassword (account, requiredField (fields, "old_password")))
         throw Refusal { 401, "原密码错误" };
-    library.accounts.setPassword (account.userid, password);
-    // This device may have two valid tokens, as an old token stays valid for some minutes. Both have the time of the sign-in.
-    const auto ownSession = std::ranges::find (account.sessions, hashOf (fields.at ("token")), &Session::tokenHash);
-    const auto isOfOtherDevice = [signInTime = ownSession->signInTime] (const Session& session) { return session.signInTime != signInTime; };
-    library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOfOtherDevice); });
+    library.accounts.setPassword (account.userid, newPassword);
+    signOutOtherDevices (library, account, fields.at ("token"));
     return json::Object();
 }
 
-// A WeChat user has given the phone number of his older account. WeChat signs him in to that account from now on, and his new account is removed.
-json::Value returnToOlderAccount (Library& library, const Account& weChatAccount, const Account& olderAccount, const Fields& fields)
+// Moves a user who came by WeChat to his older account, which has his phone number.
+json::Value returnToOlderAccount (Library& library, const Account& newAccount, const Account& olderAccount, const Fields& fields)
 {
-    library.accounts.change (olderAccount.userid, [&] (Account& account) { account.unionid = weChatAccount.unionid; });
-    library.accounts.remove (weChatAccount.userid);
+    if (! newAccount.phone.empty())
+        throw takenPhone;
+    checkCode (library, fields, "bind");
+    library.accounts.change (olderAccount.userid, [&] (Account& account) { account.unionid = newAccount.unionid; });
+    library.accounts.remove (newAccount.userid);
     return signIn (library, *library.accounts.byUserId (olderAccount.userid), fields);
 }
 
-// Adds a phone number to the user's account. Who came by WeChat may give the number of his older account, and returns to that account then.
+// Adds a phone number to the user's account, or returns him to the account that already has this number.
 json::Value bindPhone (Library& library, const Fields& fields)
 {
     const auto account = accountOfToken (library, fields);
     const auto& phone = requiredPhone (fields);
     const auto owner = library.accounts.byPhone (phone);
-    const bool belongsToOtherAccount = owner && owner->userid != account.userid;
-    const bool cameByWeChat = account.phone.empty();     // All others gave a number when they registered.
-    if (belongsToOtherAccount && ! cameByWeChat)
-        throw takenPhone;
-    checkCode (library, fields, "bind");
-    if (belongsToOtherAccount)
+    if (owner && owner->userid != account.userid)
         return returnToOlderAccount (library, account, *owner, fields);
+    checkCode (library, fields, "bind");
     library.accounts.change (account.userid, [&] (Account& a) { a.phone = phone; });
     return userRecord (library, *library.accounts.byUserId (account.userid), fields.at ("token"));
 }

@@ -15,6 +15,7 @@ namespace service
 {
 static const std::string folder = "market/accounts", accountsFile = folder + "/accounts.json", samplesFile = folder + "/samples.txt";
 constexpr int64_t tokenLife = 30 * 86'400, oldTokenLife = 10 * 60;
+constexpr int sampleLevels[] { 2, 4, 8, 16, 32, 64, 128, 1024 + 16 };   // some accounts have 1024 on top of their level
 
 static std::string hexadecimal (const unsigned char* bytes, size_t count)
 {
@@ -78,7 +79,6 @@ bool AccountStore::isRightPassword (const Account& account, const std::string& p
     return ! account.passwordHash.empty() && sameText (passwordHash (password, account.salt), account.passwordHash);
 }
 
-// An account as it stands in the file.
 static json::Value accountRecord (const Account& account)
 {
     json::Array sessions;
@@ -97,7 +97,6 @@ static json::Value accountRecord (const Account& account)
         { "sessions", sessions } };
 }
 
-// The file of accounts.
 static std::string fileText (int64_t lastUserId, const std::vector<Account>& accounts)
 {
     json::Array list;
@@ -141,15 +140,14 @@ void AccountStore::loadOnce()
     makeSamples();
 }
 
-// Reads the file of accounts. A file that isn't built like the example, or has no accounts, is kept under another name, and so isn't overwritten.
+// Reads the file of accounts. Its entries have to be like this example.
 void AccountStore::readAccounts()
 {
-    Account exampleAccount;
-    exampleAccount.rights["*"] = "";                     // a right to any function
-    exampleAccount.sessions.emplace_back();
-    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { exampleAccount }));
+    const Account example { .rights = { { "*", "" } }, .sessions = { Session() } };
+    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
     lastUserId = json::number (root, "lastUserId");
-    if (const auto* list = json::member (root, "accounts"))
+    const auto* list = json::member (root, "accounts");
+    if (list != nullptr)
         for (const auto& entry : list->GetArray())
             accounts.push_back (readAccount (entry));
     else if (! root.IsNull())
@@ -188,26 +186,33 @@ static Account sampleAccount (int level)
     return account;
 }
 
-// Makes a sample account for each level. Their passwords are random, and written to a file for the user.
+// Gives an account a random password, which stands in a file for the user.
+void AccountStore::makeUpPassword (Account& account)
+{
+    const auto password = randomText (12);
+    account.salt = randomText (16);
+    account.passwordHash = passwordHash (password, account.salt);
+    samplePasswords[account.phone] = password;
+}
+
+// Makes accounts with which a user can try the program.
 void AccountStore::makeSamples()
 {
-    constexpr int extraMark = 1024;                      // some accounts have it on top of their level
     bool hasNewPasswords = false;
-    for (const int level : { 2, 4, 8, 16, 32, 64, 128, extraMark + 16 })
+    for (const int level : sampleLevels)
     {
         if (stopping)
             break;
         const auto sample = sampleAccount (level);
         auto account = std::ranges::find (accounts, sample.phone, &Account::phone);
-        if (account != accounts.end() && samplePasswords.contains (sample.phone))
-            continue;
-        if (account == accounts.end())
+        const bool isNew = account == accounts.end();
+        if (isNew)
             account = accounts.insert (accounts.end(), sample);
-        const auto password = randomText (12);
-        account->salt = randomText (16);
-        account->passwordHash = passwordHash (password, account->salt);
-        samplePasswords[sample.phone] = password;
-        hasNewPasswords = true;
+        if (isNew || ! samplePasswords.contains (sample.phone))
+        {
+            makeUpPassword (*account);
+            hasNewPasswords = true;
+        }
     }
     if (! hasNewPasswords)
         return;
@@ -329,11 +334,7 @@ void AccountStore::setPassword (const std::string& userid, const std::string& pa
 {
     const auto salt = randomText (16);
     const auto hash = passwordHash (password, salt);
-    change (userid, [&] (Account& account)
-    {
-        account.salt = salt;
-        account.passwordHash = hash;
-    });
+    change (userid, [&] (Account& account) { account.salt = salt; account.passwordHash = hash; });
     forgetSamplePassword (userid);
 }
 
@@ -342,8 +343,7 @@ void AccountStore::forgetSamplePassword (const std::string& userid)
 {
     std::lock_guard lock (mutex);
     const auto* account = findAccount (userid);
-    const bool isSample = account != nullptr && samplePasswords.contains (account->phone);
-    if (! isSample)
+    if (account == nullptr || ! samplePasswords.contains (account->phone))
         return;
     samplePasswords[account->phone].clear();
     saveSamples();
@@ -359,30 +359,33 @@ std::string AccountStore::signIn (const std::string& userid, const std::string& 
     return token;
 }
 
-// Returns a new token for the same sign-in. The old token stays valid for a few minutes, as requests with it may be on their way.
+// Replaces the token of a sign-in. The old one stays valid for a few minutes.
+static void replaceToken (std::vector<Session>& sessions, const std::string& oldToken, const std::string& newToken)
+{
+    const auto now = secondsNow();
+    std::erase_if (sessions, [now] (const Session& session) { return session.validUntil <= now; });
+    const auto oldSession = std::ranges::find (sessions, hashOf (oldToken), &Session::tokenHash);
+    if (oldSession == sessions.end())
+        return;
+    auto newSession = *oldSession;
+    newSession.tokenHash = hashOf (newToken);
+    newSession.validUntil = now + tokenLife;
+    oldSession->validUntil = std::min (oldSession->validUntil, now + oldTokenLife);
+    sessions.push_back (newSession);
+}
+
+// Gives a user who is signed in a new token.
 std::string AccountStore::renewToken (const std::string& token)
 {
     const auto account = byToken (token);
     if (! account)
         return {};
     const auto newToken = randomText (32);
-    const auto now = secondsNow();
-    changeSessions (account->userid, [&] (auto& sessions)
-    {
-        std::erase_if (sessions, [now] (const Session& session) { return session.validUntil <= now; });
-        const auto oldSession = std::ranges::find (sessions, hashOf (token), &Session::tokenHash);
-        if (oldSession == sessions.end())                // The user has just signed in on another device. So neither token is valid.
-            return;
-        auto newSession = *oldSession;
-        newSession.tokenHash = hashOf (newToken);
-        newSession.validUntil = now + tokenLife;
-        oldSession->validUntil = std::min (oldSession->validUntil, now + oldTokenLife);
-        sessions.push_back (newSession);
-    });
+    changeSessions (account->userid, [&] (auto& sessions) { replaceToken (sessions, token, newToken); });
     return newToken;
 }
 
-// Remembers who uses the program now. Calls are numbered in the order in which the program made them: a call that gets here late changes nothing.
+// Remembers who uses the program now, unless a later call has already named somebody else.
 void AccountStore::setPresentUser (const std::string& useridOrToken, int callNumber)
 {
     auto account = byUserId (useridOrToken);

@@ -68,6 +68,7 @@ private:
     void readAccounts();
     void readSamplePasswords();
     void makeSamples();
+    void makeUpPassword (Account& account);
     bool save();
     void saveSamples();
     Account* findAccount (const std::string& userid);

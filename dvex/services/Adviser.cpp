@@ -104,8 +104,8 @@ private:
     int64_t paintedTenth = 0;                            // of a second, by the steady clock
 };
 
-// What the user sees in a room. Only demonstrations have a picture: the display that is named, or else a made-up chart.
-std::unique_ptr<platform::SharedScreen> openPicture (Adviser::Request request, const std::string& display)
+// What the user sees in a room: a display of the adviser, or else a made-up chart. Remote control shows nothing.
+std::unique_ptr<platform::SharedScreen> openScreen (Adviser::Request request, const std::string& display)
 {
     if (request == Adviser::Request::control)
         return std::make_unique<NoPicture>();
@@ -133,9 +133,10 @@ std::u32string charactersOf (const std::string& text)
 
 struct Adviser::OpenRoom
 {
+    bool isFor (Request wanted, const std::string& phone) const { return request == wanted && details.phone == phone; }
     Request request;
     Room details;
-    std::unique_ptr<platform::ScreenServer> remoteScreen;
+    std::unique_ptr<platform::ScreenServer> server;
     bool answered = false;
 };
 
@@ -173,27 +174,25 @@ struct Adviser::UserScreen
 Adviser::Adviser() = default;
 Adviser::~Adviser() { leave(); }
 
-// Opens a room in which the adviser waits for the user's answer, and closes a former one for the same request. A room is a remote screen with a
-// password: it shows the user a demonstration, or nothing if the adviser asks to control the user's computer.
+// Opens a room in which the adviser waits for a user.
 bool Adviser::openRoom (Request request, const Room& room, const std::string& display)
 {
     closeRooms (request, room.phone);
     runtime::makeFolder (roomFolder, 0700);
-    auto remoteScreen = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
-                                                         .screen = openPicture (request, display) });
-    if (remoteScreen == nullptr)
+    auto server = platform::ScreenServer::start ({ .socketPath = std::string (roomFolder) + "/" + room.id, .password = room.token,
+                                                   .screen = openScreen (request, display) });
+    if (server == nullptr)
         return false;
     const std::lock_guard lock (mutex);
-    rooms.push_back (std::make_unique<OpenRoom> (OpenRoom { request, room, std::move (remoteScreen) }));
+    rooms.push_back (std::make_unique<OpenRoom> (OpenRoom { request, room, std::move (server) }));
     return true;
 }
 
-// The room in which the adviser waits for this user's answer.
 std::optional<Adviser::Room> Adviser::findWaitingRoom (Request request, const std::string& phone)
 {
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
-        if (room->request == request && room->details.phone == phone && ! room->answered)
+        if (room->isFor (request, phone) && ! room->answered)
             return room->details;
     return {};
 }
@@ -203,35 +202,34 @@ void Adviser::closeRooms (Request request, const std::string& phone)
     std::vector<std::unique_ptr<OpenRoom>> closedRooms;  // destroyed after the lock is free: rooms wait for their threads
     const std::lock_guard lock (mutex);
     for (auto& room : rooms)
-        if (room->request == request && room->details.phone == phone)
+        if (room->isFor (request, phone))
             closedRooms.push_back (std::move (room));
     std::erase (rooms, nullptr);
 }
 
-// The user lets the adviser control his computer: from now on, the adviser sees its screen. Nothing happens if the adviser has left meanwhile.
+// Shows the adviser the screen of a user who has accepted remote control.
 void Adviser::startControl (const std::string& phone, const std::string& address, const std::string& password)
 {
     if (! findWaitingRoom (Request::control, phone))
         return;
-    const auto newScreen = std::make_shared<UserScreen> (address, password);
-    std::shared_ptr<UserScreen> formerScreen;            // destroyed after the lock is free: a screen waits for its thread
+    auto screen = std::make_shared<UserScreen> (address, password);
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
-        if (room->request == Request::control && room->details.phone == phone)
+        if (room->isFor (Request::control, phone))
             room->answered = true;
-    formerScreen = std::exchange (userScreen, newScreen);
+    userScreen.swap (screen);
 }
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }
 
-// Closes all rooms and ends the control.
 void Adviser::leave()
 {
-    std::vector<std::unique_ptr<OpenRoom>> closedRooms;  // destroyed after the lock is free: rooms wait for their threads
-    std::shared_ptr<UserScreen> closedScreen;
-    const std::lock_guard lock (mutex);
-    closedRooms.swap (rooms);
-    closedScreen.swap (userScreen);
+    std::unique_lock lock (mutex);
+    auto closedRooms = std::exchange (rooms, {});
+    auto closedScreen = std::exchange (userScreen, nullptr);
+    lock.unlock();
+    closedScreen.reset();
+    closedRooms.clear();
 }
 
 // The screen that the adviser controls. Null: he controls none, or has no picture of it yet.

@@ -51,25 +51,23 @@ std::string rightOf (const Account& account, const FunctionRight& function)
     return isForHisLevel ? "usable" : "listed";
 }
 
-// Answers which functions the user of an account sees in the program, and which of them he can use.
+// The functions that a user sees in the program. Those that he can't use are disabled.
 static std::string listFunctions (const Account& account)
 {
+    constexpr int typeIndicator = 0, clickOpensLink = 1, boughtByUser = 1, givenByAdviser = 2;
     json::Array list;
     for (const auto& function : functionRights)
     {
         const auto right = rightOf (account, function);
-        if (right == "none")
-            continue;
-        constexpr int indicator = 0, fromLevel = 1, fromAdviser = 2, opensLink = 1;
-        list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", indicator },
-                                 { "pfrom", right == "gifted" ? fromAdviser : fromLevel },
-                                 { "disabled", right == "listed" }, { "clickType", opensLink },
-                                 { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
+        const bool isHidden = right == "none", isGift = right == "gifted", isDisabled = right == "listed";
+        if (! isHidden)
+            list.add (json::Object { { "code", function.code }, { "name", function.name }, { "ptype", typeIndicator },
+                                     { "pfrom", isGift ? givenByAdviser : boughtByUser }, { "disabled", isDisabled }, { "clickType", clickOpensLink },
+                                     { "link", "#addr#/function?code=" + std::string (function.code) }, { "phone", "" } });
     }
     return dataAnswer (list);
 }
 
-// The account of the user who is signed in in the program.
 static Account presentAccount (Library& library)
 {
     if (const auto account = library.accounts.byUserId (library.accounts.presentUserId()))
@@ -105,10 +103,7 @@ static const Command accountCommands[] {
           return list;
       } },
     { "codes", "", "verification codes that are valid now", 0, [] (Library& library, const Arguments&)
-      {
-          offerWeChatCodes (library);
-          return library.verificationCodes.listAll();
-      } },
+      { offerWeChatCodes (library); return library.verificationCodes.listAll(); } },
     { "elsewhere login", "", "the present user signs in on another device", 0, [] (Library& library, const Arguments&) -> json::Value
       {
           const auto account = presentAccount (library);
@@ -191,10 +186,7 @@ void dvex::QZdata_hasAgreement (const std::string& token, const std::string& use
 }
 
 // Tells the program when the rights of a user change.
-void yhqx::subscribe (const std::string& userid, JsonCallback callback)
-{
-    service::rightsChanged.subscribe ({ userid }, std::move (callback));
-}
+void yhqx::subscribe (const std::string& userid, JsonCallback callback) { service::rightsChanged.subscribe ({ userid }, std::move (callback)); }
 void yhqx::unsubscribe (const std::string& userid) { service::rightsChanged.unsubscribe ({ userid }); }
 
 // Tells the program when the user signs in on another device.

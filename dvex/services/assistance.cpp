@@ -43,21 +43,23 @@ json::Value askUser (Library& library, Request request, const Account& user, con
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
-// Tells the program in which room customer service waits for this user, for remote control or a demonstration. An empty answer: nobody waits for him.
+// Tells in which room customer service waits for the user with this phone. The answer is empty if there is none.
+std::string describeRoom (Library& library, Request request, const std::string& phoneHash)
+{
+    const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && hashOfPhone (account.phone) == phoneHash; };
+    const auto user = library.accounts.find (hasThisPhone);
+    const auto room = user ? library.adviser.findWaitingRoom (request, user->phone) : std::nullopt;
+    if (! room)
+        return "{}";
+    json::Object description { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
+    if (request == Request::control)
+        description.add ("phone", room->phone);
+    return description.text();
+}
+
 void getRoom (Request request, const std::string& call, const std::string& phoneHash, JsonCallback callback)
 {
-    answer (call, { phoneHash }, std::move (callback), [request, phoneHash] (Library& library)
-    {
-        const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && hashOfPhone (account.phone) == phoneHash; };
-        const auto user = library.accounts.find (hasThisPhone);
-        const auto room = user ? library.adviser.findWaitingRoom (request, user->phone) : std::nullopt;
-        if (! room)
-            return std::string ("{}");
-        json::Object message { { "user_id", room->userId }, { "room_id", room->id }, { "token", room->token } };
-        if (request == Request::control)
-            message.add ("phone", room->phone);          // The program sends the number back when the user accepts or refuses.
-        return message.text();
-    });
+    answer (call, { phoneHash }, std::move (callback), [=] (Library& library) { return describeRoom (library, request, phoneHash); });
 }
 
 // The answer to a command that either succeeded or gives this error.
@@ -95,10 +97,7 @@ void yckz::get (const std::string& key, JsonCallback callback)
     service::getRoom (service::Request::control, "yckz::get", key, std::move (callback));
 }
 // Tells the program when customer service asks for remote control. `key`: the hash of the user's phone number.
-void yckz::subscribe (const std::string& key, JsonCallback callback)
-{
-    service::controls.subscribe ({ key }, std::move (callback));
-}
+void yckz::subscribe (const std::string& key, JsonCallback callback) { service::controls.subscribe ({ key }, std::move (callback)); }
 void yckz::unsubscribe (const std::string& key) { service::controls.unsubscribe ({ key }); }
 
 void ycys::get (const std::string& key, JsonCallback callback)
@@ -106,10 +105,7 @@ void ycys::get (const std::string& key, JsonCallback callback)
     service::getRoom (service::Request::demonstration, "ycys::get", key, std::move (callback));
 }
 // Tells the program when customer service invites to a demonstration. `key`: the hash of the user's phone number.
-void ycys::subscribe (const std::string& key, JsonCallback callback)
-{
-    service::demonstrations.subscribe ({ key }, std::move (callback));
-}
+void ycys::subscribe (const std::string& key, JsonCallback callback) { service::demonstrations.subscribe ({ key }, std::move (callback)); }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }
 
 // The user's answer to customer service, which has asked him for remote control. If he accepts, the adviser reaches his screen at this address.
