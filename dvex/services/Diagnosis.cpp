@@ -46,7 +46,7 @@ struct JudgedShare
 
     bool   isTradedForMonth() const { return bars.size() >= month; }
     bool   isProfitable() const { return priceToProfit > 0; }
-    double lossInsteadOfFigure() const { return priceToProfit < 0 ? companyMadeLoss : dvex::unknown; }
+    double lossOrUnknown() const { return priceToProfit < 0 ? companyMadeLoss : dvex::unknown; }
 
     double close() const { return bars.back().close; }
     Bars   latest (size_t days) const { return Bars (bars).last (std::min (days, bars.size())); }
@@ -154,7 +154,7 @@ double returnOnEquity (const JudgedShare& share)
     return share.figures != nullptr && share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown;
 }
 
-// By how many percent the profit has grown within a year. If the company made a loss now or then, the result tells that instead.
+// By how many percent the profit has grown within a year. A loss, now or then, is told instead.
 double profitGrowth (const JudgedShare& share)
 {
     if (share.figures == nullptr)
@@ -162,25 +162,24 @@ double profitGrowth (const JudgedShare& share)
     const bool hasProfit = share.figures->supplement()->netProfit > 0;
     if (! hasProfit)
         return companyMadeLoss;
-    const double growth = share.figures->profitGrowth;
-    const bool hadLossBefore = std::isnan (growth);
-    return hadLossBefore ? profitAfterLoss : growth;
+    const bool canCompareProfits = ! std::isnan (share.figures->profitGrowth);
+    return canCompareProfits ? share.figures->profitGrowth : profitAfterLoss;
 }
 
 double incomeGrowth (const JudgedShare& share) { return share.figures != nullptr ? share.figures->incomeGrowth : dvex::unknown; }
 double yearsWithProfit (const JudgedShare& share) { return share.figures != nullptr ? share.yearsWithProfit : dvex::unknown; }
 
-// Price to profit, in percent of the industry's median. `companyMadeLoss`: there is no profit.
+// Price to profit, in percent of the industry's median.
 double priceToProfitInIndustry (const JudgedShare& share)
 {
-    return share.isProfitable() ? 100 * share.priceToProfit / share.medianPriceToProfit : share.lossInsteadOfFigure();
+    return share.isProfitable() ? 100 * share.priceToProfit / share.medianPriceToProfit : share.lossOrUnknown();
 }
 
-// On how many days of the past year price to profit was lower than now, in percent of the days with a profit. `companyMadeLoss`: there is no profit.
+// On how many days of the past year the share was cheaper than now, compared with its profit: in percent.
 double percentOfCheaperDays (const JudgedShare& share)
 {
     if (! share.isProfitable())
-        return share.lossInsteadOfFigure();
+        return share.lossOrUnknown();
     const auto daysWithProfit = std::ranges::count_if (share.priceToProfitOfYear, [] (double ratio) { return ratio > 0; });
     const auto cheaperDays = std::ranges::count_if (share.priceToProfitOfYear, [&] (double past) { return past > 0 && past < share.priceToProfit; });
     return 100.0 * static_cast<double> (cheaperDays) / static_cast<double> (daysWithProfit);
@@ -199,11 +198,11 @@ struct Rule
     bool wantsLowFigure() const { return allPointsFrom < halfPointsFrom; }
 
     Part part;
-    int points;
+    int mostPoints;
     double halfPointsFrom, allPointsFrom;
     Unit unit;
     const char* title;
-    double (*figure) (const JudgedShare& share);
+    double (*compute) (const JudgedShare& share);
 };
 constexpr Rule rules[]
 {
@@ -231,12 +230,12 @@ constexpr bool hasAllPoints (size_t part)
 {
     int sum = 0;
     for (const auto& rule : rules)
-        sum += rule.part == part ? rule.points : 0;
+        sum += rule.part == part ? rule.mostPoints : 0;
     return sum == mostPointsOfPart;
 }
 static_assert (hasAllPoints (trend) && hasAllPoints (money) && hasAllPoints (volume) && hasAllPoints (results) && hasAllPoints (value),
                "the rules of each part share its points: a new one takes them from the others");
-static_assert (std::ranges::all_of (rules, [] (const Rule& rule) { return rule.points % 2 == 0; }), "half of the points are given, too");
+static_assert (std::ranges::all_of (rules, [] (const Rule& rule) { return rule.mostPoints % 2 == 0; }), "half of the points are given, too");
 
 struct Notation { double stepsInOne; int decimals; const char* ending; };
 
@@ -280,11 +279,11 @@ std::string limitText (double limit, Unit unit)
 }
 
 // Tells from which figure on a rule gives all or half of its points: "≥2%得8分，≥0%得4分".
-std::string explain (const Rule& rule)
+std::string describeLimits (const Rule& rule)
 {
     const std::string sign = rule.wantsLowFigure() ? "≤" : "≥";
-    return sign + limitText (rule.allPointsFrom, rule.unit) + "得" + std::to_string (rule.points) + "分，"
-         + sign + limitText (rule.halfPointsFrom, rule.unit) + "得" + std::to_string (rule.points / 2) + "分";
+    return sign + limitText (rule.allPointsFrom, rule.unit) + "得" + std::to_string (rule.mostPoints) + "分，"
+         + sign + limitText (rule.halfPointsFrom, rule.unit) + "得" + std::to_string (rule.mostPoints / 2) + "分";
 }
 
 // The title of a rule. Some begin with the period of the company's newest report, without its year.
@@ -307,11 +306,10 @@ int pointsFor (double figure, const Rule& rule)
         return 0;
     const auto reaches = [&] (double limit) { return rule.wantsLowFigure() ? figure <= limit : figure >= limit; };
     if (reaches (rule.allPointsFrom))
-        return rule.points;
-    return reaches (rule.halfPointsFrom) ? rule.points / 2 : 0;
+        return rule.mostPoints;
+    return reaches (rule.halfPointsFrom) ? rule.mostPoints / 2 : 0;
 }
 
-// A figure as users read it.
 std::string resultText (double figure, Unit unit)
 {
     if (std::isnan (figure))
@@ -323,12 +321,11 @@ std::string resultText (double figure, Unit unit)
     return textOf (figure, unit);
 }
 
-// What a rule finds for a share, and how many points it gives.
-Mark apply (const Rule& rule, const JudgedShare& share)
+Mark judge (const JudgedShare& share, const Rule& rule)
 {
-    const double figure = rounded (rule.figure (share), rule.unit);
-    return { .title = titleOf (rule, share), .text = resultText (figure, rule.unit), .rule = explain (rule),
-             .points = pointsFor (figure, rule), .mostPoints = rule.points, .isKnown = ! std::isnan (figure) };
+    const double figure = rounded (rule.compute (share), rule.unit);
+    return { .title = titleOf (rule, share), .text = resultText (figure, rule.unit), .rule = describeLimits (rule),
+             .points = pointsFor (figure, rule), .mostPoints = rule.mostPoints, .isKnown = ! std::isnan (figure) };
 }
 
 // The points that the rules of one part of the diagnosis gave together. They are unknown if none of these rules could be applied.
@@ -362,7 +359,7 @@ Diagnosis diagnose (const JudgedShare& share)
     Diagnosis diagnosis { .code = share.code };
     if (share.isTradedForMonth())
         for (const auto& rule : rules)
-            diagnosis.marks[rule.part].push_back (apply (rule, share));
+            diagnosis.marks[rule.part].push_back (judge (share, rule));
     std::ranges::transform (diagnosis.marks, diagnosis.points.begin(), sumOfPoints);
     const bool hasPublishedResults = diagnosis.points[results] != unknownPoints;
     if (hasPublishedResults)
@@ -402,16 +399,22 @@ std::shared_ptr<const IndustryDiagnosis> diagnoseIndustry (const Exchange& excha
 
 const Diagnosis& IndustryDiagnosis::of (const std::string& code) const { return *std::ranges::find (members, code, &Diagnosis::code); }
 
-// Diagnoses a share and all others in its industry. The diagnoses hold until a trading day ends, or until midnight, when new reports come out.
+// Diagnoses a share together with all others in its industry.
 std::shared_ptr<const IndustryDiagnosis> Diagnoses::of (const std::string& code)
 {
-    const auto* block = exchange.industryOf (code);
+    const auto* industry = exchange.industryOf (code);
+    return industry != nullptr ? diagnoseOnceADay (industry->code, industry->members) : diagnoseOnceADay (code, { code });
+}
+
+// Diagnoses some shares, or returns their last diagnosis if no day has ended or begun since.
+std::shared_ptr<const IndustryDiagnosis> Diagnoses::diagnoseOnceADay (const std::string& name, const std::vector<std::string>& codes)
+{
     const auto lastDay = lastClosedDay (exchange);
     const auto dates = market::dateText (lastDay) + market::dateText (exchange.now());
     std::lock_guard lock (mutex);
-    auto& computed = industries[block != nullptr ? block->code : code];
-    if (computed.dates != dates)
-        computed = { dates, diagnoseIndustry (exchange, block != nullptr ? block->members : std::vector { code }, lastDay) };
-    return computed.industry;
+    auto& last = industries[name];
+    if (last.dates != dates)
+        last = { dates, diagnoseIndustry (exchange, codes, lastDay) };
+    return last.industry;
 }
 }

@@ -18,21 +18,21 @@ constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
 
-// Reads the newest bars before a time, with each kind of adjustment. If a trade changes the newest bar meanwhile, all are read again.
+// Reads the newest bars before a time, and reads them again if a trade changes them meanwhile.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
 {
+    constexpr int mostAttempts = 3;
     const auto code = upperCase (label.code);
     const auto mostBars = count == allBars ? std::numeric_limits<int32_t>::max() : count;
-    auto message = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
-    bool hasChanged = true;
-    for (int attempt = 0; hasChanged && attempt < 3; ++attempt)
+    const auto message = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
+    for (int attempt = 0; attempt < mostAttempts; ++attempt)
     {
-        const auto countBefore = exchange.changeCount (code);
+        const auto changesBefore = exchange.changeCount (code);
         message->unadjusted = exchange.bars (code, label.period, mostBars, before, market::Adjustment::none, &message->hasEarlierBars);
         message->forward    = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
         message->backward   = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
-        const bool hasNewestBar = before == endOfTime;
-        hasChanged = hasNewestBar && exchange.changeCount (code) != countBefore;
+        if (before != endOfTime || exchange.changeCount (code) == changesBefore)
+            break;
     }
     return message;
 }
@@ -61,16 +61,16 @@ private:
         deliverBars (readBars (exchange, asked, snapshotBars, endOfTime));
     }
 
-    // Sends the new bars, and the last one that was sent if it has changed since.
+    // Sends the bars that are new or have changed.
     void sendChanges() override
     {
         const auto message = readBackToLastSent();
         const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
-        const auto isKnown = [time = firstToSend->time] (const v1::HisQuote& bar) { return bar.time < time; };
-        for (auto* series : { &message->unadjusted, &message->forward, &message->backward })
-            std::erase_if (*series, isKnown);
+        const auto wasSent = [time = firstToSend->time] (const v1::HisQuote& bar) { return bar.time < time; };
+        for (auto* bars : { &message->unadjusted, &message->forward, &message->backward })
+            std::erase_if (*bars, wasSent);
         deliverBars (message);
     }
 
@@ -87,44 +87,46 @@ private:
         return message;
     }
 
-    // If the new day makes the program's bars wrong, the subscription ends, and the program subscribes anew. False: the subscription has ended.
+    // Begins a new day. A chart whose old bars change with it has to subscribe again.
     bool beginNewDay() override
     {
-        const bool newestBarGetsNewTime = asked.period >= week;          // The time of a week, month or quarter is that of its latest day.
-        const bool areBarsWrong = newestBarGetsNewTime || haveAdjustedPricesMoved();
-        if (areBarsWrong && ! ended.exchange (true))
+        const bool haveOldBarsChanged = asked.period >= week || haveOldPricesChanged();
+        if (! haveOldBarsChanged)
+            return true;
+        const bool hadEnded = ended.exchange (true);
+        if (! hadEnded)
             send ({}, Status::ended);
-        return ! areBarsWrong;
+        return false;
     }
 
-    // A dividend or new shares move all earlier prices that are adjusted to the newest price.
-    bool haveAdjustedPricesMoved() const
+    // Whether a dividend has changed the adjusted prices of bars that were sent.
+    bool haveOldPricesChanged() const
     {
         const bool wasAnyBarSent = lastSent.time != 0;
         if (! wasAnyBarSent)
             return false;
-        const auto sameBar = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
-        return ! sameBar.empty() && sameBar.back().time == lastSent.time && sameBar.back().open != lastSentForward.open;
+        const auto justAfterBar = lastSent.time + 1;
+        const auto bars = exchange.bars (upperCase (asked.code), asked.period, 1, justAfterBar, market::Adjustment::forward);
+        return ! bars.empty() && bars.back().time == lastSent.time && bars.back().open != lastSentAdjusted.open;
     }
 
-    // Sends bars, and remembers the last one: later changes are found by comparison with it.
+    // Sends bars to the chart, and remembers the last one.
     void deliverBars (const std::shared_ptr<norvek::KMessage>& message)
     {
         if (! message->unadjusted.empty())
-        {
             lastSent = message->unadjusted.back();
-            lastSentForward = message->forward.empty() ? lastSent : message->forward.back();
-        }
+        if (! message->forward.empty())
+            lastSentAdjusted = message->forward.back();
         send ({ message }, Status::data);
     }
 
     uint64_t changeCount() const override { return exchange.changeCount (upperCase (asked.code)); }
 
     const LabelExK asked;
-    v1::HisQuote lastSent, lastSentForward;              // the same bar, unadjusted and adjusted to the newest price
+    v1::HisQuote lastSent, lastSentAdjusted;             // the same bar, unadjusted and adjusted to the newest price
 };
 
-// Answers a single request for the newest bars before a time. The status is `complete` if there are no older bars, and `data` otherwise.
+// Gives the callback the newest bars before a time, and tells it whether there are older ones.
 static void requestBars (const std::string& call, const LabelExK& label, size_t count, int64_t time, IKStock::Callback callback)
 {
     const auto library = Library::running();
@@ -135,12 +137,12 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
     {
         if (! callback)
             return;
-        const norvek::GluedK withoutBars { std::make_shared<norvek::KMessage> (norvek::KMessage { label }) };
-        // A tester may have planned an empty answer, or a text in place of the answer. Bars can't be given as a text, so this answer is empty, too.
-        if (outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced)
-            return callback (withoutBars, Status::complete);
+        const norvek::GluedK noBars { std::make_shared<norvek::KMessage> (norvek::KMessage { label }) };
+        const bool isEmptyForTest = outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced;
+        if (isEmptyForTest)
+            return callback (noBars, Status::complete);
         if (outcome.kind == Outcome::Kind::failed || ! isKnown (exchange, label))
-            return callback (withoutBars, Status::failed);
+            return callback (noBars, Status::failed);
         const auto message = readBars (exchange, label, count, time);
         callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
     });

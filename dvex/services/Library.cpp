@@ -18,7 +18,17 @@ static auto& current()
     return *instance;
 }
 
+// Changes which library is running, and returns the former one.
+static std::shared_ptr<Library> replaceRunning (std::shared_ptr<Library> library)
+{
+    std::lock_guard lock (current().mutex);
+    return std::exchange (current().library, std::move (library));
+}
+
+static void keepForever (const std::shared_ptr<Library>& library) { new std::shared_ptr<Library> (library); }
+
 constexpr uint64_t notConnected = 0;                     // in place of a connection's number
+constexpr Outcome failure { .kind = Outcome::Kind::failed };
 constexpr unsigned minThreads = 4, maxThreads = 6;
 
 std::shared_ptr<Library> Library::running()
@@ -37,10 +47,7 @@ void Library::start (const std::string& settingsText)
     settings.market.log = [] (const std::string& line) { log (line); };
 
     const auto library = std::make_shared<Library> (settings);
-    {
-        std::lock_guard lock (current().mutex);
-        current().library = library;
-    }
+    replaceRunning (library);
     library->executor.post ([accounts = &library->accounts] { accounts->load(); });
 
     // While the user signs in, what he needs first is prepared: the chart of Shanghai's index, and the search.
@@ -56,11 +63,7 @@ void Library::start (const std::string& settingsText)
 // Ends all services of the library, and saves what they remember.
 void Library::finish()
 {
-    std::shared_ptr<Library> library;
-    {
-        std::lock_guard lock (current().mutex);
-        library.swap (current().library);
-    }
+    const auto library = replaceRunning (nullptr);
     if (! library)
         return;
     library->control.reset();
@@ -71,9 +74,9 @@ void Library::finish()
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
-    // One of the library's own threads may have called this function, and needs the library afterwards. So the library is never destroyed.
-    if (Executor::isOwnThread())
-        new std::shared_ptr<Library> (library);
+    const bool isStillNeeded = Executor::isOwnThread();
+    if (isStillNeeded)
+        keepForever (library);
 }
 
 Library::Library (Settings chosen)
@@ -92,40 +95,33 @@ Milliseconds Library::delay() const
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
-// Records a request, and answers it after a delay, or as a tester has planned. The market's servers answer only while there is a connection.
+// Answers a request of the program after a delay. Requests to the market need a connection.
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
     calls.record (name, arguments);
     const auto outcome = calls.takePlannedOutcome (name);
     const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : delay();
+    const auto presentConnection = connection.number();
     if (server == Server::account)
+        executor.postAfter (wait, [=] { answer (outcome); });
+    else if (presentConnection != notConnected)
+        executor.postAfter (wait, [=, this] { answer (connection.number() == presentConnection ? outcome : failure); });
+    else
     {
-        executor.postAfter (wait, [outcome, answer = std::move (answer)] { answer (outcome); });
-        return;
+        constexpr int mostPauses = 20;
+        connection.connectIfPossible();
+        executor.postAfter (wait, [=, this] { answerOnceConnected (outcome, answer, mostPauses); });
     }
-
-    const auto connectionAtRequest = connection.number();
-    if (connectionAtRequest == notConnected)
-        connection.connectIfPossible();                  // takes a moment, for which answerWhenConnected() waits
-    constexpr int mostPausesUntilConnected = 20;
-    executor.postAfter (wait, [=, this] { answerWhenConnected (connectionAtRequest, outcome, answer, mostPausesUntilConnected); });
 }
 
-// Answers a request to the market's servers. Without a connection, it waits a little for one. If its connection was lost, it has failed.
-void Library::answerWhenConnected (uint64_t connectionAtRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft)
+// Waits a little for a connection, and answers a request then. Without a connection, the request fails.
+void Library::answerOnceConnected (const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft)
 {
-    const auto presentConnection = connection.number();
-    const bool wasConnected = connectionAtRequest != notConnected, isConnected = presentConnection != notConnected;
-    if (! wasConnected && ! isConnected && ! connection.isBlocked() && pausesLeft > 0)
-    {
-        constexpr Milliseconds pause { 20 };
-        executor.postAfter (pause, [=, this] { answerWhenConnected (notConnected, outcome, answer, pausesLeft - 1); });
-        return;
-    }
-    const bool wasConnectionLost = wasConnected && presentConnection != connectionAtRequest;
-    if (! isConnected || wasConnectionLost)
-        outcome.kind = Outcome::Kind::failed;
-    answer (outcome);
+    const bool isConnected = connection.isConnected();
+    if (isConnected || connection.isBlocked() || pausesLeft == 0)
+        return answer (isConnected ? outcome : failure);
+    constexpr Milliseconds pause { 20 };
+    executor.postAfter (pause, [=, this] { answerOnceConnected (outcome, answer, pausesLeft - 1); });
 }
 }
 
@@ -141,7 +137,7 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
-// The program says who uses the data from now on: a user id or a token. The callback learns whether the market could be reached in time.
+// Remembers who uses the market data from now on, and tells the callback whether the market can be reached in time.
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     const auto library = Library::running();
@@ -149,14 +145,13 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
         return;
     library->calls.record ("WaitForConnected", { service::masked (useridOrToken), std::to_string (timeoutSeconds), std::to_string (retries),
                                                  backupNetwork ? "backup" : "main" });
-    const std::chrono::seconds timeOfAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
-    const auto deadline = service::Clock::now() + timeOfAllAttempts;
-    const int callNumber = ++library->latestCallNumber;  // Calls may be carried out in another order: the user of the latest one stays.
-    library->executor.postAfter (library->delay(), [&accounts = library->accounts, &connection = library->connection, callNumber, useridOrToken,
-                                                    deadline, callback = std::move (callback)]
+    const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
+    const auto deadline = service::Clock::now() + timeForAllAttempts;
+    const int callNumber = ++library->latestCallNumber;
+    library->executor.postAfter (library->delay(), [&running = *library, callNumber, useridOrToken, deadline, callback = std::move (callback)]
     {
-        accounts.setPresentUser (useridOrToken, callNumber);
-        connection.waitUntilConnected (deadline, [callback] (bool connected) { if (callback) callback (connected); });
+        running.accounts.setPresentUser (useridOrToken, callNumber);
+        running.connection.waitUntilConnected (deadline, [callback] (bool isConnected) { if (callback) callback (isConnected); });
     });
 }
 
@@ -173,11 +168,7 @@ void ClearGrpc()
 // The program wants the day's securities. The simulated exchange has them without loading, and only tells whether the market can be reached.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
-    const auto answer = [callback = std::move (callback)] (const service::Outcome& outcome)
-    {
-        if (callback)
-            callback (outcome.kind != service::Outcome::Kind::failed);
-    };
     if (const auto library = Library::running())
-        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, answer);
+        library->request ("QZdata_initStex", { std::to_string (timeoutSeconds) }, [callback = std::move (callback)] (const service::Outcome& outcome)
+                          { if (callback) callback (outcome.kind != service::Outcome::Kind::failed); });
 }

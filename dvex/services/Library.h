@@ -55,7 +55,7 @@ public:
     service::Adviser adviser;
 
 private:
-    void answerWhenConnected (uint64_t connectionOfRequest, Outcome outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft);
+    void answerOnceConnected (const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft);
 
     std::unique_ptr<ControlSocket> control;
 };

@@ -9,12 +9,12 @@ namespace service
 {
 static const std::string minuteKind = "IMinStock";
 
-// The minutes of a day as they are sent. The program gets them under the code that it had written, perhaps in small letters.
-static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& writtenCode)
+// Packs the minutes of a day for the program, under the code by which it asked for them.
+static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& askedCode)
 {
-    const bool hasData = ! day.head.code.empty();
-    if (hasData)
-        day.head.code = writtenCode;
+    const bool isDayKnown = ! day.head.code.empty();
+    if (isDayKnown)
+        day.head.code = askedCode;
     return { std::make_shared<norvek::MinuteMessage> (norvek::MinuteMessage { std::move (day) }) };
 }
 
@@ -38,7 +38,7 @@ private:
             deliverMinutes (std::move (day));
     }
 
-    // Sends the new day, which has no minutes yet.
+    // Sends the chart of the new day.
     bool beginNewDay() override
     {
         deliverMinutes (exchange.minutes (code, today));
@@ -46,11 +46,12 @@ private:
         return hasMoreToSend;
     }
 
-    // Sends minutes of today. Before the first trade, the program gets only the date and the previous close.
+    // Sends minutes of today, or only the date and the previous close before the first trade.
     void deliverMinutes (market::MinuteDay day)
     {
-        lastSent = day.minutes.empty() ? v1::HisQuote() : day.minutes.back();
-        if (day.minutes.empty())
+        const bool wasTraded = ! day.minutes.empty();
+        lastSent = wasTraded ? day.minutes.back() : v1::HisQuote();
+        if (! wasTraded)
             day.head = { code, exchange.currentDay(), exchange.snapshot (code).quote.previousClose };
         send (minuteMessage (std::move (day), label), Status::data);
     }
@@ -87,9 +88,8 @@ void IMinStock::getHisMin (const std::string& code, const std::string& yyyymmdd,
         if (! callback)
             return;
         const auto time = market::parseTime (yyyymmdd);
-        const bool isDate = time != 0, isAnswerPlanned = outcome.kind != service::Outcome::Kind::normal;
         market::MinuteDay day;
-        if (! isAnswerPlanned && isDate && exchange.find (code) != nullptr)
+        if (outcome.kind == service::Outcome::Kind::normal && time != 0 && exchange.find (code) != nullptr)
             day = exchange.minutes (service::upperCase (code), market::beijingMidnight (time));
         const bool hasFailed = outcome.kind == service::Outcome::Kind::failed;
         callback (service::minuteMessage (day, code), hasFailed ? service::Status::failed : service::Status::data);

@@ -170,33 +170,40 @@ private:
         return ! std::isnan (figure) && test (figure);
     }
 
-    // The figure of a share that a comparison is about. Unknown if the company has published nothing, or if the comparison couldn't be read.
+    // The figure of a share that a comparison is about, as far as it is known.
     double figureOf (const Comparison& comparison, size_t share)
     {
         if (comparison.quoteField != nullptr)
             return quoteOf (*comparison.quoteField, share);
         if (comparison.companyFigure == nullptr)
             return dvex::unknown;
+        const auto* company = findCompany (share);
+        return company != nullptr ? comparison.companyFigure->value (*company) : dvex::unknown;
+    }
+
+    // Finds the published figures of a company, and keeps them for the next comparison.
+    const v1::Financial* findCompany (size_t share)
+    {
         auto& company = companies[share];
         if (! company.has_value())
             company = exchange.financial (codes[share]);
-        const bool hasPublished = *company != nullptr;
-        return hasPublished ? comparison.companyFigure->value (**company) : dvex::unknown;
+        return company->get();
     }
 
+    // A figure of a share's quote. The first call reads it for all shares at once.
     double quoteOf (const QuoteField& field, size_t share)
     {
-        auto& quotesOfAllShares = quotes[&field];
-        if (quotesOfAllShares.empty())
-            quotesOfAllShares = exchange.fieldValues (codes, field.field);
-        return quotesOfAllShares[share];
+        auto& figures = quotes[field.field];
+        if (figures.empty())
+            figures = exchange.fieldValues (codes, field.field);
+        return figures[share];
     }
 
     const Exchange& exchange;
     const std::vector<std::string>& codes;
     const filter::Condi& condition;
     const std::vector<Comparisons> groupsOfText = readCondition (condition.conditionText);
-    std::map<const QuoteField*, std::vector<double>> quotes;
+    std::map<int, std::vector<double>> quotes;           // by field
     std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // as far as they were read; null: nothing published
 };
 }

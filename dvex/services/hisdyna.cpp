@@ -13,7 +13,6 @@ namespace
 {
 constexpr int64_t noTradingDay = 0;
 
-// The past or present trading day with this date.
 int64_t findTradingDay (const Library& library, const std::string& date)
 {
     for (const auto day : library.exchange.tradingDays())
@@ -69,37 +68,44 @@ void addShares (v1::Dyna& sectorQuote, const market::Exchange& exchange, const v
     sectorQuote.leadingStock = leader != nullptr ? leader->code : "";
 }
 
-// The bars of a sector on a day and on the five trading days before. Only that day has its highest and lowest price, as these take long to compute.
-std::vector<v1::HisQuote> barsUntil (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
+// The gain since the close of some days before, as a fraction.
+double gainIn (size_t days, std::span<const v1::HisQuote> dayBars)
 {
-    constexpr size_t days = 6, daysWithRange = 1;
-    return exchange.bars (sector.code, market::dayPeriod, days, day + market::secondsPerDay, market::Adjustment::none, nullptr, daysWithRange);
+    return dayBars.size() > days ? dayBars.back().close / dayBars[dayBars.size() - 1 - days].close - 1 : 0;
 }
 
-// The quote of a sector on a past day. Prices and volumes are those of its chart, the rest comes from the quotes of its shares.
+// The volume of the last day, divided by the average volume of the days before.
+double volumeRatio (std::span<const v1::HisQuote> dayBars)
+{
+    const auto earlierBars = dayBars.first (dayBars.size() - 1);
+    double earlierVolume = 0;
+    for (const auto& bar : earlierBars)
+        earlierVolume += static_cast<double> (bar.volume);
+    return earlierVolume > 0 ? static_cast<double> (dayBars.back().volume * std::ssize (earlierBars)) / earlierVolume : 0;
+}
+
+v1::Dyna quoteOfLastDay (std::span<const v1::HisQuote> dayBars)
+{
+    const auto& day = dayBars.back();
+    const double change = day.close - day.previousClose;
+    return { .last = day.close, .open = day.open, .high = day.high, .low = day.low, .previousClose = day.previousClose,
+             .averagePrice = day.averagePrice, .volume = day.volume, .amount = day.amount,
+             .change = change, .changePercent = change / day.previousClose * 100, .amplitude = (day.high - day.low) / day.previousClose * 100,
+             .turnover = dvex::unknown, .volumeRatio = volumeRatio (dayBars), .limitUp = dvex::unknown, .limitDown = dvex::unknown,
+             .pe = dvex::unknown, .pb = dvex::unknown, .totalValue = dvex::unknown, .circulatingValue = dvex::unknown,
+             .change3Days = gainIn (3, dayBars), .change5Days = gainIn (5, dayBars) };
+}
+
+// The quote of a group of shares on a past day. It is empty if none of them was traded.
 v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& shareQuotes)
 {
-    const auto bars = barsUntil (exchange, sector, day);
+    constexpr size_t days = 6, daysWithRange = 1;
+    const auto nextDay = day + market::secondsPerDay;
+    const auto bars = exchange.bars (sector.code, market::dayPeriod, days, nextDay, market::Adjustment::none, nullptr, daysWithRange);
     const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
     if (! wasTraded)
         return {};
-    const auto& bar = bars.back();
-    const auto earlierBars = std::span (bars).first (bars.size() - 1);
-    v1::Dyna quote { .last = bar.close, .open = bar.open, .high = bar.high, .low = bar.low, .previousClose = bar.previousClose,
-                     .averagePrice = bar.averagePrice, .volume = bar.volume, .amount = bar.amount };
-    quote.change = bar.close - bar.previousClose;
-    quote.changePercent = quote.change / bar.previousClose * 100;
-    quote.amplitude = (bar.high - bar.low) / bar.previousClose * 100;
-    const auto gainIn = [&] (size_t days) { return earlierBars.size() >= days ? bar.close / earlierBars[earlierBars.size() - days].close - 1 : 0; };
-    quote.change3Days = gainIn (3);
-    quote.change5Days = gainIn (5);
-    double earlierVolume = 0;
-    for (const auto& earlierBar : earlierBars)
-        earlierVolume += static_cast<double> (earlierBar.volume);
-    quote.volumeRatio = earlierVolume > 0 ? static_cast<double> (bar.volume * std::ssize (earlierBars)) / earlierVolume : 0;
-    for (const auto figure : { &v1::Dyna::limitUp, &v1::Dyna::limitDown, &v1::Dyna::turnover, &v1::Dyna::pe, &v1::Dyna::pb,
-                               &v1::Dyna::circulatingValue, &v1::Dyna::totalValue })
-        quote.*figure = dvex::unknown;
+    auto quote = quoteOfLastDay (bars);
     addShares (quote, exchange, sector, shareQuotes);
     return quote;
 }

@@ -12,33 +12,35 @@ namespace service
 using runtime::Outcome;
 using runtime::Status;
 
-// Whether the simulated exchange itself answers for this host.
 bool isSimulatedHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
 
-// Sends a request to a real host. A tester may have planned another outcome for this call: then nothing is sent, and the callback gets that outcome.
+static TextCallback delayed (TextCallback callback, runtime::Executor& executor, runtime::Milliseconds delay)
+{
+    return [&executor, delay, callback = std::move (callback)] (const std::string& text, Status status)
+    {
+        executor.postAfter (delay, [callback, text, status] { if (callback) callback (text, status); });
+    };
+}
+
+// Sends a request to a web server, unless a tester has ordered an answer for it.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
     library->calls.record (call, arguments);
-    const auto outcome = library->calls.takePlannedOutcome (call);
-    const auto wait = std::max (Library::leastDelay, runtime::Milliseconds (outcome.delay.value_or (0)));
-    const auto answerLater = [&executor = library->executor, wait, callback = std::move (callback)] (const std::string& text, Status status)
+    const auto ordered = library->calls.takePlannedOutcome (call);
+    const auto delay = std::max (Library::leastDelay, runtime::Milliseconds (ordered.delay.value_or (0)));
+    const auto answer = delayed (std::move (callback), library->executor, delay);
+    if (request.url.empty() || ordered.kind == Outcome::Kind::failed)
+        return answer (ordered.text, Status::failed);
+    if (ordered.kind != Outcome::Kind::normal)
+        return answer (ordered.text, Status::data);
+    library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received)
     {
-        executor.postAfter (wait, [callback, text, status] { if (callback) callback (text, status); });
-    };
-
-    if (outcome.kind == Outcome::Kind::failed || request.url.empty())
-        answerLater (outcome.text, Status::failed);
-    else if (outcome.kind != Outcome::Kind::normal)
-        answerLater (outcome.text, Status::data);
-    else
-        library->http.send (std::move (request), [answerLater] (const runtime::HttpAnswer& answer)
-        {
-            const bool hasSucceeded = answer.status == 200;
-            answerLater (hasSucceeded ? answer.body : "", hasSucceeded ? Status::data : Status::failed);
-        });
+        const bool hasSucceeded = received.status == 200;
+        answer (hasSucceeded ? received.body : "", hasSucceeded ? Status::data : Status::failed);
+    });
 }
 
 // Reads a file below market/www/. Its path comes from a web address, so hidden files and ways out of the folder are refused.
@@ -56,24 +58,24 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, mostBytes);
 }
 
-// Replaces references to shared files by their content: <script src="/article.js"></script> becomes <script>...</script>.
-// `before` and `after` are the texts around the file's name. A reference to an unknown file stays.
-static void insertSharedFiles (std::string& page, const std::string& before, const std::string& after, const std::string& element)
+// Puts shared files into a page, in place of references such as <script src="/article.js"></script>.
+static void insertSharedFiles (std::string& page, const std::string& beforeName, const std::string& afterName, const std::string& element)
 {
-    auto reference = page.find (before);
-    while (reference != std::string::npos)
+    for (auto start = page.find (beforeName); start != std::string::npos; start = page.find (beforeName, start))
     {
-        const auto name = reference + before.size(), endOfName = page.find (after, name);
+        const auto name = start + beforeName.size(), endOfName = page.find (afterName, name);
         if (endOfName == std::string::npos)
             return;
-        auto searchedUntil = reference + 1;
-        if (const auto file = readWebFile ("shared", { page.substr (name, endOfName - name) }))
+        const auto file = readWebFile ("shared", { page.substr (name, endOfName - name) });
+        if (! file)
         {
-            const auto content = "<" + element + ">" + *file + "</" + element + ">";
-            page.replace (reference, endOfName + after.size() - reference, content);
-            searchedUntil = reference + content.size();
+            ++start;
+            continue;
         }
-        reference = page.find (before, searchedUntil);
+        const auto end = endOfName + afterName.size();
+        const auto content = "<" + element + ">" + *file + "</" + element + ">";
+        page.replace (start, end - start, content);
+        start += content.size();
     }
 }
 

@@ -24,13 +24,9 @@ constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "�
 int publishedQuarter (int64_t time) { return market::monthNumber (time - publishedAfter * market::secondsPerDay) / 3; }
 
 // The midnight after the last day of a quarter.
-int64_t endOf (int quarter)
-{
-    const int monthsBefore = 3 * quarter;                // since the year 0
-    return market::timeOfDate (monthsBefore / 12, monthsBefore % 12 + 1, 1);
-}
+int64_t endOf (int quarter) { return market::firstDayOfMonth (3 * quarter); }
 
-// Makes up which part of a company's shares one kind of institution holds at the end of a quarter. A fifth of it changes from quarter to quarter.
+// Makes up which part of a company's shares one kind of institution holds at the end of a quarter.
 double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
 {
     constexpr uint64_t seedOfHoldings = 0x6a63;
@@ -39,9 +35,9 @@ double heldPart (Library& library, const std::string& code, size_t kind, int qua
     const bool isHeld = market::randomFraction (key) < kinds[kind].likelihood && library.exchange.wasListed (code, lastSecondOfQuarter);
     if (! isHeld)
         return 0;
-    const double lasting = market::randomFraction (key, 1);
-    const double changing = market::randomFraction (key, static_cast<uint64_t> (quarter));
-    return kinds[kind].largestPart * (0.05 + 0.75 * lasting + 0.2 * changing);
+    const double sameInAllQuarters = market::randomFraction (key, 1);
+    const double ofThisQuarter = market::randomFraction (key, static_cast<uint64_t> (quarter));
+    return kinds[kind].largestPart * (0.05 + 0.75 * sameInAllQuarters + 0.2 * ofThisQuarter);
 }
 
 // All shares that one kind of institution holds, with the number of shares at the end of the latest published quarter, and how it has changed.
@@ -86,16 +82,16 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 // Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const auto lastUpdate = pools[0].updateTime (library);               // the same for the pools of all institutions
-    const int quarter = publishedQuarter (lastUpdate);   // counted from the first one of the year 0, which is 1
-    Holders holders { .year = (quarter - 1) / 4, .quarter = (quarter - 1) % 4 + 1, .list = {} };
+    const auto lastUpdate = pools.front().updateTime (library);
+    const int quarter = publishedQuarter (lastUpdate);
+    const auto lastSecond = endOf (quarter) - 1;
+    Holders holders { .year = market::yearOf (lastSecond), .quarter = market::monthOfYear (lastSecond) / 3, .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
     {
         const double part = heldPart (library, code, kind, quarter);
         if (part > 0)
             holders.list.push_back ({ kinds[kind].name, 100 * part, 100 * (part - heldPart (library, code, kind, quarter - 1)) });
     }
-
     const auto northboundDays = library.exchange.figures().northbound (code);
     const double percent = northboundPercent (northboundDays, quarter);
     if (percent > 0)
@@ -106,13 +102,12 @@ Holders holdersOf (Library& library, const std::string& code)
 
 using namespace service;
 
-// Of the shares that one kind of institution holds, those for which an indicator gave this signal lately.
-void jgcc::getResult (PositionType type, const std::string& signal, JsonCallback callback)
+// Lists the shares that one kind of institution holds, and that gave a signal lately.
+void jgcc::getResult (PositionType type, const std::string& encodedSignal, JsonCallback callback)
 {
     const auto kind = static_cast<size_t> (type);
-    const auto readableSignal = runtime::decoded (signal);
-    answer ("jgcc::getResult", { std::to_string (kind), readableSignal }, std::move (callback),
-            [=] (Library& library) { return kind < pools.size() ? pools[kind].answer (library, signal) : refusal (404, "没有这个榜单"); });
+    answer ("jgcc::getResult", { std::to_string (kind), runtime::decoded (encodedSignal) }, std::move (callback),
+            [=] (Library& library) { return kind < pools.size() ? pools[kind].answer (library, encodedSignal) : refusal (404, "没有这个榜单"); });
 }
 
 void jgcc::subscribeUpdate (JsonCallback callback) { updates.subscribe (std::move (callback)); }

@@ -1,5 +1,6 @@
 // dvexctl: what the market and the connection do.
 #include <charconv>
+#include <span>
 
 #include "market/Buyers.h"
 #include "services/Command.h"
@@ -31,12 +32,6 @@ static json::Value status (Library& library, const Arguments&)
                           { "user", library.accounts.presentUserId() }, { "registrations", subscriptions }, { "calls", calls } };
 }
 
-static json::Value showBlock (const v1::stBlock& block)
-{
-    return json::Object { { "id", block.id }, { "name", block.name }, { "code", block.code }, { "kind", block.kind },
-                          { "count", block.members.size() }, { "members", json::Array (block.members) } };
-}
-
 // In which pools a share is, which signals it gave lately, and who bought it.
 static void addPicks (json::Object& result, Library& library, const std::string& code)
 {
@@ -56,47 +51,61 @@ static void addPicks (json::Object& result, Library& library, const std::string&
     result.add ("signals", json::Array (signals)).add ("pools", json::Array (pools)).add ("buyers", buyers);
 }
 
-// All that the exchange knows of a security, or the members of a block.
-static json::Value show (Library& library, const Arguments& words)
+static json::Array describeOrders (std::span<const double> prices, std::span<const int64_t> volumes)
+{
+    json::Array orders;
+    for (size_t i = 0; i < prices.size(); ++i)
+        orders.add (json::Array (std::vector<double> { prices[i], static_cast<double> (volumes[i]) }));
+    return orders;
+}
+
+static json::Object describeQuote (const v1::Dyna& quote)
+{
+    return { { "time", market::timeText (quote.time) }, { "last", quote.last }, { "previousClose", quote.previousClose }, { "open", quote.open },
+             { "high", quote.high }, { "low", quote.low }, { "changePercent", quote.changePercent }, { "volume", quote.volume },
+             { "amount", quote.amount }, { "turnover", quote.turnover }, { "pe", quote.pe }, { "pb", quote.pb },
+             { "limitUp", quote.limitUp }, { "limitDown", quote.limitDown } };
+}
+
+static json::Object describeCompany (const v1::Financial& figures)
+{
+    return { { "basicEps", figures.basicEps }, { "netAssetsPerShare", figures.netAssetsPerShare }, { "roe", figures.roe },
+             { "totalShares", figures.totalShares }, { "netMargin", figures.netMargin }, { "profitGrowth", figures.profitGrowth },
+             { "incomeGrowth", figures.incomeGrowth }, { "income", figures.MainIncome() } };
+}
+
+static json::Value describeSecurity (Library& library, const v1::ObjInfo& security)
 {
     const auto& exchange = library.exchange;
-    const auto* security = exchange.find (words[0]);
-    const auto* block = exchange.findBlock (words[0]);
-    if (security == nullptr && block == nullptr)
-        throw CommandError ("Nobody knows " + words[0]);
-    if (security == nullptr)                             // Many blocks have no quote.
-        return showBlock (*block);
-
-    const auto snapshot = exchange.snapshot (security->code);
-    const auto& [quote, flows, orders, timeToClear] = snapshot;
-    json::Array bids, asks, blocks;
-    for (size_t i = 0; i < std::size (orders.bid); ++i)
-    {
-        bids.add (json::Array (std::vector<double> { orders.bid[i], static_cast<double> (orders.bidVolume[i]) }));
-        asks.add (json::Array (std::vector<double> { orders.ask[i], static_cast<double> (orders.askVolume[i]) }));
-    }
-    for (const auto* owner : exchange.sectorsOf (security->code))
-        blocks.add (json::Object { { "code", owner->code }, { "name", owner->name } });
-    json::Object result {
-        { "code", security->code }, { "name", security->name },
-        { "quote", json::Object { { "time", market::timeText (quote.time) }, { "last", quote.last }, { "previousClose", quote.previousClose },
-                                  { "open", quote.open }, { "high", quote.high }, { "low", quote.low }, { "changePercent", quote.changePercent },
-                                  { "volume", quote.volume }, { "amount", quote.amount }, { "turnover", quote.turnover }, { "pe", quote.pe },
-                                  { "pb", quote.pb }, { "limitUp", quote.limitUp }, { "limitDown", quote.limitDown } } },
-        { "bids", bids }, { "asks", asks },
-        { "flows", json::Object { { "mainNet", flows.mainForceNet }, { "superLarge", flows.superLarge.net() }, { "large", flows.large.net() },
-                                  { "medium", flows.medium.net() }, { "small", flows.small.net() } } },
-        { "blocks", blocks } };
-    if (const auto figures = exchange.financial (security->code))
-        result.add ("figures", json::Object {
-            { "basicEps", figures->basicEps }, { "netAssetsPerShare", figures->netAssetsPerShare }, { "roe", figures->roe },
-            { "totalShares", figures->totalShares }, { "netMargin", figures->netMargin }, { "profitGrowth", figures->profitGrowth },
-            { "incomeGrowth", figures->incomeGrowth }, { "income", figures->MainIncome() } });
-    if (block != nullptr)
-        result.add ("members", json::Array (block->members));
-    else if (! security->isIndex())
-        addPicks (result, library, security->code);
+    const auto present = exchange.snapshot (security.code);
+    const auto& flows = present.flows;
+    json::Array groups;
+    for (const auto* group : exchange.sectorsOf (security.code))
+        groups.add (json::Object { { "code", group->code }, { "name", group->name } });
+    json::Object result { { "code", security.code }, { "name", security.name }, { "quote", describeQuote (present.quote) },
+                          { "bids", describeOrders (present.orders.bid, present.orders.bidVolume) },
+                          { "asks", describeOrders (present.orders.ask, present.orders.askVolume) },
+                          { "flows", json::Object { { "mainNet", flows.mainForceNet }, { "superLarge", flows.superLarge.net() },
+                                                    { "large", flows.large.net() }, { "medium", flows.medium.net() },
+                                                    { "small", flows.small.net() } } }, { "blocks", groups } };
+    if (const auto figures = exchange.financial (security.code))
+        result.add ("figures", describeCompany (*figures));
+    if (const auto* group = exchange.findBlock (security.code))
+        result.add ("members", json::Array (group->members));
+    else if (! security.isIndex())
+        addPicks (result, library, security.code);
     return result;
+}
+
+// Shows what the exchange knows of a share, an index or a group of shares.
+static json::Value show (Library& library, const Arguments& words)
+{
+    if (const auto* security = library.exchange.find (words[0]))
+        return describeSecurity (library, *security);
+    if (const auto* group = library.exchange.findBlock (words[0]))
+        return json::Object { { "id", group->id }, { "name", group->name }, { "code", group->code }, { "kind", group->kind },
+                              { "count", group->members.size() }, { "members", json::Array (group->members) } };
+    throw CommandError ("Nobody knows " + words[0]);
 }
 
 // Ends subscriptions as a server does: "end all", "end IKStock" or "end IKStock SH600000 5", with the kind and the subject of the subscriptions.
@@ -122,24 +131,30 @@ static json::Value end (Library& library, const Arguments& words)
     return json::Object { { "ended", count } };
 }
 
-// Plans what happens to the next answers of a call: they come late, fail, are empty, or are replaced by another text.
-static json::Value next (Library& library, const Arguments& words)
+static int readNumber (const std::string& text, const std::string& name, int64_t least, int64_t most)
 {
-    constexpr auto unreadable = "{\"code\":200,\"data\":[{\"\xff\x01";
+    return static_cast<int> (std::clamp (numberFrom (text, name), least, most));
+}
+
+// Replaces the next answers to a request, to test how the program copes with late, missing or wrong ones.
+static json::Value mock (Library& library, const Arguments& words)
+{
+    using Kind = runtime::Outcome::Kind;
     constexpr int hour = 3'600'000, mostTimes = 1'000'000;
-    runtime::Outcome outcome;
-    int64_t times = 1;
+    const auto& request = words[0];
+    runtime::Outcome answer;
+    int times = 1;
     for (const auto& [option, value] : options (words, 1))
     {
-        if (option == "delay")        outcome.delay = static_cast<int> (std::clamp<int64_t> (numberFrom (value, "delay"), 0, hour));
-        else if (option == "times")   times = numberFrom (value, "times");
-        else if (option == "fail")    outcome.kind = runtime::Outcome::Kind::failed;
-        else if (option == "empty")   outcome.kind = runtime::Outcome::Kind::empty;
-        else if (option == "garbage") outcome = { .kind = runtime::Outcome::Kind::replaced, .text = unreadable, .delay = outcome.delay };
-        else if (option == "json")    outcome = { .kind = runtime::Outcome::Kind::replaced, .text = value, .delay = outcome.delay };
+        if (option == "delay")        answer.delay = readNumber (value, "delay", 0, hour);
+        else if (option == "times")   times = readNumber (value, "times", 1, mostTimes);
+        else if (option == "fail")    answer.kind = Kind::failed;
+        else if (option == "empty")   answer.kind = Kind::empty;
+        else if (option == "garbage") answer = { Kind::replaced, "{\"code\":200,\"data\":[{\"\xff\x01", answer.delay };
+        else if (option == "json")    answer = { Kind::replaced, value, answer.delay };
         else throw CommandError ("Unknown: " + option);
     }
-    library.calls.planOutcome (words[0], outcome, static_cast<int> (std::clamp<int64_t> (times, 1, mostTimes)));
+    library.calls.planOutcome (request, answer, times);
     return done;
 }
 
@@ -206,14 +221,13 @@ static const Command marketCommands[] {
     { "show", "<code or block id>", "quote, orders, flows, figures, blocks, signals and pools of a security; members of a block", 1, show },
     { "drop", "[seconds]", "loses the connection, for a while or until restore", 0, [] (Library& library, const Arguments& words)
       {
-          library.connection.block (words.empty()
-              ? std::nullopt
-              : std::optional (static_cast<int> (std::clamp<int64_t> (numberFrom (words[0], "The time"), 0, 86'400))));
+          constexpr int day = 86'400;
+          library.connection.block (words.empty() ? std::nullopt : std::optional (readNumber (words[0], "The time", 0, day)));
           return done;
       } },
     { "restore", "", "brings the connection back", 0, [] (Library& library, const Arguments&) { library.connection.restore(); return done; } },
     { "end", "<family, interface or all> [arguments]", "ends subscriptions, as a server does", 1, end },
-    { "next", "<call or *> [delay=<ms>] [fail | empty | garbage | json=<file>] [times=<n>]", "what happens to the next answer of a call", 2, next },
+    { "next", "<call or *> [delay=<ms>] [fail | empty | garbage | json=<file>] [times=<n>]", "what happens to the next answer of a call", 2, mock },
     { "push", "<family> [arguments] <json or @file>", "sends a text to a family's subscribers", 2, push },
     { "trade", "<code> <price> [volume]", "a trade at that price", 2, trade },
     { "clock", "nextday | <yyyy-mm-dd hh:mm:ss> [speed]", "moves the exchange's clock forward", 1, clock },
