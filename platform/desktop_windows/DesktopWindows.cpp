@@ -269,7 +269,6 @@ struct DesktopWindows::Interceptor
         }
     }
 
-    // Another window has got the keyboard.
     void activeWindowChanged()
     {
         windowKeys.ensureCallOutGetsKeys (dialogOwners.getLastUsedWindow());

@@ -57,8 +57,8 @@ bool DialogOwners::isOwnerMinimised (Window window)
     return false;
 }
 
-// Whether a dialog may always lie above this window.
-bool DialogOwners::canLieBelow (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
+// Whether a dialog may belong to this window, and so always lie above it.
+bool DialogOwners::mayOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
 {
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
@@ -88,7 +88,7 @@ Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
         if (peer == nullptr || ! isOpenWindow (*peer) || isMinimised (getWindow (*peer)))
             continue;
         const auto window = getWindow (*peer);
-        if (canLieBelow (*peer, dialog) && ! belongsTo (window, getWindow (dialog)))
+        if (mayOwn (*peer, dialog) && ! belongsTo (window, getWindow (dialog)))
             return findFileDialogOr (window);
     }
     return 0;

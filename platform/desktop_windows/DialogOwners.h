@@ -25,7 +25,7 @@ public:
     juce::Component::SafePointer<juce::Component> loginWindow;                   // always in front of the program's other windows
 
 private:
-    bool canLieBelow (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
+    bool mayOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
     Window findOwner (juce::ComponentPeer& dialog);
     void replaceOwner (juce::ComponentPeer& dialog);
     void keepLoginInFront() const;

@@ -9,7 +9,7 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Finds the mouse for the toolkit. While a submenu is open, tiny steps are told a moment later, so that the menu sees where the mouse goes.
+    // Tells the toolkit where the mouse is. While a submenu is open, tiny steps of the mouse are told a moment later.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
@@ -28,22 +28,24 @@ public:
         return result;
     }
 
-    // Makes a menu accept a click while the mouse moves towards a submenu: the menu takes the mouse for coming from far above.
+    // Makes a menu accept a click that comes while the mouse is on its way to a submenu.
     static void buttonChanged (Window window)
     {
         if (auto* menu = findMenu (window))
         {
-            timeAtToldPlace = 0;
-            pretendMouseIsAt ({ -1.0f, -100000.0f }, *menu);
+            const juce::Point farAboveMenu (-1.0f, -100000.0f);
+            tellNextPlaceAtOnce();
+            pretendMouseIsAt (farAboveMenu, *menu);
         }
     }
 
 private:
-    // An open submenu takes the place of its menu as the modal component.
+    static void tellNextPlaceAtOnce() { timeAtToldPlace = 0; }
+
     static bool isSubmenuOpen (Window window)
     {
         const auto* menu = findMenu (window);
-        return menu != nullptr && ! menu->isCurrentlyModal();
+        return menu != nullptr && ! menu->isCurrentlyModal();            // the submenu is modal instead
     }
 
     static bool isTinyStep (juce::Point<int> place)
@@ -55,9 +57,8 @@ private:
     static void pretendMouseIsAt (juce::Point<float> place, juce::Component& menu)
     {
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
-        const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
         const auto now = juce::Time::getCurrentTime();
-        menu.mouseMove ({ mouse, place, {}, 0, 0, 0, 0, 0, &menu, &menu, now, {}, now, 0, false });
+        menu.mouseMove ({ juce::Desktop::getInstance().getMainMouseSource(), place, {}, 0, 0, 0, 0, 0, &menu, &menu, now, {}, now, 0, false });
     }
 
     static juce::Component* findMenu (Window window)

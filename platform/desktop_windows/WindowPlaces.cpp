@@ -30,7 +30,6 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
         return moveWindow (window, bounds);
-
     auto& place = places[window];
     const bool isAlreadyThere = place.ignoresNextMove || isToolkitCatchingUp;
     place.ignoresNextMove = false;
@@ -46,8 +45,11 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 
 void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
 {
-    if (std::exchange (places[window].shouldBeMaximised, shouldBeMaximised) != shouldBeMaximised)
-        requestMaximised (window, shouldBeMaximised);
+    auto& place = places[window];
+    if (place.shouldBeMaximised == shouldBeMaximised)
+        return;
+    place.shouldBeMaximised = shouldBeMaximised;
+    requestMaximised (window, shouldBeMaximised);
 }
 
 // The toolkit maximises a window, or gives it its former size back.
@@ -174,8 +176,7 @@ void WindowPlaces::forEachUnmaximised (Action action)
 // Puts the windows back in their places after a screen has gone, come or changed its size.
 void WindowPlaces::screensChanged()
 {
-    const bool isFirstChange = ! isTimerRunning();
-    if (isFirstChange)
+    if (! isTimerRunning())
         rememberPositions();
     juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
     {

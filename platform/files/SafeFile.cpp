@@ -44,7 +44,7 @@ bool writeNewFile (const std::string& path, std::string_view content, int mode)
     return ::close (handle) == 0 && isWritten;
 }
 
-// The error with which reading anything but a plain file fails; 0: it is a plain file.
+// Returns 0 for a plain file, otherwise the error to report.
 int checkIsPlainFile (int handle)
 {
     struct stat file {};
