@@ -145,13 +145,14 @@ void AccountStore::readAccounts()
 {
     const Account example { .rights = { { "*", "" } }, .sessions = { Session() } };
     const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
+    if (root.IsNull())
+        return;
     lastUserId = json::number (root, "lastUserId");
     const auto* list = json::member (root, "accounts");
-    if (list != nullptr)
-        for (const auto& entry : list->GetArray())
-            accounts.push_back (readAccount (entry));
-    else if (! root.IsNull())
-        runtime::setAside (accountsFile);
+    if (list == nullptr)
+        return runtime::setAside (accountsFile);
+    for (const auto& entry : list->GetArray())
+        accounts.push_back (readAccount (entry));
 }
 
 // Reads the file that saveSamples writes: a phone, a name and a password in each line.
@@ -374,7 +375,6 @@ static void replaceToken (std::vector<Session>& sessions, const std::string& old
     sessions.push_back (newSession);
 }
 
-// Gives a user who is signed in a new token.
 std::string AccountStore::renewToken (const std::string& token)
 {
     const auto account = byToken (token);

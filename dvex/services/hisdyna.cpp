@@ -99,9 +99,9 @@ v1::Dyna quoteOfLastDay (std::span<const v1::HisQuote> dayBars)
 // The quote of a group of shares on a past day. It is empty if none of them was traded.
 v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& shareQuotes)
 {
-    constexpr size_t days = 6, daysWithRange = 1;
-    const auto nextDay = day + market::secondsPerDay;
-    const auto bars = exchange.bars (sector.code, market::dayPeriod, days, nextDay, market::Adjustment::none, nullptr, daysWithRange);
+    constexpr size_t dayAndFiveBefore = 6, daysWithHighAndLow = 1;
+    const auto bars = exchange.bars (sector.code, market::dayPeriod, dayAndFiveBefore, day + market::secondsPerDay, market::Adjustment::none,
+                                     nullptr, daysWithHighAndLow);
     const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
     if (! wasTraded)
         return {};

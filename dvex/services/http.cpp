@@ -29,13 +29,13 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
     if (! library)
         return;
     library->calls.record (call, arguments);
-    const auto ordered = library->calls.takePlannedOutcome (call);
-    const auto delay = std::max (Library::leastDelay, runtime::Milliseconds (ordered.delay.value_or (0)));
+    const auto orderedAnswer = library->calls.takePlannedOutcome (call);
+    const auto delay = std::max (Library::leastDelay, runtime::Milliseconds (orderedAnswer.delay.value_or (0)));
     const auto answer = delayed (std::move (callback), library->executor, delay);
-    if (request.url.empty() || ordered.kind == Outcome::Kind::failed)
-        return answer (ordered.text, Status::failed);
-    if (ordered.kind != Outcome::Kind::normal)
-        return answer (ordered.text, Status::data);
+    if (request.url.empty() || orderedAnswer.kind == Outcome::Kind::failed)
+        return answer (orderedAnswer.text, Status::failed);
+    if (orderedAnswer.kind != Outcome::Kind::normal)
+        return answer (orderedAnswer.text, Status::data);
     library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received)
     {
         const bool hasSucceeded = received.status == 200;
@@ -63,10 +63,10 @@ static void insertSharedFiles (std::string& page, const std::string& beforeName,
 {
     for (auto start = page.find (beforeName); start != std::string::npos; start = page.find (beforeName, start))
     {
-        const auto name = start + beforeName.size(), endOfName = page.find (afterName, name);
+        const auto startOfName = start + beforeName.size(), endOfName = page.find (afterName, startOfName);
         if (endOfName == std::string::npos)
             return;
-        const auto file = readWebFile ("shared", { page.substr (name, endOfName - name) });
+        const auto file = readWebFile ("shared", { page.substr (startOfName, endOfName - startOfName) });
         if (! file)
         {
             ++start;
