@@ -56,13 +56,13 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last: by its timetable, or later by a command. A command only counts until the exchange ends.
+// When the pool was updated last, by its timetable or by a command.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
-    const bool wasCommandGivenInThisRun = runOfLastCommand.lock().get() == &library;
-    return wasCommandGivenInThisRun ? std::max (timeOfCommandedUpdate, scheduledUpdate) : scheduledUpdate;
+    const bool wasUpdatedByCommand = libraryOfLastCommand.lock().get() == &library;
+    return wasUpdatedByCommand ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
 // Updates the pool now, by a command. Subscribers know an update by its time, so its time must be later than that of the last update.
@@ -71,8 +71,8 @@ void Pool::updateNow (Library& library)
     const auto lastUpdate = updateTimeInMilliseconds (library);
     {
         std::lock_guard lock (mutex);
-        timeOfCommandedUpdate = std::max (lastUpdate + 1, 1000 * library.exchange.now());
-        runOfLastCommand = Library::running();           // the command counts until the exchange is started anew
+        timeOfLastCommand = std::max (lastUpdate + 1, 1000 * library.exchange.now());
+        libraryOfLastCommand = Library::running();
     }
     PoolUpdates::announceAll (library);
 }
@@ -108,10 +108,10 @@ json::Array Pool::itemsWithSignals (Library& library, const std::string& signals
 // Answers a request for the shares of the pool that gave all of these signals lately.
 std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (itemsWithSignals (library, signals)); }
 
-// Sends the update times of these pools to subscribers of a feed. Without names of pools, these are all pools.
-PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPools, WriteTime functionForTimes)
-    : poolNames (std::move (namesOfPools)), writeTime (std::move (functionForTimes)),
-      feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
+// Regularly tells the subscribers of a feed which of these pools were updated.
+PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPools, WriteTime functionToWriteTimes)
+    : poolNames (std::move (namesOfPools)), writeTime (std::move (functionToWriteTimes)),
+      feed (std::move (feedName), [this] (Library& library, auto&&...) { announce (library); })
 {
     allPoolUpdates().push_back (this);
 }
@@ -227,8 +227,7 @@ static double profitGrowth (double lastProfit, double forecastProfit)
     return lastProfit > 0 && forecastProfit > 0 ? forecastProfit / lastProfit - 1 : dvex::unknown;
 }
 
-// What research houses expect a company to earn in the year after its last annual report, and by how much that exceeds the last yearly profit.
-// The answer is empty if no forecast was made since that report, or if a loss is to follow a loss.
+// What a company is expected to earn in the year after its last annual report. The answer is empty if there is no useful forecast.
 Expected newestForecastOf (const market::Exchange& exchange, const std::string& code)
 {
     const auto results = exchange.figures().yearlyResults (code);
@@ -236,21 +235,20 @@ Expected newestForecastOf (const market::Exchange& exchange, const std::string& 
     if (results.empty() || figures == nullptr || ! (figures->totalShares > 0))
         return {};
     const auto& lastResults = results.back();
-    const auto endOfLastYear = lastResults.year;         // forecasts bear the year of the results they build on
+    const auto isOutdated = [&] (const market::YearFigures& forecast) { return forecast.year != lastResults.year; };
     auto forecasts = exchange.figures().forecasts (code);
-    std::erase_if (forecasts, [&] (const market::YearFigures& forecast) { return forecast.year != endOfLastYear; });
+    std::erase_if (forecasts, isOutdated);
     if (forecasts.empty())
         return {};
-    const auto& newest = forecasts.back();
+    const auto newest = forecasts.back();
+    forecasts.pop_back();
+    const double formerProfit = forecasts.empty() ? dvex::unknown : forecasts.back().profit;
     const bool isLossAfterLoss = newest.profit < 0 && lastResults.profit < 0;
     if (isLossAfterLoss)
         return {};
-
-    const bool hasFormerForecast = forecasts.size() > 1;
-    const double growth = profitGrowth (lastResults.profit, newest.profit);
-    const double formerGrowth = hasFormerForecast ? profitGrowth (lastResults.profit, forecasts[forecasts.size() - 2].profit) : dvex::unknown;
-    return { .income = newest.income, .profit = newest.profit, .growth = growth, .eps = newest.profit / figures->totalShares,
-             .year = market::yearOf (endOfLastYear) + 1, .formerGrowth = formerGrowth };
+    return { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastResults.profit, newest.profit),
+             .eps = newest.profit / figures->totalShares, .year = market::yearOf (lastResults.year) + 1,
+             .formerGrowth = profitGrowth (lastResults.profit, formerProfit) };
 }
 
 // The answer to a request for a list: {"code":200,"data":{"list":[...]}}.

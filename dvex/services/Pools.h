@@ -45,8 +45,8 @@ private:
     const Schedule schedule;
     KeptResults<int64_t, std::shared_ptr<const PoolItems>> itemsByUpdate;
     std::mutex mutex;                                    // of the members below
-    int64_t timeOfCommandedUpdate = 0;                   // milliseconds
-    std::weak_ptr<Library> runOfLastCommand;             // once the exchange is started anew, the command doesn't count any more
+    int64_t timeOfLastCommand = 0;                       // milliseconds
+    std::weak_ptr<Library> libraryOfLastCommand;         // once the exchange is started anew, the command doesn't count any more
 };
 
 // Tells the subscribers of a family when one of its pools was updated.
@@ -55,7 +55,7 @@ class PoolUpdates
 public:
     using WriteTime = std::function<std::string (int64_t milliseconds)>;
     PoolUpdates (std::string feedName, std::set<std::string> namesOfPools,                   // none: all pools
-                 WriteTime functionForTimes = [] (int64_t milliseconds) { return std::to_string (milliseconds); });
+                 WriteTime functionToWriteTimes = [] (int64_t milliseconds) { return std::to_string (milliseconds); });
 
     void subscribe (JsonCallback callback);
     void unsubscribe() { feed.unsubscribe ({}); }

@@ -4,6 +4,7 @@
 #include <limits>
 #include <ranges>
 
+#include "market/ArticleReporter.h"
 #include "market/ChartRecords.h"
 #include "market/Northbound.h"
 #include "market/ShareFigures.h"
@@ -16,13 +17,11 @@ using market::Exchange;
 
 static json::Object codeAndName (const v1::ObjInfo& info) { return { { "code", info.code }, { "name", info.name } }; }
 
-// Adds the figure of one day to the record of that day's bar. If `list` has no figure of the day, the record gets no member `name`.
-template <typename Entry, typename Figure>
-static void addFigureOfDay (json::Object& record, const char* name, const std::vector<Entry>& list, int64_t day, Figure Entry::*figure)
+// Finds the entry of a day in a list that is sorted by day. Null if there is none.
+template <typename Entry> static const Entry* findDay (const std::vector<Entry>& list, int64_t day)
 {
     const auto found = std::ranges::lower_bound (list, day, {}, &Entry::day);
-    if (found != list.end() && found->day == day)
-        record.add (name, (*found).*figure);
+    return found != list.end() && found->day == day ? &*found : nullptr;
 }
 
 // Adds how much money orders of each size brought into a share on a day, less what they took out. Some bars don't have these sums.
@@ -34,58 +33,62 @@ static void addMoneyFlows (json::Object& record, const v1::HisQuote& bar)
     record.add ("medium", bar.mediumIn - bar.mediumOut).add ("small", bar.smallIn - bar.smallOut);
 }
 
-// Writes a share's day bars with the figures that indicators show below the chart. `newestDays` is how many days back from now these figures go.
-static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars, int newestDays)
+// Writes a share's day bars with the figures that indicators show below the chart.
+static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& bars, int daysUntilNow)
 {
     const auto& figures = exchange.figures();
     const auto* industry = exchange.industryOf (info.code);
-    const auto ratios = figures.priceEarnings (info.code, newestDays);
-    const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, newestDays) : std::vector<market::DayFigure>();
+    const auto ratios = figures.priceEarnings (info.code, daysUntilNow);
+    const auto industryRatios = industry != nullptr ? figures.medianPriceEarnings (industry->code, daysUntilNow) : std::vector<market::DayFigure>();
     const auto northboundHoldings = figures.northbound (info.code);
-    const auto marginTrading = figures.marginTrading (info.code, newestDays);
+    const auto marginTrading = figures.marginTrading (info.code, daysUntilNow);
     json::Array records;
     for (const auto& bar : bars)
     {
         auto record = dayRecord (bar, info);
         addMoneyFlows (record, bar);
-        addFigureOfDay (record, "pe", ratios, bar.time, &market::DayFigure::value);
-        addFigureOfDay (record, "industryPe", industryRatios, bar.time, &market::DayFigure::value);
-        addFigureOfDay (record, "held", northboundHoldings, bar.time, &market::DayHolding::shares);
-        addFigureOfDay (record, "margin", marginTrading, bar.time, &market::DayMargin::netBuying);
-        addFigureOfDay (record, "balance", marginTrading, bar.time, &market::DayMargin::balance);
+        if (const auto* ratio = findDay (ratios, bar.time))
+            record.add ("pe", ratio->value);
+        if (const auto* ratio = findDay (industryRatios, bar.time))
+            record.add ("industryPe", ratio->value);
+        if (const auto* holding = findDay (northboundHoldings, bar.time))
+            record.add ("held", holding->shares);
+        if (const auto* margin = findDay (marginTrading, bar.time))
+            record.add ("margin", margin->netBuying).add ("balance", margin->balance);
         records.add (record);
     }
     return records;
 }
 
-// A share's code, name and day bars: `barsUntilDay` bars up to `day`, and those of the `daysAfter` trading days after it.
+// The day bars of a share for a chart that ends some trading days after `day`.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const int dayNumber = market::tradingDayNumber (day), lastShownDayNumber = dayNumber + daysAfter;
-    const int daysSince = market::tradingDayNumber (exchange.now()) - dayNumber;
-    const int newestDays = barsUntilDay + daysSince;
-    auto bars = exchange.dayBars (info->code, static_cast<size_t> (newestDays), exchange.now(), market::Adjustment::forward);
-    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastShownDayNumber; });
-    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, newestDays));
+    const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
+    const int firstShownDay = dayNumber - barsUntilDay + 1, lastShownDay = dayNumber + daysAfter;
+    const int daysUntilNow = today - firstShownDay + 1;
+    auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilNow), exchange.now(), market::Adjustment::forward);
+    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastShownDay; });
+    return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilNow));
 }
 
-// What a company earned in each year, and at the end what research houses expect for the year after them.
+static json::Object yearRecord (int year, const market::YearFigures& figures, bool isExpected)
+{
+    return { { "year", year }, { "income", figures.income }, { "profit", figures.profit }, { "expected", isExpected } };
+}
+
+// What a company earned in each year, and what it is expected to earn in the next one.
 static json::Array yearsOf (const market::ShareFigures& figures, const std::string& code)
 {
     json::Array years;
-    const auto addYear = [&] (int year, const market::YearFigures& results, bool isExpected)
-    {
-        years.add (json::Object { { "year", year }, { "income", results.income }, { "profit", results.profit }, { "expected", isExpected } });
-    };
     for (const auto& results : figures.yearlyResults (code))
-        addYear (market::yearOf (results.year), results, false);         // `year` is a date: the last day of that year
-    const auto forecast = figures.forecasts (code).back();
-    const int expectedYear = market::yearOf (forecast.year) + 1;         // a forecast has the date of the results before it
-    addYear (expectedYear, forecast, true);
+        years.add (yearRecord (market::yearOf (results.year), results, false));
+    const auto forecasts = figures.forecasts (code);
+    if (! forecasts.empty())
+        years.add (yearRecord (market::yearOf (forecasts.back().year) + 1, forecasts.back(), true));
     return years;
 }
 
@@ -111,28 +114,32 @@ static json::Array hourRecords (const Exchange& exchange, const std::string& cod
     return hours;
 }
 
-// Chooses the share that lessons on indicators take as their example: the most traded one of those that have all figures for them. The answer has its
-// bars by day and by hour, the days on which executives, trading seats or the main force bought it, and what the company earned in each year.
-json::Value makeExampleShare (Library& library)
+// The most traded share that has all figures which the lessons on indicators show. Empty if there is none.
+static std::string findExampleShare (const Exchange& exchange, int64_t day)
 {
-    constexpr int shownDaysOfBuyers = 60;
-    const auto& exchange = library.exchange;
-    const auto& figures = exchange.figures();
-    const auto day = lastClosedDay (exchange), endOfDay = day + market::secondsPerDay;
     auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     std::ranges::sort (quotes, std::greater(), &v1::Dyna::amount);
-    const auto example = std::ranges::find_if (quotes, [&] (const v1::Dyna& quote) { return hasAllFigures (figures, quote); });
-    if (example == quotes.end())
-        return json::Object();
+    for (const auto& quote : quotes)
+        if (hasAllFigures (exchange.figures(), quote))
+            return quote.code;
+    return {};
+}
 
-    const auto hours = hourRecords (exchange, example->code, endOfDay);
+// The share that lessons on indicators take as their example, with all that their charts show.
+json::Value makeExampleShare (Library& library)
+{
+    const auto& exchange = library.exchange;
+    const auto day = lastClosedDay (exchange);
+    const auto code = findExampleShare (exchange, day);
+    if (code.empty())
+        return json::Object();
+    constexpr int daysAfter = 0, shownDays = 180, shownDaysOfBuyers = 60;
     json::Array buyers;
-    for (const auto& [buyingDay, bitsOfBuyers] : figures.buyersByDay (example->code, shownDaysOfBuyers))
-        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", bitsOfBuyers } });
-    constexpr int daysAfter = 0, shownDays = 180;
-    const auto shareWithDayBars = makeBars (library, example->code, day, daysAfter, shownDays);
-    return json::Object { { "share", shareWithDayBars }, { "hours", hours }, { "buyers", buyers },
-                          { "years", yearsOf (figures, example->code) } };
+    for (const auto& [buyingDay, kindsOfBuyers] : exchange.figures().buyersByDay (code, shownDaysOfBuyers))
+        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", kindsOfBuyers } });
+    return json::Object { { "share", makeBars (library, code, day, daysAfter, shownDays) },
+                          { "hours", hourRecords (exchange, code, day + market::secondsPerDay) },
+                          { "buyers", buyers }, { "years", yearsOf (exchange.figures(), code) } };
 }
 
 // Which part of his capital a user was advised to hold in shares on the latest days, and what northbound investors have bought today by each minute.
@@ -146,7 +153,7 @@ json::Value makeAdvice (Library& library)
     const auto seed = library.settings.market.seed;      // the simulated market is made up from this number
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shanghai))
     {
-        times.add (market::timeText (minute.time).substr (11, 5));       // "10:30"
+        times.add (market::clockText (minute.time));
         shanghai.add (minute.bought - minute.sold);
     }
     for (const auto& minute : market::northboundMinutes (library.exchange, seed, market::Channel::shenzhen))
@@ -175,18 +182,17 @@ json::Value makeHoldings (Library& library)
 
 namespace
 {
-// The largest shares of an industry on one day. One of them, the outsider, moved apart from the others.
+// Some shares of an industry. One of them, the outsider, moved unlike the others.
 struct Group
 {
     const v1::stBlock* industry = nullptr;
     std::vector<v1::Dyna> quotes;
     size_t outsider = 0;                                 // its place in `quotes`
-    double clearness = -std::numeric_limits<double>::infinity();
+    double contrast = -std::numeric_limits<double>::infinity();
 };
 
-// How clearly one share moved apart from the others on a day: the distance between its change and the nearest of theirs, less the distance between
-// their lowest and highest change. The result is largest where the others moved alike.
-double clearnessOf (const std::vector<v1::Dyna>& quotes, size_t outsider)
+// How much one share stood out from the others on a day. The result is largest where the others moved alike.
+double contrastWithOthers (const std::vector<v1::Dyna>& quotes, size_t outsider)
 {
     std::vector<double> otherChanges;
     for (size_t i = 0; i < quotes.size(); ++i)
@@ -198,55 +204,60 @@ double clearnessOf (const std::vector<v1::Dyna>& quotes, size_t outsider)
     return distanceFromOthers - (highest - lowest);
 }
 
-// Finds the industry in which one of the five largest shares moved apart from the other four most clearly on that day.
-Group findClearestGroup (const Exchange& exchange, int64_t day)
+constexpr size_t sharesInGroup = 5;
+
+// The five largest shares of an industry that were traded on a day, or fewer if there aren't five.
+std::vector<v1::Dyna> largestShares (const Exchange& exchange, const v1::stBlock& industry, int64_t day)
 {
-    constexpr size_t sharesInGroup = 5;
-    Group clearest;
+    auto quotes = exchange.quotesOn (industry.members, day);
+    std::erase_if (quotes, [] (const v1::Dyna& quote) { return ! (quote.last > 0); });
+    std::ranges::sort (quotes, std::greater(), &v1::Dyna::circulatingValue);
+    quotes.resize (std::min (quotes.size(), sharesInGroup));
+    return quotes;
+}
+
+// Finds five shares of an industry, of which one stood out most from the others on a day.
+Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
+{
+    Group best;
     for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
     {
-        auto quotes = exchange.quotesOn (industry->members, day);
-        std::erase_if (quotes, [] (const v1::Dyna& quote) { return ! (quote.last > 0); });               // suspended
+        const auto quotes = largestShares (exchange, *industry, day);
         if (quotes.size() < sharesInGroup)
             continue;
-        std::ranges::sort (quotes, std::greater(), &v1::Dyna::circulatingValue);
-        quotes.resize (sharesInGroup);
-        for (size_t outsider = 0; outsider < sharesInGroup; ++outsider)
+        for (size_t share = 0; share < quotes.size(); ++share)
         {
-            const double clearness = clearnessOf (quotes, outsider);
-            if (clearness > clearest.clearness)
-                clearest = { industry, quotes, outsider, clearness };
+            const double contrast = contrastWithOthers (quotes, share);
+            if (contrast > best.contrast)
+                best = { industry, quotes, share, contrast };
         }
     }
-    return clearest;
+    return best;
 }
 }
 
-// An example for a lesson: five shares of an industry, of which one moved apart from the others on a day. Their closes begin ten trading days before
-// that day, and end five days after it.
+// An example for a lesson: five shares of an industry, of which one moved unlike the others.
 json::Value makeGroup (Library& library)
 {
-    constexpr int daysBefore = 10, daysAfter = 5;
+    constexpr int shownDays = 16, daysAfterExample = 5;
     const auto& exchange = library.exchange;
-    const auto lastClosed = lastClosedDay (exchange);
-    const int lastDayNumber = market::tradingDayNumber (lastClosed), dayNumber = lastDayNumber - daysAfter;
-    const auto day = market::midnightOf (dayNumber), end = lastClosed + market::secondsPerDay;
-    const auto group = findClearestGroup (exchange, day);
+    const auto lastDay = lastClosedDay (exchange);
+    const int lastDayNumber = market::tradingDayNumber (lastDay);
+    const auto exampleDay = market::midnightOf (lastDayNumber - daysAfterExample);
+    const auto group = findGroupWithOutsider (exchange, exampleDay);
     if (group.industry == nullptr)
         return json::Object();
-
-    json::Array shares, dates;
+    json::Array dates, shares;
+    for (int daysAgo = shownDays - 1; daysAgo >= 0; --daysAgo)
+        dates.add (market::dateText (market::midnightOf (lastDayNumber - daysAgo)));
     for (const auto& quote : group.quotes)
     {
-        json::Array closes;
-        for (const auto& bar : exchange.dayBars (quote.code, daysBefore + 1 + daysAfter, end, market::Adjustment::forward))
-            closes.add (bar.close);
+        const auto bars = exchange.dayBars (quote.code, shownDays, lastDay + market::secondsPerDay, market::Adjustment::forward);
+        const json::Array closes (bars | std::views::transform (&v1::HisQuote::close));
         shares.add (json::Object { { "code", quote.code }, { "name", quote.name }, { "change", quote.changePercent }, { "closes", closes } });
     }
-    for (int number = dayNumber - daysBefore; number <= lastDayNumber; ++number)
-        dates.add (market::dateText (market::midnightOf (number)));
-    return json::Object { { "industry", stockCard (exchange, group.industry->code) }, { "day", market::dateText (day) }, { "odd", group.outsider },
-                          { "dates", dates }, { "shares", shares } };
+    return json::Object { { "industry", stockCard (exchange, group.industry->code) }, { "day", market::dateText (exampleDay) },
+                          { "odd", group.outsider }, { "dates", dates }, { "shares", shares } };
 }
 
 // Chooses shares by one condition after another, as a lesson shows it. Each step has its condition and the shares that are left.
@@ -283,16 +294,13 @@ json::Value makeScreening (Library& library)
     return json::Object { { "day", market::dateText (day) }, { "steps", steps } };
 }
 
-// One minute of a chart, with the money since the opening. `line` is a share's average price, or an index in which all members weigh the same.
+// One minute of a chart.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
-    return { { "time", market::timeText (minute.time).substr (11, 5) },
-             { "price", minute.close },
-             { "line", info.isIndex() ? minute.leadingLine : minute.averagePrice },
-             { "volume", minute.volume / info.sharesPerLot },
-             { "net", market::mainForceNetOf (minute) },
-             { "medium", minute.mediumIn - minute.mediumOut },
-             { "small", minute.smallIn - minute.smallOut } };
+    const double average = info.isIndex() ? minute.leadingLine : minute.averagePrice;
+    return { { "time", market::clockText (minute.time) }, { "price", minute.close }, { "line", average },
+             { "volume", minute.volume / info.sharesPerLot }, { "net", market::mainForceNetOf (minute) },
+             { "medium", minute.mediumIn - minute.mediumOut }, { "small", minute.smallIn - minute.smallOut } };
 }
 
 // The quote beside a share's minute chart. Trade is counted in lots.
@@ -311,7 +319,7 @@ static std::string mostTraded (const Exchange& exchange, int64_t day)
     return std::ranges::max_element (quotes, {}, &v1::Dyna::amount)->code;
 }
 
-// The last closed day of a security by the minute; without a code, that of the most traded share. Shares also have a quote, and bars of earlier days.
+// The last closed day of a security by the minute. Without a code, it is that of the most traded share.
 json::Value makeMinutes (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -320,17 +328,15 @@ json::Value makeMinutes (Library& library, const std::string& code)
     if (info == nullptr)
         return json::Object();
 
-    const auto minutes = exchange.minutes (info->code, day);
-    json::Array rows;
-    for (const auto& minute : minutes.minutes)
-        rows.add (minuteRecord (minute, *info));
-    auto answer = codeAndName (*info).add ("day", market::dateText (day)).add ("previousClose", minutes.head.previousClose).add ("minutes", rows);
+    const auto chart = exchange.minutes (info->code, day);
+    const json::Array minutes (chart.minutes | std::views::transform ([&] (const auto& minute) { return minuteRecord (minute, *info); }));
+    auto answer = codeAndName (*info);
+    answer.add ("day", market::dateText (day)).add ("previousClose", chart.head.previousClose).add ("minutes", minutes);
     if (info->isIndex())
         return answer;
-    constexpr int noDaysAfter = 0;
-    const auto shareWithDayBars = makeBars (library, info->code, day, noDaysAfter);
+    constexpr int daysAfter = 0;
     const auto quote = exchange.quotesOn (std::array { info->code }, day).front();
-    return answer.add ("share", shareWithDayBars).add ("quote", quoteRecord (quote, *info));
+    return answer.add ("share", makeBars (library, info->code, day, daysAfter)).add ("quote", quoteRecord (quote, *info));
 }
 
 // How much each industry rose or fell on each of the ten latest closed days.

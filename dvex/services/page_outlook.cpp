@@ -50,16 +50,15 @@ std::string sideText (Bars bars, const std::string& nameOfLastDay)
     return side + "，第" + std::to_string (days) + "天。";
 }
 
-// How the price moved in 5 and 20 days, and whether it stands above its average. A new share has no trend yet.
+// Tells how the price moved in 5 and 20 days, and whether it stands above its average.
 std::string trendText (Bars bars, const v1::Dyna& quote, const std::string& today)
 {
     if (bars.size() <= daysPerMonth)
         return "上市仅" + std::to_string (bars.size()) + "个交易日，走势尚未形成。";
-    const bool isTradedToday = quote.last > 0;           // then the program's lists have a change of 5 days, and the text tells the same number
+    const bool isTradedToday = quote.last > 0;
     const double change5Days = isTradedToday ? 100 * quote.change5Days : changeSince (bars, daysPerWeek);
     const double change20Days = changeSince (bars, daysPerMonth);
-    const auto nameOfLastDay = isTradedToday ? today : "";
-    return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideText (bars, nameOfLastDay);
+    return "5日" + moveText (change5Days) + "，20日" + moveText (change20Days) + "。" + sideText (bars, isTradedToday ? today : "");
 }
 
 struct Level { const char* name; double price; };
@@ -106,16 +105,16 @@ json::Array nearestLevels (Bars bars, int decimals)
                                      levelRecord ("支撑", below, "创60日新低", price, decimals) });
 }
 
-// For how many trading days in a row, up to the newest bar, large orders have brought money into a security, or have taken it out, as on the newest.
-std::ptrdiff_t daysOfSameFlow (Bars bars)
+bool haveSameSign (double a, double b) { return (a > 0 && b > 0) || (a < 0 && b < 0); }
+
+// For how many days in a row large orders have brought money into a security, or have taken it out.
+size_t daysOfSameFlow (Bars bars)
 {
-    const bool flowsIn = market::mainForceNetOf (bars.back()) > 0;
-    const auto hasSameDirection = [&] (const v1::HisQuote& bar)
-    {
-        const double netOfDay = market::mainForceNetOf (bar);
-        return flowsIn ? netOfDay > 0 : netOfDay < 0;
-    };
-    return std::ranges::find_if_not (bars.rbegin(), bars.rend(), hasSameDirection) - bars.rbegin();
+    const double latestFlow = market::mainForceNetOf (bars.back());
+    size_t days = 0;
+    while (days < bars.size() && haveSameSign (latestFlow, market::mainForceNetOf (bars[bars.size() - 1 - days])))
+        ++days;
+    return days;
 }
 
 // How much money large orders brought or took away today and in five days, and for how many days in a row, if these are at least three.

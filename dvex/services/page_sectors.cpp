@@ -37,6 +37,8 @@ std::string noteOnShownDay (const Exchange& exchange)
     return std::string (market::isTradingDay (today) ? "今日尚未开盘" : "今日休市") + "，以下为" + dayText (shown) + "收盘时的数据";
 }
 
+std::string monthAndDay (int64_t time) { return market::dateText (time).substr (5); }    // "05-10"
+
 // How many shares of a sector rise, how many fall, and how many there are.
 json::Array breadthOf (const Sector& sector)
 {
@@ -58,53 +60,44 @@ json::Array leaderCards (const Sector& sector)
     return json::Array (leadersOf (sector) | std::views::transform ([] (const v1::Dyna* share) { return stockCard (*share); }));
 }
 
-// How much a sector changed on the latest day and in five days, in percent. The numbers are those of the program's lists, to the last digit. Before
-// today's first trade, these lists are empty.
+// How much a sector changed on the latest day and in five days, in percent.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
     if (! hasTradeBegun (exchange))
         return { sector.change(), sector.change5Days() };
     const std::array code { sector.block->code };
-    const double change = exchange.fieldValues (code, market::fieldIds::change).front();
-    const double fractionIn5Days = exchange.fieldValues (code, market::fieldIds::change5Days).front();
-    return { change, 100 * fractionIn5Days };
+    const double changeInPercent = exchange.fieldValues (code, market::fieldIds::change).front();
+    const double change5DaysAsFraction = exchange.fieldValues (code, market::fieldIds::change5Days).front();
+    return { changeInPercent, 100 * change5DaysAsFraction };
 }
 
-// The row of a sector in a table that compares all sectors. What needs trade on the latest day is left open for a sector without trade.
+// The row of a sector in the table that compares all sectors.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
-    std::vector<double> closes, flows;
-    for (const auto& bar : sector.bars)
-        closes.push_back (bar.close);
-    for (const auto& bar : sector.bars | std::views::drop (1))           // the first close only shows where the curve begins
-        flows.push_back (market::mainForceNetOf (bar));
+    const auto &code = sector.block->code, &name = sector.block->name;
+    const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
+    json::Array moneyFlows;
+    for (const auto& bar : sector.bars | std::views::drop (1))
+        moneyFlows.add (market::mainForceNetOf (bar));
+    const auto unknown = json::null();
+    if (! sector.isTraded())
+        return { code, name, {}, { unknown, unknown, closes, unknown, "", breadthOf (sector), moneyFlows, unknown, unknown, unknown,
+                                   leaderCards (sector) } };
 
-    auto change = json::null(), change5Days = json::null(), changeSinceLowest = json::null();
-    auto mainForceNet = json::null(), mainForceNet5Days = json::null(), amount = json::null();
-    std::string dayOfLowest;
-    if (sector.isTraded())
-    {
-        const auto& latest = sector.bars.back();
-        const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
-        std::tie (change, change5Days) = changesOf (exchange, sector);
-        changeSinceLowest = 100 * (latest.close / lowest->close - 1);
-        dayOfLowest = market::dateText (lowest->time).substr (5);        // "05-10"
-        mainForceNet = sector.mainForceNet();
-        mainForceNet5Days = sector.mainForceNet5Days();
-        amount = latest.amount;
-    }
-    return { sector.block->code, sector.block->name, {},
-             { change, change5Days, json::Array (closes), changeSinceLowest, dayOfLowest, breadthOf (sector), json::Array (flows), mainForceNet,
-               mainForceNet5Days, amount, leaderCards (sector) } };
+    const auto [change, change5Days] = changesOf (exchange, sector);
+    const auto& latest = sector.bars.back();
+    const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
+    const double changeSinceLowest = 100 * (latest.close / lowest->close - 1);
+    return { code, name, {}, { change, change5Days, closes, changeSinceLowest, monthAndDay (lowest->time), breadthOf (sector), moneyFlows,
+                               sector.mainForceNet(), sector.mainForceNet5Days(), latest.amount, leaderCards (sector) } };
 }
 
 constexpr size_t placesInFront = 5;
 
-// The sectors by their change on each of the latest days, the strongest first. The newest day is the first one in the map.
 struct SectorChange { const v1::stBlock* sector; double percent; };
 using SectorsByDay = std::map<int64_t, std::vector<SectorChange>, std::greater<>>;
 
-// Ranks the sectors by their change on each of the 20 latest days, the newest first. The sectors may have older bars, too: these days are left out.
+// Ranks the sectors by their change on each of the 20 latest days, the newest day first.
 SectorsByDay rankByDay (const std::vector<Sector>& sectors)
 {
     SectorsByDay days;
@@ -118,43 +111,48 @@ SectorsByDay rankByDay (const std::vector<Sector>& sectors)
     return days;
 }
 
-struct Heat { int daysRising = 0, daysInFront = 0; int64_t risingSince = 0; double gain = 0; };          // gain: in percent, since then
+struct Rise { size_t days = 0; int64_t firstDay = 0; double percent = 0; };
 
-// Finds out for how many days in a row a sector has risen, and on how many days it was one of the five strongest.
-Heat heatOf (const Sector& sector, const SectorsByDay& sectorsByDay)
+// For how many days in a row a sector has risen, and how far.
+Rise latestRiseOf (const Sector& sector)
 {
-    Heat heat;
-    const auto hasRisen = [] (const v1::HisQuote& bar) { return changeOf (bar) > 0; };
-    for (const auto& bar : sector.bars | std::views::reverse | std::views::take_while (hasRisen))
-    {
-        ++heat.daysRising;
-        heat.risingSince = bar.time;
-        heat.gain = 100 * (sector.bars.back().close / bar.previousClose - 1);
-    }
+    const auto& bars = sector.bars;
+    size_t days = 0;
+    while (days < bars.size() && changeOf (bars[bars.size() - 1 - days]) > 0)
+        ++days;
+    if (days == 0)
+        return {};
+    const auto& firstBar = bars[bars.size() - days];
+    return { days, firstBar.time, 100 * (bars.back().close / firstBar.previousClose - 1) };
+}
+
+// On how many of the latest days a sector was one of the five strongest.
+int daysInFront (const Sector& sector, const SectorsByDay& sectorsByDay)
+{
+    int days = 0;
     for (const auto& [day, strongestFirst] : sectorsByDay)
-        for (const auto& [strongSector, change] : strongestFirst | std::views::take (placesInFront))
-            if (strongSector == sector.block)
-                ++heat.daysInFront;
-    return heat;
+        for (const auto& strongSector : strongestFirst | std::views::take (placesInFront))
+            if (strongSector.sector == sector.block)
+                ++days;
+    return days;
 }
 
-// For how many days a sector has risen, and how far. Only the strongest sectors are described: if one of them fell today, most others fell more.
-std::string riseText (const Sector& sector, const Heat& heat)
+// Tells for how many days a sector has risen, and how far.
+std::string riseText (const Sector& sector, const Rise& rise)
 {
-    if (heat.daysRising == 0)
+    if (rise.days == 0)
         return "当日下跌" + percentText (sector.change()) + "，跌幅较小";
-    if (heat.daysRising == 1)
-        return "上涨第一日，涨" + percentText (heat.gain);
-    const auto firstDay = market::dateText (heat.risingSince).substr (5);                // "05-10"
-    return "连涨" + std::to_string (heat.daysRising) + "日，自" + firstDay + "起累计上涨" + percentText (heat.gain);
+    if (rise.days == 1)
+        return "上涨第一日，涨" + percentText (rise.percent);
+    return "连涨" + std::to_string (rise.days) + "日，自" + monthAndDay (rise.firstDay) + "起累计上涨" + percentText (rise.percent);
 }
 
-// Why a sector is among the hot ones: its rise, how often it was one of the five strongest, how many shares rise, and the money of large orders.
-std::string reasonOf (const Sector& sector, const Heat& heat, const std::string& kindOfSector)
+// Tells why a sector is among the hot ones.
+std::string reasonOf (const Sector& sector, const Rise& rise, int timesInFront, const std::string& kindOfSector)
 {
-    auto text = riseText (sector, heat);
-    if (heat.daysInFront > 1)
-        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (heat.daysInFront) + "次居" + kindOfSector + "前五";
+    auto text = riseText (sector, rise);
+    if (timesInFront > 1)
+        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (timesInFront) + "次居" + kindOfSector + "前五";
     text += "。";
     if (! sector.isTraded())
         return text;
@@ -196,15 +194,16 @@ json::Value makeRotation (const Exchange& exchange, const std::string& kind)
     return json::Object { { "days", days } };
 }
 
-// The row of an industry or a concept in the table of what is hot now: for how long it has risen, who leads it, and why it is there.
-FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& sectorsByDay, const char* typeOfSector)
+// The row of a sector in the table of what is hot now.
+FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& sectorsByDay, const char* kindOfSector)
 {
-    const auto heat = heatOf (sector, sectorsByDay);
-    const auto gainSinceRising = valueIf (heat.daysRising > 0, heat.gain), mainForceNet = valueIf (sector.isTraded(), sector.mainForceNet());
-    return { sector.block->code, sector.block->name, {},
-             { typeOfSector, sector.change(), heat.daysRising, gainSinceRising, heat.daysInFront, breadthOf (sector), mainForceNet,
-               leaderCards (sector) },
-             reasonOf (sector, heat, typeOfSector) };
+    const auto rise = latestRiseOf (sector);
+    const int timesInFront = daysInFront (sector, sectorsByDay);
+    const auto percentRisen = valueIf (rise.days > 0, rise.percent), mainForceNet = valueIf (sector.isTraded(), sector.mainForceNet());
+    return { .code = sector.block->code, .name = sector.block->name, .link = {},
+             .cells = { kindOfSector, sector.change(), rise.days, percentRisen, timesInFront, breadthOf (sector), mainForceNet,
+                        leaderCards (sector) },
+             .reason = reasonOf (sector, rise, timesInFront, kindOfSector) };
 }
 
 // Fills the table of what is hot now, and why: the ten strongest industries and the twenty strongest concepts.

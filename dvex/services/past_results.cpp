@@ -24,7 +24,7 @@ using qzxg::StrategyPool;
 using Picks = std::vector<Signals::Pick>;
 
 constexpr int quietDaysBeforePick = 10;                  // a share that was picked on one of these days isn't picked anew
-constexpr int daysForAllSignals = 5;                     // a share may give the signals of a combination on different ones of so many days
+constexpr int withinOneDay = 1, withinFiveDays = 5;      // in which a share gives all signals of a combination
 constexpr size_t daysOfAverage = 20;                     // a price above the average of these days is rising
 enum { in3Days, in10Days, in20Days };                    // the places in Signals::Outcome
 
@@ -33,6 +33,7 @@ struct Days
 {
     int64_t first = 0, last = 0, lastClosed = 0;
     bool isEmpty() const { return first > last; }
+    void makeEmpty() { last = first - 1; }
     bool operator== (const Days&) const = default;
 };
 
@@ -47,7 +48,7 @@ int64_t tradingDayBefore (const Library& library, int64_t day, int count)
     return std::max (firstDayOfHistory, market::midnightOf (number));
 }
 
-// The days whose picks a page asks for. If it names none, these are the month up to the last closed day.
+// The days whose picks a page asks for, or the latest month if it names none.
 Days daysAskedFor (const Library& library, const PageRequest& request)
 {
     constexpr int64_t longestRange = 366 * market::secondsPerDay;
@@ -58,29 +59,29 @@ Days daysAskedFor (const Library& library, const PageRequest& request)
 
     const bool isUnreadable = days.first <= 0 || days.last <= 0, isTooLong = days.last - days.first > longestRange;
     if (isUnreadable || isTooLong)
-        days.last = days.first - 1;                      // makes the range empty
+        days.makeEmpty();
     return days;
 }
 
 using FindPicks = std::function<Picks (Library&, const Days&)>;
 
-// Makes a search that doesn't pick a share again within 10 trading days. It knows the picks before the wanted days, as it begins 10 days earlier.
-// `findPicks` gives its picks by code and day.
+// Whether a pick repeats the one before it: the same share within 10 trading days.
+bool isRepeat (const Signals::Pick& pick, const Signals::Pick& pickBefore)
+{
+    const int daysBetween = market::tradingDayNumber (pick.day) - market::tradingDayNumber (pickBefore.day);
+    return pick.code == pickBefore.code && daysBetween <= quietDaysBeforePick;
+}
+
+// Makes a search that leaves out repeated picks. For this, it also looks at the days before.
 FindPicks withoutRepeats (const FindPicks& findPicks)
 {
-    return [=] (Library& library, const Days& wantedDays)
+    return [=] (Library& library, const Days& days)
     {
-        auto searchedDays = wantedDays;
-        searchedDays.first = tradingDayBefore (library, wantedDays.first, quietDaysBeforePick);
-        const auto picks = findPicks (library, searchedDays);
-        const auto isRepeat = [] (const Signals::Pick& pick, const Signals::Pick& before)
-        {
-            const int daysBetween = market::tradingDayNumber (pick.day) - market::tradingDayNumber (before.day);
-            return pick.code == before.code && daysBetween <= quietDaysBeforePick;
-        };
+        const auto earlierDay = tradingDayBefore (library, days.first, quietDaysBeforePick);
+        const auto picks = findPicks (library, { .first = earlierDay, .last = days.last, .lastClosed = days.lastClosed });
         Picks newPicks;
         for (size_t i = 0; i < picks.size(); ++i)
-            if (picks[i].day >= wantedDays.first && (i == 0 || ! isRepeat (picks[i], picks[i - 1])))
+            if (picks[i].day >= days.first && (i == 0 || ! isRepeat (picks[i], picks[i - 1])))
                 newPicks.push_back (picks[i]);
         return newPicks;
     };
@@ -92,7 +93,7 @@ void sortByCodeAndDay (Picks& picks)
 }
 
 using PurchaseCondition = std::function<bool (const market::Purchase&)>;
-const PurchaseCondition everyPurchase = [] (const market::Purchase&) { return true; };
+const PurchaseCondition everyPurchase = [] (const market::Purchase&) { return true; }, noPurchase = [] (const market::Purchase&) { return false; };
 
 // Picks each share on the days on which one kind of buyer bought it. Only purchases that meet the condition count.
 Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const PurchaseCondition& condition)
@@ -105,19 +106,17 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
     return picks;
 }
 
-// Which purchases belong to a pool with this name: none if it is unknown. Each kind of buyer has two conditions, and its own names for them.
+// Which purchases belong to the pool with this name. An unknown pool has none.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
-    const auto first = [] (const market::Purchase& purchase) { return purchase.meetsFirstCondition; };
-    const auto second = [] (const market::Purchase& purchase) { return purchase.meetsSecondCondition; };
-    const auto any = [] (const market::Purchase& purchase) { return purchase.meetsAnyCondition(); };
-    static const std::map<std::string, PurchaseCondition> pools {
-        { "基础", everyPurchase }, { "综合优选", [] (const market::Purchase& purchase) { return purchase.isBestChoice; } },
-        { "连续增持", first }, { "集中增持", second }, { "连续+集中", any },             // executives
-        { "短期", first },     { "中期", second },     { "短期+中期", any },             // trading seats
-        { "火速增持", first }, { "主导增持", second }, { "火速+主导", any } };           // the main force
-    const auto found = pools.find (pool);
-    return found != pools.end() ? found->second : [] (const market::Purchase&) { return false; };
+    using market::Purchase;
+    static const std::map<std::string, PurchaseCondition> conditions {
+        { "基础", everyPurchase }, { "综合优选", &Purchase::isBestChoice },
+        { "连续增持", &Purchase::meetsFirstCondition }, { "集中增持", &Purchase::meetsSecondCondition }, { "连续+集中", &Purchase::meetsAnyCondition },
+        { "短期", &Purchase::meetsFirstCondition }, { "中期", &Purchase::meetsSecondCondition }, { "短期+中期", &Purchase::meetsAnyCondition },
+        { "火速增持", &Purchase::meetsFirstCondition }, { "主导增持", &Purchase::meetsSecondCondition }, { "火速+主导", &Purchase::meetsAnyCondition } };
+    const auto found = conditions.find (pool);
+    return found != conditions.end() ? found->second : noPurchase;
 }
 
 // Picks each share that executives, trading seats or the main force bought.
@@ -152,25 +151,20 @@ Picks signalPicks (const Library& library, const std::vector<std::string>& codes
     return library.exchange.signals().firstDays (codes, signals, days.first, days.last, quietDaysBeforePick, withinDays);
 }
 
-// Picks the shares that are in a strategy pool now, on the past days on which they gave all these signals, or the usual two if none is named.
-// The pools `technical` and `funds` depend on signals alone, so all shares are searched for them.
-Picks strategyPicks (Library& library, StrategyPool type, std::vector<std::string> signals, const Days& days)
+// The shares from which a strategy picks: those that are in its pools now, or all shares if it has no pools.
+std::vector<std::string> sharesOfStrategy (Library& library, StrategyPool strategy)
 {
-    static const std::map<StrategyPool, std::vector<const char*>> poolNames {
+    static const std::map<StrategyPool, std::vector<const char*>> poolsOfStrategies {
         { StrategyPool::research, { "MuBiao_YB" } }, { StrategyPool::whiteHorse, { "MuBiao_BM" } },
         { StrategyPool::forecast, { "MuBiao_YQ" } }, { StrategyPool::basic, { "MuBiao_JC" } },
         { StrategyPool::combined, { "MuBiao_ZH" } }, { StrategyPool::choice, { "MuBiao_YB", "MuBiao_BM", "MuBiao_YQ", "MuBiao_JC" } } };
-    if (signals.empty())
-        signals = { "放量上攻", "趋势共振" };
-    auto codes = allShareCodes (library.exchange);
-    if (const auto names = poolNames.find (type); names != poolNames.end())
-    {
-        std::set<std::string> codesInPools;
-        for (const auto* name : names->second)
-            codesInPools.merge (Pool::find (name)->codes (library));
-        codes.assign (codesInPools.begin(), codesInPools.end());
-    }
-    return signalPicks (library, codes, signals, daysForAllSignals, days);
+    const auto pools = poolsOfStrategies.find (strategy);
+    if (pools == poolsOfStrategies.end())
+        return allShareCodes (library.exchange);
+    std::set<std::string> codes;
+    for (const auto* name : pools->second)
+        codes.merge (Pool::find (name)->codes (library));
+    return { codes.begin(), codes.end() };
 }
 
 constexpr int daysOfMarginBuying = 3;                    // in a row, on which investors bought more of a share on credit than they paid back
@@ -200,18 +194,19 @@ bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
 // Picks shares that investors have bought on credit for three days in a row, while the price is above its average.
 Picks marginPicks (const Library& library, const Days& days)
 {
-    // Figures are read back from today: up to the days of buying before the first pick, and two more in case the share was suspended.
-    const int daysUntilToday = market::tradingDayNumber (library.exchange.currentDay()) - market::tradingDayNumber (days.first);
-    const int daysOfFigures = daysUntilToday + daysOfMarginBuying + 2;
-    const auto end = days.last + market::secondsPerDay;
+    const auto& exchange = library.exchange;
+    constexpr int daysForSuspensions = 2;
+    const int daysSinceFirst = market::tradingDayNumber (exchange.currentDay()) - market::tradingDayNumber (days.first);
+    const int daysOfFigures = daysSinceFirst + daysOfMarginBuying + daysForSuspensions;
+    const auto barsNeeded = static_cast<size_t> (daysOfFigures) + daysOfAverage;
     Picks picks;
-    for (const auto& code : allShareCodes (library.exchange))
+    for (const auto& code : allShareCodes (exchange))
     {
-        auto candidates = daysAfterMarginBuying (library.exchange.figures().marginTrading (code, daysOfFigures));
+        auto candidates = daysAfterMarginBuying (exchange.figures().marginTrading (code, daysOfFigures));
         std::erase_if (candidates, [&] (int64_t day) { return day < days.first || day > days.last; });
         if (candidates.empty())
             continue;
-        const auto bars = library.exchange.dayBars (code, static_cast<size_t> (daysOfFigures) + daysOfAverage, end, market::Adjustment::forward);
+        const auto bars = exchange.dayBars (code, barsNeeded, days.last + market::secondsPerDay, market::Adjustment::forward);
         for (const auto day : candidates)
             if (isAboveAverage (bars, day))
                 picks.push_back ({ code, day });
@@ -255,11 +250,12 @@ double sortedFigure (const PastPick& pick, qzxg::PastResultOrder order)
     return static_cast<double> (pick.day);
 }
 
+double rounded (double percent) { return std::round (100 * percent) / 100; }
+
 // A share that was picked, and how far it rose and moved within 3, 10 and 20 trading days.
 json::Value pickRecord (const PastPick& pick)
 {
     const auto& [gain, amplitude, change] = pick.outcome;
-    const auto rounded = [] (double value) { return std::round (100 * value) / 100; };
     return json::Object { { "marketCode", pick.code }, { "currentDates", market::timeText (pick.day + market::clock_times::close) },
                           { "zhangfu", rounded (gain[in20Days]) }, { "zhenfu", rounded (amplitude[in20Days]) },
                           { "zhangfu10", rounded (gain[in10Days]) }, { "zhenfu10", rounded (amplitude[in10Days]) },
@@ -286,7 +282,7 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
                                       { "endTime", market::timeText (days.isEmpty() ? days.first : days.last) }, { "list", list } });
 }
 
-// Answers a request for a page of past picks. The same call answers several lists: `nameOfList` tells them apart.
+// Answers a request for a page of past picks.
 void answerPastPicks (const std::string& call, const std::string& nameOfList, const PageRequest& request, JsonCallback callback,
                       const FindPicks& findPicks)
 {
@@ -297,7 +293,8 @@ void answerPastPicks (const std::string& call, const std::string& nameOfList, co
         if (request.page < 1 || request.pageSize < 1)
             return refusal (400, "页码有误");
         const auto days = daysAskedFor (library, request);
-        return pageOfPastPicks (*pastPicksOf (library, call + nameOfList, days, findPicks), days, request);
+        const auto picks = pastPicksOf (library, call + nameOfList, days, findPicks);
+        return pageOfPastPicks (*picks, days, request);
     });
 }
 
@@ -307,19 +304,28 @@ FindPicks finderOfSignals (const std::vector<std::string>& signals, int withinDa
     return [=] (Library& library, const Days& days) { return signalPicks (library, allShareCodes (library.exchange), signals, withinDays, days); };
 }
 
-// Makes a search for the past picks of a strategy pool. If the pool has what one kind of buyer bought, the text names a condition for his purchases.
-// For all other pools it lists signals, except for `contested`: this pool has everything that any of these buyers bought.
-FindPicks finderOfPool (StrategyPool pool, const std::string& conditionOrSignals)
+// Makes a search for what one kind of buyer bought, as far as it belongs to the pool with this name.
+FindPicks finderOfPurchases (Buyer buyer, const std::string& poolName)
 {
-    static const std::map<StrategyPool, Buyer> buyers {
-        { StrategyPool::executives, Buyer::executives }, { StrategyPool::seats, Buyer::seats }, { StrategyPool::mainForce, Buyer::mainForce } };
+    const auto condition = conditionOfPool (poolName);
+    return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
+}
+
+// Makes a search for the past picks of a strategy pool. The user's choice within the pool is a name, or a list of signals.
+FindPicks finderOfPool (StrategyPool pool, const std::string& choice = {})
+{
     if (pool == StrategyPool::contested)
         return withoutRepeats (picksOfAllBuyers);
-    const auto buyer = buyers.find (pool);
-    if (buyer == buyers.end())
-        return [=] (Library& library, const Days& days) { return strategyPicks (library, pool, runtime::split (conditionOrSignals, ","), days); };
-    const auto condition = conditionOfPool (conditionOrSignals);
-    return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer->second, library, days, condition); });
+    if (pool == StrategyPool::executives)
+        return finderOfPurchases (Buyer::executives, choice);
+    if (pool == StrategyPool::seats)
+        return finderOfPurchases (Buyer::seats, choice);
+    if (pool == StrategyPool::mainForce)
+        return finderOfPurchases (Buyer::mainForce, choice);
+    auto signals = runtime::split (choice, ",");
+    if (signals.empty())
+        signals = { "放量上攻", "趋势共振" };
+    return [=] (Library& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
 }
 
 // Picks the shares that meet all conditions of the example for choosing shares by conditions, on the last day only.
@@ -332,47 +338,52 @@ Picks picksByConditions (const Library& library, const Days& days)
     return picks;
 }
 
-// Makes a function that finds the past picks of a strategy, by its name, or of signals: "放量上攻,蓝变粉". One strategy is named after its signals.
+// Makes a search for the past picks of a strategy, or of signals: "放量上攻,蓝变粉".
 FindPicks finderOf (const std::string& strategyOrSignals)
 {
-    const auto ofPool = [] (StrategyPool pool) { return finderOfPool (pool, {}); };
     static const std::map<std::string, FindPicks> strategies {
         { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksByConditions },
-        { "研报", ofPool (StrategyPool::research) }, { "白马", ofPool (StrategyPool::whiteHorse) }, { "预期", ofPool (StrategyPool::forecast) },
-        { "基础", ofPool (StrategyPool::basic) }, { "综合", ofPool (StrategyPool::combined) }, { "放量上攻,趋势共振", ofPool (StrategyPool::choice) } };
-    if (const auto found = strategies.find (strategyOrSignals); found != strategies.end())
-        return found->second;
-
+        { "研报", finderOfPool (StrategyPool::research) }, { "白马", finderOfPool (StrategyPool::whiteHorse) },
+        { "预期", finderOfPool (StrategyPool::forecast) }, { "基础", finderOfPool (StrategyPool::basic) },
+        { "综合", finderOfPool (StrategyPool::combined) }, { "放量上攻,趋势共振", finderOfPool (StrategyPool::choice) } };
+    const auto strategy = strategies.find (strategyOrSignals);
+    if (strategy != strategies.end())
+        return strategy->second;
     const auto signals = runtime::split (strategyOrSignals, ",");
-    const int withinDays = signals.size() > 1 ? daysForAllSignals : 1;   // a share needn't give several signals on the same day
-    return finderOfSignals (signals, withinDays);
+    return finderOfSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);
 }
 
 constexpr int followedDays = 20;                         // trading days after a pick
 
-// Whether a share was suspended on one of the days that followed its pick. If so, its latest bars begin before the day of the pick.
+// Whether a share was suspended on one of the days that followed its pick.
 bool wasSuspendedAfter (const Exchange& exchange, const PastPick& pick)
 {
     const auto end = market::midnightOf (market::tradingDayNumber (pick.day) + followedDays) + market::secondsPerDay;
     return exchange.dayBars (pick.code, followedDays + 1, end)[0].time != pick.day;
 }
 
-// Two picks with their charts: one in the middle of the list, and one near its bad end. The next better pick takes the place of a suspended share.
+// The pick at a place of the list, or the next one whose share was traded on all days afterwards.
+const PastPick& findExample (const Exchange& exchange, const PastPicks& picks, size_t place)
+{
+    while (place + 1 < picks.size() && wasSuspendedAfter (exchange, picks[place]))
+        ++place;
+    return picks[place];
+}
+
+// Two picks with their charts: one from the middle of the list, and one near its bad end.
 json::Array exampleRecords (Library& library, const PastPicks& worstFirst)
 {
-    json::Array examples;
+    json::Array records;
     if (worstFirst.empty())
-        return examples;
-    for (const double partOfList : { 0.5, 0.1 })
+        return records;
+    const size_t middle = worstFirst.size() / 2, nearWorst = worstFirst.size() / 10;
+    for (const size_t place : { middle, nearWorst })
     {
-        auto example = worstFirst.begin() + static_cast<std::ptrdiff_t> (partOfList * static_cast<double> (worstFirst.size()));
-        while (example + 1 != worstFirst.end() && wasSuspendedAfter (library.exchange, *example))
-            ++example;
-        examples.add (json::Object { { "day", market::dateText (example->day) }, { "change", example->outcome.change[in20Days] },
-                                     { "highest", example->outcome.gain[in20Days] },
-                                     { "share", makeBars (library, example->code, example->day, followedDays) } });
+        const auto& [code, day, outcome] = findExample (library.exchange, worstFirst, place);
+        records.add (json::Object { { "day", market::dateText (day) }, { "change", outcome.change[in20Days] },
+                                    { "highest", outcome.gain[in20Days] }, { "share", makeBars (library, code, day, followedDays) } });
     }
-    return examples;
+    return records;
 }
 
 // How much an index changed in the 20 trading days after a day, in percent. `bars` are its latest days.
@@ -386,7 +397,6 @@ double indexChangeAfter (int64_t day, const std::vector<v1::HisQuote>& bars)
 struct IndexComparison { double averageIndexChange, picksAheadOfIndex; };        // both in percent
 
 // How the index did on average in the 20 trading days after each pick, and how many of the picks did better.
-// Without picks, both are NaN, which answers leave out.
 IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPicks& picks, int64_t lastClosed)
 {
     constexpr size_t indexDays = 70;                     // enough for a month of picks and the 20 trading days after it
@@ -404,20 +414,18 @@ IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPi
     return { sumOfIndexChanges / count, 100 * picksAheadOfIndex / count };
 }
 
-// How a month's picks of a strategy or of signals did within 20 trading days, compared with the index. The month ended 20 trading days ago.
+// How a month's picks of a strategy or of signals did within 20 trading days, compared with the index.
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
     const auto lastClosed = lastClosedDay (library.exchange), lastPickDay = tradingDayBefore (library, lastClosed, followedDays);
     const Days days { .first = market::monthsBefore (lastPickDay, 1), .last = lastPickDay, .lastClosed = lastClosed };
     const auto picks = pastPicksOf (library, "record " + strategyOrSignals, days, finderOf (strategyOrSignals));
-
     const auto comparison = compareWithIndex (library.exchange, *picks, lastClosed);
-
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, [] (const PastPick& pick) { return pick.outcome.change[in20Days]; });
     json::Array changes;
     for (const auto& pick : worstFirst)
-        changes.add (std::round (100 * pick.outcome.change[in20Days]) / 100);
+        changes.add (rounded (pick.outcome.change[in20Days]));
     return json::Object { { "first", market::dateText (days.first) }, { "last", market::dateText (days.last) }, { "changes", changes },
                           { "index", comparison.averageIndexChange }, { "better", comparison.picksAheadOfIndex },
                           { "examples", exampleRecords (library, worstFirst) } };
@@ -432,7 +440,7 @@ void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& st
 {
     const auto signal = runtime::decoded (name);
     answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, order, descending, page, pageSize }, std::move (callback),
-                     finderOfSignals ({ signal }, 1));
+                     finderOfSignals ({ signal }, withinOneDay));
 }
 
 // The past picks of a strategy pool, and what became of them.
@@ -452,7 +460,7 @@ void qzxg::QZdata_get20Intersection (const std::string& start, const std::string
                      withoutRepeats (picksOfAllBuyers));
 }
 
-// The past picks of a combination of signals. An unknown combination has none.
+// The past picks of one of the program's combinations of signals.
 void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, const std::string& end, qzxg::PastResultOrder order,
                              bool descending, JsonCallback callback, int page, int pageSize)
 {
@@ -460,9 +468,9 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
         { "蓝变粉" }, { "蓝变粉", "站上中轨" }, { "蓝变粉", "站上中轨", "吸筹完毕" }, { "蓝变粉", "站上中轨", "开始进场" },
         { "蓝变粉", "开始进场", "吸筹完毕" }, { "蓝变粉", "中期彩带蓝变粉" } };
     const auto number = static_cast<size_t> (combination);
-    const bool isKnown = number < std::size (combinations);
+    const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
     answerPastPicks ("yjsd::getHistoryResult", std::to_string (number), { start, end, order, descending, page, pageSize }, std::move (callback),
-                     finderOfSignals (isKnown ? combinations[number] : std::vector<std::string>(), daysForAllSignals));
+                     finderOfSignals (signals, withinFiveDays));
 }
 
 // 北向优选: the past picks by northbound money, and what became of them.

@@ -142,6 +142,11 @@ constexpr KindOfBuyer kindsOfBuyers[] { { qzxg::StrategyPool::executives, Buyer:
                                         { qzxg::StrategyPool::seats, Buyer::seats, "seatFouds" },
                                         { qzxg::StrategyPool::mainForce, Buyer::mainForce, "daDanFouds" } };
 
+const std::map<qzxg::StrategyPool, Pool*> poolsOfStrategies {
+    { qzxg::StrategyPool::research, &research }, { qzxg::StrategyPool::whiteHorse, &whiteHorse }, { qzxg::StrategyPool::forecast, &forecast },
+    { qzxg::StrategyPool::basic, &basic }, { qzxg::StrategyPool::combined, &combined }, { qzxg::StrategyPool::technical, &technical },
+    { qzxg::StrategyPool::funds, &funds }, { qzxg::StrategyPool::choice, &choice } };
+
 // What one kind of buyer had bought at a time. Many requests ask for the same time, so these purchases are kept.
 std::vector<market::Purchase> purchasesAt (Library& library, Buyer buyer, int64_t time)
 {
@@ -152,8 +157,7 @@ std::vector<market::Purchase> purchasesAt (Library& library, Buyer buyer, int64_
 // The conditions for purchases that a user can switch on. What the first two mean differs from one kind of buyer to the next.
 enum Condition { firstCondition, secondCondition, bestChoice };
 
-// Whether the user wants to see a purchase: it has to meet one of the conditions that he switched on. If he switched on none, he sees all purchases.
-// If he wants the best choices, the other conditions don't count.
+// Whether a purchase meets one of the conditions that the user switched on. If he switched on none, he sees all purchases.
 bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions)
 {
     if (conditions.contains (bestChoice))
@@ -170,20 +174,23 @@ void keepNewestDay (std::vector<market::Purchase>& purchases)
         purchase.money = purchase.moneyOfNewestDay;
 }
 
-// What one kind of buyer bought, restricted by the conditions and signals of a request. Older purchases of trading seats are listed only for the
-// second condition, which is about seats that are successful in the medium term.
+std::set<int> conditionsFor (Buyer buyer, const qzxg::StrategyPoolRequest& request)
+{
+    const auto found = request.conditions.find (static_cast<int> (buyer));
+    return found != request.conditions.end() ? std::set (found->second.begin(), found->second.end()) : std::set<int>();
+}
+
+// The shares that one kind of buyer bought, as far as the user wants to see them.
 std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer, const qzxg::StrategyPoolRequest& request)
 {
     const auto time = boughtShares.updateTime (library);
-    const auto gaveAllSignals = signalCondition (library, time, request.signal);
-    std::set<int> conditions;                            // without any, all purchases are wanted
-    if (const auto found = request.conditions.find (static_cast<int> (buyer)); found != request.conditions.end())
-        conditions.insert (found->second.begin(), found->second.end());
-
+    const auto hasWantedSignals = signalCondition (library, time, request.signal);
+    const auto conditions = conditionsFor (buyer, request);
     auto purchases = purchasesAt (library, buyer, time);
-    if (buyer == Buyer::seats && ! conditions.contains (secondCondition))
+    const bool isForShortTerm = ! conditions.contains (secondCondition);
+    if (buyer == Buyer::seats && isForShortTerm)
         keepNewestDay (purchases);
-    std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! gaveAllSignals (purchase.code); });
+    std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! hasWantedSignals (purchase.code); });
     return purchases;
 }
 
@@ -260,20 +267,15 @@ void qzxg::get (JsonCallback callback)
 void qzxg::subscribe (JsonCallback callback) { updates.subscribe (std::move (callback)); }
 void qzxg::unsubscribe() { updates.unsubscribe(); }
 
-// Answers with the shares of a strategy pool, or with those that one kind of buyer bought. They must have given the signals that the request names.
+// Answers with the shares in a strategy pool.
 void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& request, JsonCallback callback)
 {
-    static const std::map<StrategyPool, Pool*> strategies {
-        { StrategyPool::research, &research }, { StrategyPool::whiteHorse, &whiteHorse }, { StrategyPool::forecast, &forecast },
-        { StrategyPool::basic, &basic }, { StrategyPool::combined, &combined }, { StrategyPool::technical, &technical },
-        { StrategyPool::funds, &funds }, { StrategyPool::choice, &choice } };
-    const bool hasBoth = ! request.signal.empty() && ! request.overlays.empty();         // overlays: signals that the user has added
+    const bool hasBoth = ! request.signal.empty() && ! request.overlays.empty();
     const auto signals = request.signal + (hasBoth ? "," : "") + request.overlays;
-
     const Arguments argumentsForLog { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) };
     answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)
     {
-        if (const auto strategy = strategies.find (type); strategy != strategies.end())
+        if (const auto strategy = poolsOfStrategies.find (type); strategy != poolsOfStrategies.end())
             return strategy->second->answer (library, signals);
         for (const auto& kind : kindsOfBuyers)
             if (kind.pool == type)
