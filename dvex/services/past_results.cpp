@@ -195,9 +195,9 @@ bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
 Picks marginPicks (const Library& library, const Days& days)
 {
     const auto& exchange = library.exchange;
-    constexpr int daysForSuspensions = 2;
+    constexpr int spareDays = 2;
     const int daysSinceFirst = market::tradingDayNumber (exchange.currentDay()) - market::tradingDayNumber (days.first);
-    const int daysOfFigures = daysSinceFirst + daysOfMarginBuying + daysForSuspensions;
+    const int daysOfFigures = daysSinceFirst + daysOfMarginBuying + spareDays;
     const auto barsNeeded = static_cast<size_t> (daysOfFigures) + daysOfAverage;
     Picks picks;
     for (const auto& code : allShareCodes (exchange))
@@ -325,7 +325,7 @@ FindPicks finderOfPool (StrategyPool pool, const std::string& choice = {})
     auto signals = runtime::split (choice, ",");
     if (signals.empty())
         signals = { "放量上攻", "趋势共振" };
-    return [=] (Library& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
+    return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
 }
 
 // Picks the shares that meet all conditions of the example for choosing shares by conditions, on the last day only.
