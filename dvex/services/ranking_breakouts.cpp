@@ -1,4 +1,4 @@
-// 一致突破: shares that rose in a day and in five days, with money of the main force on both.
+// 一致突破: shares that rise while large orders buy them.
 #include <unordered_map>
 
 #include "market/PeriodFlows.h"
@@ -7,8 +7,8 @@
 
 namespace service
 {
-// What the main force, which trades in large orders, paid for each share from the first to the last day, less what it got by selling.
-static std::unordered_map<std::string, double> mainForceNets (const market::Exchange& exchange, int firstDay, int lastDay)
+// For how much money large orders bought each share, less what they sold.
+static std::unordered_map<std::string, double> netOfLargeOrders (const market::Exchange& exchange, int firstDay, int lastDay)
 {
     std::unordered_map<std::string, double> netByCode;
     for (const auto& flow : exchange.periodFlows().ofShares (market::midnightOf (firstDay), market::midnightOf (lastDay)))
@@ -16,44 +16,52 @@ static std::unordered_map<std::string, double> mainForceNets (const market::Exch
     return netByCode;
 }
 
-// 一致突破 lists shares that rose by at least 3% on the newest trading day and that also rose over five days.
-// The main force must have bought more than it sold, both on this day and over three days.
+struct Breakout : v1::Dyna { double net = 0, netOf3Days = 0; };          // net: what large orders bought, less what they sold
+
+// Selects the shares that large orders buy, and that have also risen over five days. The fastest rising come first.
+static std::vector<Breakout> selectBreakouts (const market::Exchange& exchange, const std::vector<v1::Dyna>& risingShares, int day)
+{
+    auto nets = netOfLargeOrders (exchange, day, day), netsOf3Days = netOfLargeOrders (exchange, day - 2, day);
+    std::vector<Breakout> breakouts;
+    for (const auto& share : risingShares)
+        if (share.change5Days > 0 && nets[share.code] > 0 && netsOf3Days[share.code] > 0)
+            breakouts.push_back ({ share, nets[share.code], netsOf3Days[share.code] });
+    std::ranges::stable_sort (breakouts, std::greater(), &Breakout::changePercent);
+    return breakouts;
+}
+
+static void listBreakouts (const market::Exchange& exchange, const std::vector<Breakout>& breakouts, FigureTable& table)
+{
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::part },
+                      { "3日主力净额", Kind::money } };
+    for (const auto& share : breakouts | std::views::take (maxTableRows))
+    {
+        const double percentIn5Days = 100 * share.change5Days, percentOfTrade = 100 * share.net / share.amount;
+        table.rows.push_back (rowOf (exchange, share.code, { share.last, share.changePercent, percentIn5Days, share.net, orNull (percentOfTrade),
+                                                             share.netOf3Days }));
+    }
+}
+
+// Lists the shares that rise while large orders buy them.
 void rankBreakouts (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const int dayNumber = newestTradedDay (exchange);
     const auto day = market::midnightOf (dayNumber);
-    auto netOfDay = mainForceNets (exchange, dayNumber, dayNumber), netOf3Days = mainForceNets (exchange, dayNumber - 2, dayNumber);
-
-    auto shares = exchange.quotesOn (allShareCodes (exchange), day);
-    std::erase_if (shares, [] (const v1::Dyna& quote) { return ! (quote.last > 0 && quote.changePercent >= 3); });
-    const auto risingCount = std::to_string (shares.size());
-    const auto isBreakout = [&] (const v1::Dyna& quote) { return quote.change5Days > 0 && netOfDay[quote.code] > 0 && netOf3Days[quote.code] > 0; };
-    std::erase_if (shares, std::not_fn (isBreakout));
-    std::ranges::stable_sort (shares, std::greater(), &v1::Dyna::changePercent);
-
-    const auto codes = codesOf (shares);
+    auto risingShares = exchange.quotesOn (allShareCodes (exchange), day);
+    std::erase_if (risingShares, [] (const v1::Dyna& share) { return ! (share.last > 0 && share.changePercent >= 3); });
+    const auto breakouts = selectBreakouts (exchange, risingShares, dayNumber);
+    const auto mostBought = breakouts.empty() ? Breakout() : *std::ranges::max_element (breakouts, {}, &Breakout::net);
     double sum = 0;
-    std::string mostBought;                              // a code; empty if no share was chosen
-    for (const auto& code : codes)
-    {
-        sum += netOfDay[code];
-        if (mostBought.empty() || netOfDay[code] > netOfDay[mostBought])
-            mostBought = code;
-    }
-    const auto nameOfDay = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
-    table.facts = { { "入选", std::to_string (shares.size()) + "只", nameOfDay + "上涨3%以上的有" + risingCount + "只" }, moneyFact ("主力净额合计", sum),
-                    shareFact (exchange, "主力买入最多", mostBought, moneyText (netOfDay[mostBought])) };
-    table.picture = pictureOfIndustries (exchange, "入选最多的行业", codes);
-    table.note = nameOfDay + "行情" + noteIfShortened (shares.size(), "涨幅最大");
+    for (const auto& share : breakouts)
+        sum += share.net;
 
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "5日涨幅", Kind::percent }, { "主力净额", Kind::money }, { "占成交", Kind::part },
-                      { "3日主力净额", Kind::money } };
-    for (const auto& quote : shares | std::views::take (maxTableRows))
-    {
-        const double net = netOfDay[quote.code], percentOfTrade = 100 * net / quote.amount, percentIn5Days = 100 * quote.change5Days;
-        table.rows.push_back (rowOf (exchange, quote.code, { quote.last, quote.changePercent, percentIn5Days, net, orNull (percentOfTrade),
-                                                             netOf3Days[quote.code] }));
-    }
+    const auto dayName = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
+    const auto risingText = dayName + "上涨3%以上的有" + std::to_string (risingShares.size()) + "只";
+    table.facts = { { "入选", std::to_string (breakouts.size()) + "只", risingText }, moneyFact ("主力净额合计", sum),
+                    shareFact (exchange, "主力买入最多", mostBought.code, moneyText (mostBought.net)) };
+    table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (breakouts));
+    table.note = dayName + "行情" + noteIfShortened (breakouts.size(), "涨幅最大");
+    listBreakouts (exchange, breakouts, table);
 }
 }

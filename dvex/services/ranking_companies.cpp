@@ -71,10 +71,8 @@ std::string reasonOf (const Forecast& forecast)
     return text + "比上次" + (forecast.revision() > 0 ? "上调" : "下调") + fixedText (std::abs (forecast.revision()), 2) + "个百分点。";
 }
 
-// Fills the table with these forecasts, as many as it has rows. `order` tells users what comes first. Returns the first one, or an empty forecast.
-Forecast listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, const char* order, FigureTable& table)
+void listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
 {
-    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (forecasts.size(), order);
     forecasts.resize (std::min (forecasts.size(), maxTableRows));
     const auto codes = codesOf (forecasts);
     const auto prices = exchange.fieldValues (codes, fieldIds::price), previousCloses = exchange.fieldValues (codes, fieldIds::previousClose);
@@ -84,30 +82,11 @@ Forecast listForecasts (const Exchange& exchange, std::vector<Forecast> forecast
     for (size_t i = 0; i < forecasts.size(); ++i)
     {
         const auto& forecast = forecasts[i];
-        const bool isTradedToday = prices[i] > 0;
-        const double price = isTradedToday ? prices[i] : previousCloses[i];
-        table.rows.push_back (rowOf (exchange, forecast.code, { std::to_string (forecast.year), forecast.growth, orNull (forecast.formerGrowth),
-                                                                orNull (forecast.revision()), forecast.eps, orNull (price / forecast.eps),
-                                                                forecast.researchHouses }, reasonOf (forecast)));
+        const double price = prices[i] > 0 ? prices[i] : previousCloses[i];
+        const std::vector<json::Value> cells { std::to_string (forecast.year), forecast.growth, orNull (forecast.formerGrowth),
+                                               orNull (forecast.revision()), forecast.eps, orNull (price / forecast.eps), forecast.researchHouses };
+        table.rows.push_back (rowOf (exchange, forecast.code, cells, reasonOf (forecast)));
     }
-    return forecasts.empty() ? Forecast() : forecasts.front();
-}
-
-// Lists the raised forecasts, the most raised first. Returns the figure above the table that names the company of this one.
-FigureTable::Fact listRaisedForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
-{
-    std::erase_if (forecasts, [] (const Forecast& forecast) { return ! forecast.isRaised(); });
-    std::ranges::stable_sort (forecasts, std::greater(), &Forecast::revision);
-    const auto first = listForecasts (exchange, forecasts, "上调最多", table);
-    return shareFact (exchange, "上调最多", first.code, "上调" + fixedText (first.revision(), 2) + "个百分点");
-}
-
-// Lists all forecasts, the highest growth first. Returns the figure above the table that names the company of this one.
-FigureTable::Fact listAllForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, FigureTable& table)
-{
-    std::ranges::stable_sort (forecasts, std::greater(), &Forecast::growth);
-    const auto first = listForecasts (exchange, forecasts, "增速最高", table);
-    return shareFact (exchange, "增速最高", first.code, market::signedPercent (first.growth));
 }
 
 // A share with a low price for a sound profit. Its return on equity is in percent, and covers the last four quarters.
@@ -115,7 +94,7 @@ struct SoundShare
 {
     std::string code;
     double priceToProfit = 0, returnOnEquity = 0;
-    double price = 0, change = 0, amount = 0;
+    v1::Dyna quote {};
     std::shared_ptr<v1::Financial> report;
 };
 
@@ -137,18 +116,40 @@ std::vector<SoundShare> findSoundShares (const Exchange& exchange)
     const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (newestTradedDay (exchange)));
     market::parallelFor (shares.size(), [&] (size_t i)
     {
-        shares[i].price = quotes[i].last;
-        shares[i].change = quotes[i].changePercent;
-        shares[i].amount = quotes[i].amount;
+        shares[i].quote = quotes[i];
         shares[i].report = exchange.financial (shares[i].code);
     });
     std::erase_if (shares, [] (const SoundShare& share) { return share.report == nullptr; });
-    std::ranges::stable_sort (shares, std::greater(), &SoundShare::amount);
+    std::ranges::stable_sort (shares, std::greater(), [] (const SoundShare& share) { return share.quote.amount; });
     return shares;
+}
+
+// Adds the typical ratios of these shares, and how many of them rose and fell.
+void addFacts (const std::vector<SoundShare>& shares, const std::string& dayName, FigureTable& table)
+{
+    const auto rising = std::ranges::count_if (shares, [] (const SoundShare& share) { return share.quote.changePercent > 0; });
+    const auto falling = std::ranges::count_if (shares, [] (const SoundShare& share) { return share.quote.changePercent < 0; });
+    table.facts.push_back ({ "市盈率中位数", fixedText (medianFigure (shares, &SoundShare::priceToProfit), 2) });
+    table.facts.push_back ({ "净资产收益率中位数", fixedText (medianFigure (shares, &SoundShare::returnOnEquity), 2) + "%", "近四季" });
+    table.facts.push_back ({ dayName + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
+}
+
+void listSoundShares (const Exchange& exchange, const std::vector<SoundShare>& shares, FigureTable& table)
+{
+    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", ratio }, { "近四季净资产收益率", Kind::part },
+                      { "资产负债率", Kind::part }, { "成交额", Kind::number } };
+    for (const auto& share : shares | std::views::take (maxTableRows))
+    {
+        const auto& quote = share.quote;
+        const bool isTraded = quote.last > 0;
+        const std::vector<json::Value> cells { valueIf (isTraded, quote.last), valueIf (isTraded, quote.changePercent), share.priceToProfit,
+                                               share.returnOnEquity, share.report->debtRatio, valueIf (quote.amount > 0, quote.amount) };
+        table.rows.push_back (rowOf (exchange, share.code, cells));
+    }
 }
 }
 
-// 一致预期 ranks shares by the profit growth that research expects. The kind yq_up lists only raised forecasts, the most raised first.
+// Lists the companies whose profit is expected to grow: all of them (kind yq_growth), or those of which more is expected than before (yq_up).
 void rankForecasts (Library& library, const std::string& kind, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -157,42 +158,35 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     const auto loweredCount = std::ranges::count_if (forecasts, [] (const Forecast& each) { return each.revision() < 0; });
     table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
-    const auto factOnFirstShare = kind == "yq_up" ? listRaisedForecasts (exchange, forecasts, table) : listAllForecasts (exchange, forecasts, table);
-    if (! table.rows.empty())
+    const bool onlyRaised = kind == "yq_up";
+    auto listed = forecasts;
+    if (onlyRaised)
+        std::erase_if (listed, std::not_fn (&Forecast::isRaised));
+    std::ranges::stable_sort (listed, std::greater(), [&] (const Forecast& each) { return onlyRaised ? each.revision() : each.growth; });
+    if (! listed.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
-    table.facts.push_back (factOnFirstShare);
+    const auto first = listed.empty() ? Forecast() : listed.front();
+    const auto figureOfFirst = onlyRaised ? "上调" + fixedText (first.revision(), 2) + "个百分点" : market::signedPercent (first.growth);
+    const auto* order = onlyRaised ? "上调最多" : "增速最高";
+    table.facts.push_back (shareFact (exchange, order, first.code, figureOfFirst));
+    table.note = "按下一份年报的预期净利润，扭亏和增速200%以上的除外" + noteIfShortened (listed.size(), order);
+    listForecasts (exchange, listed, table);
 }
 
-// 价值策略 lists shares with a low price for a sound profit, those with the largest turnover first.
+// Lists companies that earn much, and whose shares are cheap. Those with the largest turnover come first.
 void rankValues (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto shares = findSoundShares (exchange);
     const auto day = market::midnightOf (newestTradedDay (exchange));
-    const auto nameOfDay = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);      // "今日", or a date such as "5月10日"
+    const auto dayName = day == exchange.currentDay() ? nameOfToday (exchange) : dayText (day);
     const auto count = std::to_string (shares.size()) + "只";
     table.facts = { { "入选", count } };
     if (! shares.empty())
-    {
-        const auto rising = std::ranges::count_if (shares, [] (const SoundShare& share) { return share.change > 0; });
-        const auto falling = std::ranges::count_if (shares, [] (const SoundShare& share) { return share.change < 0; });
-        table.facts.push_back ({ "市盈率中位数", fixedText (medianFigure (shares, &SoundShare::priceToProfit), 2) });
-        table.facts.push_back ({ "净资产收益率中位数", fixedText (medianFigure (shares, &SoundShare::returnOnEquity), 2) + "%", "近四季" });
-        table.facts.push_back ({ nameOfDay + "上涨", std::to_string (rising) + "只", "下跌" + std::to_string (falling) + "只" });
-    }
-    const auto timeOfFigures = nameOfDay == "今日" ? "" : nameOfDay + "收盘时，";
-    table.note = timeOfFigures + "共" + count + noteIfShortened (shares.size(), "成交额最大");
+        addFacts (shares, dayName, table);
+    table.note = (dayName == "今日" ? "" : dayName + "收盘时，") + "共" + count + noteIfShortened (shares.size(), "成交额最大");
     table.picture = pictureOfIndustries (exchange, "入选最多的行业", codesOf (shares));
-
-    table.columns = { { "最新价", Kind::price }, { "涨跌幅", Kind::percent }, { "市盈率", ratio }, { "近四季净资产收益率", Kind::part },
-                      { "资产负债率", Kind::part }, { "成交额", Kind::number } };
-    for (const auto& share : shares | std::views::take (maxTableRows))
-    {
-        const bool isTraded = share.price > 0;
-        table.rows.push_back (rowOf (exchange, share.code, { valueIf (isTraded, share.price), valueIf (isTraded, share.change), share.priceToProfit,
-                                                             share.returnOnEquity, share.report->debtRatio,
-                                                             valueIf (share.amount > 0, share.amount) }));
-    }
+    listSoundShares (exchange, shares, table);
 }
 
 // A table for a share's page: what the company earned in former years, and what research expects of this year.

@@ -73,17 +73,16 @@ std::string reasonOf (const Exchange& exchange, const ExecutiveTrade& trade)
          + market::smallPartText (percentOfCompany) + "。";
 }
 
-// Fills the table with the first of these trades, as many as it has rows.
 void listTrades (const Exchange& exchange, const std::vector<ExecutiveTrade>& trades, FigureTable& table)
 {
     table.columns = { { "日期" }, { "姓名" }, { "职务" }, { "增减股数", Kind::money }, { "均价", Kind::price }, { "金额", Kind::money },
                       { "至今涨跌", Kind::percent } };
     for (const auto& trade : trades | std::views::take (maxTableRows))
     {
-        const Afterwards afterwards (exchange, trade.code, daysRead);
-        table.rows.push_back (rowOf (exchange, trade.code, { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price,
-                                                             moneyOf (trade), orNull (afterwards.changeUntilNow (trade.day)) },
-                                     reasonOf (exchange, trade)));
+        const double changeSince = Afterwards (exchange, trade.code, daysRead).changeUntilNow (trade.day);
+        const std::vector<json::Value> cells { market::dateText (trade.day), trade.name, trade.post, trade.shares, trade.price, moneyOf (trade),
+                                               orNull (changeSince) };
+        table.rows.push_back (rowOf (exchange, trade.code, cells, reasonOf (exchange, trade)));
     }
 }
 

@@ -22,17 +22,21 @@ int limitUpsInRow (const Exchange& exchange, const std::string& code, int day)
     return closedAtLimit ? market::countLimitUpsBefore (exchange, code, end) : 0;
 }
 
-struct LimitUp { std::string code; int days; };          // days: how many in a row the share closed at its upper limit
+// A share that closed at its upper limit on one or more days in a row, and how it was traded on the next day.
+struct LimitUp { std::string code; int days = 0; v1::Dyna nextDay {}; };
 
 // The shares that closed at their upper limit on this day. Those that did so on most days in a row come first.
 std::vector<LimitUp> limitUpsOf (const Exchange& exchange, int day)
 {
     std::vector<LimitUp> shares;
     for (const auto& code : allShareCodes (exchange))
-        shares.push_back ({ code, 0 });
+        shares.push_back ({ code });
     market::parallelFor (shares.size(), [&] (size_t i) { shares[i].days = limitUpsInRow (exchange, shares[i].code, day); });
     std::erase_if (shares, [] (const LimitUp& share) { return share.days == 0; });
     std::ranges::stable_sort (shares, std::greater(), &LimitUp::days);
+    const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (day + 1));
+    for (size_t i = 0; i < shares.size(); ++i)
+        shares[i].nextDay = quotes[i];
     return shares;
 }
 
@@ -54,65 +58,68 @@ const char* fateOf (const v1::Dyna& quote)
     return "未触及涨停";
 }
 
-// Adds how shares did on the day after their limit-up: how many rose, the average change, and how many closed at their limit again.
-void addNextDayFacts (const std::vector<double>& changes, int limitUpAgainCount, const std::string& nextDayName, FigureTable& table)
+// Adds how many of the shares rose on the next day, by how much they changed on average, and how many closed at their upper limit again.
+void addNextDayFacts (const std::vector<double>& changes, int64_t limitUpCount, const std::string& dayName, FigureTable& table)
 {
     const auto risingCount = std::ranges::count_if (changes, [] (double change) { return change > 0; });
     const double sum = std::accumulate (changes.begin(), changes.end(), 0.0);
     const auto count = static_cast<double> (changes.size());
     const auto percentText = [count] (int64_t part) { return market::fixedText (100 * part / count, 0) + "%"; };
-    table.facts.push_back ({ nextDayName + "上涨", std::to_string (risingCount) + "只", "占" + percentText (risingCount) });
-    table.facts.push_back (percentFact ((nextDayName + "平均涨跌").c_str(), sum / count));
-    table.facts.push_back ({ "继续涨停", std::to_string (limitUpAgainCount) + "只", "晋级率" + percentText (limitUpAgainCount) });
+    table.facts.push_back ({ dayName + "上涨", std::to_string (risingCount) + "只", "占" + percentText (risingCount) });
+    table.facts.push_back (percentFact ((dayName + "平均涨跌").c_str(), sum / count));
+    table.facts.push_back ({ "继续涨停", std::to_string (limitUpCount) + "只", "晋级率" + percentText (limitUpCount) });
 }
 
-// The share that closed at its upper limit on most days in a row, the next day included. `nextDay` has a quote for each share.
-FigureTable::Fact longestRowFact (const Exchange& exchange, const std::vector<LimitUp>& shares, const std::vector<v1::Dyna>& nextDay)
+// The share that closed at its upper limit on most days in a row, the next day included.
+FigureTable::Fact longestRowFact (const Exchange& exchange, const std::vector<LimitUp>& shares)
 {
-    LimitUp longest { {}, 0 };
-    for (size_t i = 0; i < shares.size(); ++i)
+    LimitUp longest;
+    for (const auto& share : shares)
     {
-        const int days = shares[i].days + (isAtUpperLimit (nextDay[i]) ? 1 : 0);
+        const int days = share.days + (isAtUpperLimit (share.nextDay) ? 1 : 0);
         if (days > longest.days)
-            longest = { shares[i].code, days };
+            longest = { share.code, days };
     }
     return shareFact (exchange, "连续涨停最久", longest.code, std::to_string (longest.days) + "天");
 }
+
+void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, const std::string& dayName, FigureTable& table)
+{
+    table.columns = { { "连续涨停", Kind::number }, { dayName + "开盘", Kind::percent }, { dayName + "最高", Kind::percent },
+                      { dayName == "今日" ? "最新价" : "收盘价", Kind::price }, { dayName + "涨跌", Kind::percent },
+                      { "成交额", Kind::number }, { dayName } };
+    for (const auto& share : shares | std::views::take (maxTableRows))
+    {
+        const auto& quote = share.nextDay;
+        const bool wasTraded = quote.last > 0;
+        const auto changeTo = [&] (double price) { return valueIf (wasTraded, 100 * (price / quote.previousClose - 1)); };
+        const std::vector<json::Value> cells { share.days, changeTo (quote.open), changeTo (quote.high), valueIf (wasTraded, quote.last),
+                                               changeTo (quote.last), valueIf (wasTraded, quote.amount), fateOf (quote) };
+        table.rows.push_back (rowOf (exchange, share.code, cells));
+    }
+}
 }
 
-// 涨停复盘 lists the shares that closed at their upper limit on the last trading day but one, and how they moved on the last one.
+// Lists the shares that rose as far as the exchange allows on a day, and how they were traded on the next day, which is the newest.
 void rankLimitUps (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const int nextDay = newestTradedDay (exchange), limitUpDay = nextDay - 1;
-    const auto shares = limitUpsOf (exchange, limitUpDay);
-    const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (nextDay));
-    std::vector<double> changes;                         // of the shares that were traded
-    for (const auto& quote : quotes)
-        if (quote.last > 0)
-            changes.push_back (quote.changePercent);
-
-    const bool isToday = market::midnightOf (nextDay) == market::beijingMidnight (exchange.now());        // false before today's first trade
-    const std::string nextDayName = isToday ? "今日" : "次日";
-    const auto date = dayText (market::midnightOf (limitUpDay));
-    table.note = date + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfShortened (shares.size(), "连续涨停最久");
-    table.facts.push_back ({ date + "涨停", std::to_string (shares.size()) + "只" });
+    const int newestDay = newestTradedDay (exchange), dayBefore = newestDay - 1;
+    const auto shares = limitUpsOf (exchange, dayBefore);
+    std::vector<double> changes;
+    for (const auto& share : shares)
+        if (share.nextDay.last > 0)
+            changes.push_back (share.nextDay.changePercent);
+    const auto newestMidnight = market::midnightOf (newestDay);
+    const auto newestDate = dayText (newestMidnight), dateBefore = dayText (market::midnightOf (dayBefore));
+    const auto dayName = newestMidnight == market::beijingMidnight (exchange.now()) ? "今日" : "次日";
+    table.note = dateBefore + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfShortened (shares.size(), "连续涨停最久");
+    table.facts.push_back ({ dateBefore + "涨停", std::to_string (shares.size()) + "只" });
     if (! changes.empty())
-        addNextDayFacts (changes, static_cast<int> (std::ranges::count_if (quotes, isAtUpperLimit)), nextDayName, table);
-    table.facts.push_back (longestRowFact (exchange, shares, quotes));
-    table.picture = pictureOfMoves (date + "涨停的股票，" + dayText (market::midnightOf (nextDay)) + "的涨跌", changes);
-
-    table.columns = { { "连续涨停", Kind::number }, { nextDayName + "开盘", Kind::percent }, { nextDayName + "最高", Kind::percent },
-                      { isToday ? "最新价" : "收盘价", Kind::price }, { nextDayName + "涨跌", Kind::percent }, { "成交额", Kind::number }, { nextDayName } };
-    for (size_t i = 0; i < std::min (shares.size(), maxTableRows); ++i)
-    {
-        const auto& quote = quotes[i];
-        const bool wasTraded = quote.last > 0;
-        const auto changeTo = [&] (double price) { return valueIf (wasTraded, 100 * (price / quote.previousClose - 1)); };
-        table.rows.push_back (rowOf (exchange, shares[i].code, { shares[i].days, changeTo (quote.open), changeTo (quote.high),
-                                                                 valueIf (wasTraded, quote.last), changeTo (quote.last),
-                                                                 valueIf (wasTraded, quote.amount), fateOf (quote) }));
-    }
+        addNextDayFacts (changes, std::ranges::count_if (shares, isAtUpperLimit, &LimitUp::nextDay), dayName, table);
+    table.facts.push_back (longestRowFact (exchange, shares));
+    table.picture = pictureOfMoves (dateBefore + "涨停的股票，" + newestDate + "的涨跌", changes);
+    listNextDay (exchange, shares, dayName, table);
 }
 
 // A table for a share's page: on which days of the last year it closed at its upper limit, and how it moved on the day after each.
@@ -131,15 +138,10 @@ Background backgroundOfLimitUps (Library& library, const std::string& code)
         ++limitUpCount;
         const auto date = market::dateText (bars[i].time);
         const bool hasNextDay = i + 1 < bars.size();
-        if (! hasNextDay)
-        {
-            table.rows.push_back (plainRow ({ date, json::null(), json::null(), json::null() }));
-            continue;
-        }
-        const auto& nextDay = bars[i + 1];
-        ++nextDayCount;
+        const auto nextDay = hasNextDay ? bars[i + 1] : v1::HisQuote();
+        nextDayCount += hasNextDay;
         risingNextDayCount += nextDay.close > nextDay.previousClose;
-        const auto changeTo = [&] (double price) { return orNull (100 * (price / nextDay.previousClose - 1)); };
+        const auto changeTo = [&] (double price) { return valueIf (hasNextDay, 100 * (price / nextDay.previousClose - 1)); };
         if (table.rows.size() < rowsShown)
             table.rows.push_back (plainRow ({ date, changeTo (nextDay.open), changeTo (nextDay.high), changeTo (nextDay.close) }));
     }

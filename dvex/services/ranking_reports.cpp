@@ -71,14 +71,15 @@ Selection selectPapers (const Library& library, const std::string& kind, int64_t
     return { "研报", newestPapers (library.articles, until) };
 }
 
-// Adds the house with the most papers, how the shares moved since, and the company with the most papers. `changes` are those of traded shares.
-void addFacts (const market::Exchange& exchange, const std::vector<Article>& papers, const std::vector<double>& changes, FigureTable& table)
+// Adds the house with the most papers, how the shares moved since, and the company with the most papers.
+void addFacts (const market::Exchange& exchange, const std::vector<Article>& papers, std::vector<double> changes, FigureTable& table)
 {
     if (papers.empty())
         return;
     const auto [house, papersOfHouse] = countNames (papers, &Article::source).front();
     const auto [share, papersOfShare] = countNames (papers, &Article::code).front();
     table.facts.push_back ({ "最多的机构", house, std::to_string (papersOfHouse) + "篇" });
+    std::erase_if (changes, [] (double change) { return std::isnan (change); });
     if (! changes.empty())
     {
         const auto rising = std::ranges::count_if (changes, [] (double change) { return change > 0; });
@@ -89,38 +90,46 @@ void addFacts (const market::Exchange& exchange, const std::vector<Article>& pap
     if (papersOfShare > 1)
         table.facts.push_back (shareFact (exchange, "写得最多的公司", share, std::to_string (papersOfShare) + "篇"));
 }
-}
 
-// Lists research papers, and how their shares moved since.
-void rankReports (Library& library, const std::string& kind, FigureTable& table)
+void listPapers (const std::vector<Article>& papers, const std::vector<double>& changes, FigureTable& table)
 {
-    const auto& exchange = library.exchange;
-    const bool isStrategy = kind != "sd_reports";        // a strategy on research papers knows only those until its last update
-    const auto until = isStrategy ? Pool::find ("YanBaoCeLue")->updateTime (library) : exchange.now();
-    auto selection = selectPapers (library, kind, until);
-    auto& papers = selection.papers;
-    papers.resize (std::min (papers.size(), maxTableRows));
-
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" }, { "至今涨跌", Kind::percent } };
-    const bool showsRatings = kind == "yb_up";
-    if (showsRatings)
-        table.columns.insert (table.columns.begin(), { "评级" });
-    std::vector<double> changes (papers.size());         // since each paper was published; NaN: its share wasn't traded since
-    market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time); });
     for (size_t i = 0; i < papers.size(); ++i)
     {
         const auto& paper = papers[i];
-        std::vector<json::Value> cells { titleWithoutName (paper), paper.source, paper.author, market::dateText (paper.time), orNull (changes[i]) };
-        if (showsRatings)
-            cells.insert (cells.begin(), selection.ratings[i]);
-        table.rows.push_back ({ paper.code, paper.name, paper.link, std::move (cells) });
+        table.rows.push_back ({ paper.code, paper.name, paper.link,
+                                { titleWithoutName (paper), paper.source, paper.author, market::dateText (paper.time), orNull (changes[i]) } });
     }
+}
 
-    std::erase_if (changes, [] (double change) { return std::isnan (change); });
+// Adds a first column with the rating that each paper gives.
+void addRatings (const std::vector<std::string>& ratings, FigureTable& table)
+{
+    table.columns.insert (table.columns.begin(), { "评级" });
+    for (size_t i = 0; i < table.rows.size(); ++i)
+        table.rows[i].cells.insert (table.rows[i].cells.begin(), ratings[i]);
+}
+}
+
+// Lists research papers, and how the prices of their shares moved since.
+void rankReports (Library& library, const std::string& kind, FigureTable& table)
+{
+    const auto& exchange = library.exchange;
+    const bool isAlwaysUpToDate = kind == "sd_reports";
+    const auto lastUpdate = isAlwaysUpToDate ? exchange.now() : Pool::find ("YanBaoCeLue")->updateTime (library);
+    auto selection = selectPapers (library, kind, lastUpdate);
+    auto& papers = selection.papers;
+    papers.resize (std::min (papers.size(), maxTableRows));
+    std::vector<double> changes (papers.size());
+    market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time); });
+    listPapers (papers, changes, table);
+    if (kind == "yb_up")
+        addRatings (selection.ratings, table);
+
     const auto count = std::to_string (papers.size()) + "篇";
     table.facts = { { selection.title, count, papers.empty() ? "" : "自" + dayText (papers.back().time) } };
     addFacts (exchange, papers, changes, table);
-    table.note = "最新" + count + "，截至" + dayText (until) + market::clockText (until);
+    table.note = "最新" + count + "，截至" + dayText (lastUpdate) + market::clockText (lastUpdate);
     table.picture = pictureOfMoves ("研报发布后至今的涨跌", changes);
 }
 

@@ -24,19 +24,12 @@ struct Sums
     double bought = 0, sold = 0;
 };
 
-Sums sumsOfSeats (const ShareWithSeats& share)
+// For how much money a share was bought and sold, by everybody or only by those with this name.
+Sums sumsOf (const ShareWithSeats& share, std::string_view name = {})
 {
     Sums sums;
     for (const auto& seat : share.seats)
-        sums.add (seat.money);
-    return sums;
-}
-
-Sums sumsOfInstitutions (const ShareWithSeats& share)
-{
-    Sums sums;
-    for (const auto& seat : share.seats)
-        if (seat.name == market::institutionSeat)
+        if (name.empty() || seat.name == name)
             sums.add (seat.money);
     return sums;
 }
@@ -63,12 +56,11 @@ struct SeatList
 
 SeatList newestSeatList (const Exchange& exchange) { return { exchange, exchange.buyers().newestDayWithSeats (exchange.now()) }; }
 
-// Why a share is on the 龙虎榜, the list of shares with unusual trade, and who traded it:
-// "5月10日因日涨幅偏离值达7%上榜。十个席位合计净买入3.20亿，占成交12.0%；其中机构净卖出2000万。"
+// A text on why the trade in a share was unusual, and who bought and sold it.
 std::string explanationOf (const ShareWithSeats& share)
 {
     const auto netText = [] (const Sums& sums) { return (sums.net() > 0 ? "净买入" : "净卖出") + moneyText (std::abs (sums.net())); };
-    const auto all = sumsOfSeats (share), institutions = sumsOfInstitutions (share);
+    const auto all = sumsOf (share), institutions = sumsOf (share, market::institutionSeat);
     const auto percentOfTrade = market::fixedText (100 * std::abs (all.net()) / share.amount, 1) + "%";
     return dayText (share.day) + "因" + share.reason + "上榜。十个席位合计" + netText (all) + "，占成交" + percentOfTrade
          + (institutions.total() > 0 ? "；其中机构" + netText (institutions) : "，没有机构席位") + "。";
@@ -80,7 +72,7 @@ void addMostBoughtAndSold (const Exchange& exchange, const std::vector<ListedSha
     NamedMoney mostBought, mostSold;
     for (const auto& share : shares)
     {
-        const double net = sumsOfSeats (share).net();
+        const double net = sumsOf (share).net();
         if (net > mostBought.money)
             mostBought = { share.code, {}, net };
         if (net < mostSold.money)
@@ -147,7 +139,7 @@ void addLargestTrades (const Exchange& exchange, const std::vector<ListedShare>&
         table.facts.push_back (shareFact (exchange, "最大一笔卖出", sale.code, sale.name + " " + moneyText (sale.money)));
 }
 
-// Adds what institutions bought on balance, and the broker's branch that traded the largest number of different shares.
+// Adds how much more institutions bought than they sold, and the broker's branch that traded the largest number of different shares.
 void addMostActive (const Activity& institutions, const Activities& branches, FigureTable& table)
 {
     if (! institutions.codes.empty())
@@ -157,6 +149,24 @@ void addMostActive (const Activity& institutions, const Activities& branches, Fi
     const auto countCodes = [] (const auto& branch) { return branch.second.codes.size(); };
     const auto& [name, activity] = *std::ranges::max_element (branches, {}, countCodes);
     table.facts.push_back ({ "最活跃的营业部", name, std::to_string (activity.codes.size()) + "只，净额" + market::signedMoney (activity.sums.net()) });
+}
+
+// Fills the table with a row for each purchase and each sale.
+void listSeats (const Exchange& exchange, const std::vector<ListedShare>& shares, const Activities& activities, FigureTable& table)
+{
+    table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::part }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
+    for (const auto& share : shares)
+        for (const auto& seat : share.seats)
+        {
+            if (seat.money == 0)
+                continue;
+            const auto& all = activities.at (seat.name);
+            const auto explanation = seat.name + "当日上榜" + std::to_string (all.codes.size()) + "只股票，共买入" + moneyText (all.sums.bought) + "、卖出"
+                                   + moneyText (all.sums.sold) + "。";
+            const double percentOfTrade = 100 * std::abs (seat.money) / share.amount;
+            table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, percentOfTrade, share.change,
+                                                                 orNull (share.nextDayChange) }, explanation));
+        }
 }
 
 struct InstitutionalTrade { const ListedShare* share; Sums sums; };      // what all institutions bought and sold of a share
@@ -169,6 +179,21 @@ void addNextDayFact (std::vector<InstitutionalTrade> trades, FigureTable& table)
         return;
     const auto rising = std::ranges::count_if (trades, [] (const auto& trade) { return trade.share->nextDayChange > 0; });
     table.facts.push_back ({ "机构净买入的股票次日上涨", std::to_string (rising) + "只", "共" + std::to_string (trades.size()) + "只" });
+}
+
+// Fills the table with what institutions traded. The shares that they bought most of come first.
+void listTrades (const Exchange& exchange, std::vector<InstitutionalTrade> trades, FigureTable& table)
+{
+    std::ranges::stable_sort (trades, std::greater(), [] (const InstitutionalTrade& trade) { return trade.sums.net(); });
+    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
+                      { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
+    for (const auto& [share, sums] : trades)
+    {
+        const double percentOfTrade = 100 * sums.total() / share->amount;
+        const std::vector<json::Value> cells { share->price, share->change, sums.bought, sums.sold, sums.net(), percentOfTrade,
+                                               orNull (share->nextDayChange) };
+        table.rows.push_back (rowOf (exchange, share->code, cells, explanationOf (*share)));
+    }
 }
 
 FigureTable tableOfSeats (const ShareWithSeats& share)
@@ -189,7 +214,7 @@ FigureTable tableOfListDays (const std::vector<ShareWithSeats>& listDays, const 
     table.title = "近一年上榜" + std::to_string (listDays.size()) + "次，之后的涨跌";
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
     for (const auto& share : listDays | std::views::take (rowsShown))
-        table.rows.push_back (plainRow ({ market::dateText (share.day), share.change, sumsOfSeats (share).net(),
+        table.rows.push_back (plainRow ({ market::dateText (share.day), share.change, sumsOf (share).net(),
                                           orNull (afterwards.changeOnNextDay (share.day)), orNull (afterwards.changeWithin5Days (share.day)) }));
     return table;
 }
@@ -205,10 +230,10 @@ void rankSharesWithSeats (Library& library, const std::string&, FigureTable& tab
     double netOfInstitutions = 0;
     for (const auto& share : newest.shares)
     {
-        const auto institutions = sumsOfInstitutions (share);
+        const auto institutions = sumsOf (share, market::institutionSeat);
         const bool hasInstitutions = institutions.total() > 0;
         netOfInstitutions += institutions.net();
-        const std::vector<json::Value> cells { share.price, share.change, share.amount, share.turnover, sumsOfSeats (share).net(),
+        const std::vector<json::Value> cells { share.price, share.change, share.amount, share.turnover, sumsOf (share).net(),
                                                valueIf (hasInstitutions, institutions.net()), orNull (share.nextDayChange), share.reason };
         table.rows.push_back (rowOf (exchange, share.code, cells, explanationOf (share)));
     }
@@ -220,38 +245,25 @@ void rankSharesWithSeats (Library& library, const std::string&, FigureTable& tab
     table.picture = pictureOfNextDay (exchange, newest);
 }
 
-// Lists who traded most of each share with unusual trade, as the newest 龙虎榜 tells: the seats, which are branches of brokers, or institutions.
+// Lists who traded most of each share with unusual trade on the newest day: brokers' branches and institutions.
 void rankSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestSeatList (exchange);
     auto activities = activityBySeat (newest.shares);
-    table.columns = { { "营业部" }, { "方向" }, { "金额", Kind::money }, { "占成交", Kind::part }, { "涨跌幅", Kind::percent }, { "次日涨跌", Kind::percent } };
-    for (const auto& share : newest.shares)
-        for (const auto& seat : share.seats)
-        {
-            if (seat.money == 0)
-                continue;
-            const auto& [codes, sums] = activities[seat.name];
-            const auto explanation = seat.name + "当日上榜" + std::to_string (codes.size()) + "只股票，共买入" + moneyText (sums.bought) + "、卖出"
-                                   + moneyText (sums.sold) + "。";
-            const double percentOfTrade = 100 * std::abs (seat.money) / share.amount;
-            table.rows.push_back (rowOf (exchange, share.code, { seat.name, seat.money > 0 ? "买入" : "卖出", seat.money, percentOfTrade, share.change,
-                                                                 orNull (share.nextDayChange) }, explanation));
-        }
-
+    listSeats (exchange, newest.shares, activities, table);
     auto branches = activities;
     branches.erase (market::institutionSeat);
     addMostActive (activities[market::institutionSeat], branches, table);
     addLargestTrades (exchange, newest.shares, table);
-    std::vector<NamedMoney> netsOfBranches;
+    std::vector<NamedMoney> nets;
     for (const auto& [name, activity] : branches)
-        netsOfBranches.push_back ({ .code = {}, .name = name, .money = activity.sums.net() });
-    table.picture = pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", netsOfBranches);
+        nets.push_back ({ .code = {}, .name = name, .money = activity.sums.net() });
+    table.picture = pictureOfMostBoughtAndSold ("净买入和净卖出最多的营业部", nets);
     table.note = newest.note();
 }
 
-// Lists which shares institutions traded on the newest 龙虎榜, the list of shares with unusual trade. Those that they bought most of come first.
+// Lists what institutions bought and sold of the shares with unusual trade on the newest day.
 void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -260,30 +272,24 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
     std::vector<NamedMoney> nets;
     Sums all;
     for (const auto& share : newest.shares)
-        if (const auto sums = sumsOfInstitutions (share); sums.total() > 0)
-        {
-            trades.push_back ({ &share, sums });
-            nets.push_back ({ share.code, exchange.find (share.code)->name, sums.net() });
-            all.bought += sums.bought;
-            all.sold += sums.sold;
-        }
+    {
+        const auto sums = sumsOf (share, market::institutionSeat);
+        if (sums.total() == 0)
+            continue;
+        trades.push_back ({ &share, sums });
+        nets.push_back ({ share.code, exchange.find (share.code)->name, sums.net() });
+        all.bought += sums.bought;
+        all.sold += sums.sold;
+    }
     table.facts = { { "有机构买卖", std::to_string (trades.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
     addNextDayFact (trades, table);
     table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", nets);
     table.note = newest.note();
-
-    table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
-                      { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
-    std::ranges::stable_sort (trades, std::greater(), [] (const InstitutionalTrade& trade) { return trade.sums.net(); });
-    for (const auto& [share, sums] : trades)
-        table.rows.push_back (rowOf (exchange, share->code, { share->price, share->change, sums.bought, sums.sold, sums.net(),
-                                                              100 * sums.total() / share->amount, orNull (share->nextDayChange) },
-                                     explanationOf (*share)));
+    listTrades (exchange, trades, table);
 }
 
-// Two tables for a share's page: who traded it when it was last on the 龙虎榜, the list of shares with unusual trade, and how its price moved after
-// each time in a year. The page shows the first table above its chart, and the second below.
+// Tells who traded a share when it last had unusual trade, and how its price moved after each such day of a year.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;

@@ -12,8 +12,7 @@ namespace
 {
 struct Stage { bool rising = false; double change = 0; };               // percent
 
-// The stages of a share. In a rising stage the average of 5 days is at least that of 10 days, in a falling stage it is lower.
-// A stage lasts from the close of the day on which the averages cross until the close at their next crossing. The last stage still runs.
+// Divides the past of a share into rising and falling stages. The average price of 5 days is above that of 10 days while the share rises.
 std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& bars)
 {
     constexpr size_t fastDays = 5, slowDays = 10;
@@ -43,7 +42,7 @@ double rounded (double value) { return std::round (value * 100) / 100; }
 struct Gains
 {
     int count = 0, successes = 0;
-    double best = 0, total = 0;
+    double best = 0, sum = 0, capital = 1;
 
     void add (double gain)
     {
@@ -51,51 +50,51 @@ struct Gains
         if (gain > 0)
             ++successes;
         best = std::max (best, gain);
-        total += gain;
+        sum += gain;
+        capital *= 1 + gain / 100;
     }
-    double average() const { return count > 0 ? total / count : 0; }
+    double total() const { return (capital - 1) * 100; }
+    double average() const { return count > 0 ? sum / count : 0; }
     std::string successPercent() const { return json::numberText (count > 0 ? rounded (100.0 * successes / count) : 0); }
 };
 
 std::string timeText (int64_t time) { return market::dateText (time) + " 00:00:00"; }
+
+// Tells what somebody would have gained who held a share only while it was rising, and what he would have lost while it was falling.
+json::Object resultOf (const std::string& code, const std::vector<v1::HisQuote>& days)
+{
+    Gains gains, avoidedLosses;
+    for (const auto& stage : stagesOf (days))
+        if (stage.rising)
+            gains.add (stage.change);
+        else
+            avoidedLosses.add (-stage.change);
+    return { { "secCode", code }, { "firstDate", timeText (days.front().time) }, { "latestDate", timeText (days.back().time) },
+             { "days", days.size() }, { "totalEarning", rounded (gains.total()) },
+             { "attackTimes", gains.count }, { "winRatio", gains.successPercent() },
+             { "maxEarning", rounded (gains.best) }, { "avgEarningRatio", rounded (gains.average()) },
+             { "avoidTimes", avoidedLosses.count }, { "avoidRatio", avoidedLosses.successPercent() },
+             { "maxAvoidLoss", rounded (avoidedLosses.best) }, { "avgAvoidLoss", rounded (avoidedLosses.average()) } };
+}
 }
 }
 
-// What somebody would have earned who held a share only in its rising stages, and the losses that he avoided in the falling ones.
+// Answers with what somebody would have gained who held a share only while it was rising.
 void dvex::QZdata_getLiShiShouYiTongJi (const std::string& code, JsonCallback callback)
 {
     using namespace service;
     answer ("dvex::QZdata_getLiShiShouYiTongJi", { code }, std::move (callback), [code] (Library& library)
     {
-        constexpr size_t mostDays = 1200;
         const auto* security = library.exchange.find (code);
         const bool isShare = security != nullptr && security->type == market::securityTypes::share;
+        constexpr size_t mostDays = 1200;
         const auto end = library.exchange.now() + market::secondsPerDay;
-        std::vector<v1::HisQuote> bars;
+        std::vector<v1::HisQuote> days;
         if (isShare)
-            bars = library.exchange.dayBars (security->code, mostDays, end, market::Adjustment::forward);
-        if (bars.empty())
+            days = library.exchange.dayBars (security->code, mostDays, end, market::Adjustment::forward);
+        if (days.empty())
             return json::Object { { "msg", "没有数据" }, { "state", false } }.text();
-
-        Gains rising, falling;
-        double capital = 1;
-        for (const auto& stage : stagesOf (bars))
-        {
-            if (stage.rising)
-            {
-                rising.add (stage.change);
-                capital *= 1 + stage.change / 100;
-            }
-            else
-                falling.add (-stage.change);             // an avoided loss counts as a gain
-        }
-        const json::Object row { { "secCode", security->code }, { "firstDate", timeText (bars.front().time) },
-                                 { "latestDate", timeText (bars.back().time) }, { "days", bars.size() },
-                                 { "totalEarning", rounded ((capital - 1) * 100) },
-                                 { "attackTimes", rising.count }, { "winRatio", rising.successPercent() },
-                                 { "maxEarning", rounded (rising.best) }, { "avgEarningRatio", rounded (rising.average()) },
-                                 { "avoidTimes", falling.count }, { "avoidRatio", falling.successPercent() },
-                                 { "maxAvoidLoss", rounded (falling.best) }, { "avgAvoidLoss", rounded (falling.average()) } };
-        return json::Object { { "msg", "成功" }, { "state", true }, { "data", json::Object { { "list", json::Array().add (row) } } } }.text();
+        const json::Object data { { "list", json::Array().add (resultOf (security->code, days)) } };
+        return json::Object { { "msg", "成功" }, { "state", true }, { "data", data } }.text();
     });
 }
