@@ -26,22 +26,22 @@ private:
     static constexpr size_t mostResults = 6;
     struct Entry { Key key; std::mutex mutex {}; std::optional<Result> result {}; };
 
-    // The entry of a key. A new one has no result yet, and takes the place of the entry that was used least recently.
+    // Finds the entry of a key, or adds one that has no result yet.
     std::shared_ptr<Entry> entryOf (const Key& key)
     {
         std::lock_guard lock (mutex);
-        if (const auto running = Library::running(); owner.lock() != running)
-        {
-            owner = running;
+        const auto running = Library::running();
+        if (owner.lock() != running)
             lastUsedAtEnd.clear();
-        }
+        owner = running;
         const auto found = std::ranges::find (lastUsedAtEnd, key, &Entry::key);
-        const auto entry = found != lastUsedAtEnd.end() ? *found : std::make_shared<Entry> (key);
-        std::erase (lastUsedAtEnd, entry);
-        lastUsedAtEnd.push_back (entry);
+        if (found != lastUsedAtEnd.end())
+            std::rotate (found, std::next (found), lastUsedAtEnd.end());
+        else
+            lastUsedAtEnd.push_back (std::make_shared<Entry> (key));
         if (lastUsedAtEnd.size() > mostResults)
             lastUsedAtEnd.erase (lastUsedAtEnd.begin());
-        return entry;
+        return lastUsedAtEnd.back();
     }
 
     std::mutex mutex;

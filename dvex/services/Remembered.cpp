@@ -62,25 +62,29 @@ std::string Remembered::contentOfFile() const
 // Saves a change soon, together with what else changes until then.
 void Remembered::saveAfter (Milliseconds delay)
 {
-    if (! willBeSaved)
+    if (! hasUnsavedChanges)
         executor.postAfter (delay, [this] { save(); });
-    willBeSaved = true;
+    hasUnsavedChanges = true;
 }
 
-// Writes the file if anything has changed. If that isn't possible now, it is tried again after five seconds.
+// The new content of the file if it must be written. From now on, it counts as saved.
+std::optional<std::string> Remembered::takeUnsavedContent()
+{
+    const std::lock_guard lock (mutex);
+    if (! std::exchange (hasUnsavedChanges, false))
+        return {};
+    return contentOfFile();
+}
+
+// Saves what has changed. If that fails, it is tried again soon.
 void Remembered::save()
 {
     const std::lock_guard oneAtATime (savingMutex);
-    std::unique_lock lock (mutex);
-    if (! willBeSaved)
+    const auto content = takeUnsavedContent();
+    if (! content || writeFile (rememberedFile, *content, 0600))
         return;
-    willBeSaved = false;
-    const auto content = contentOfFile();
-    lock.unlock();
-    const bool isWritten = writeFile (rememberedFile, content, 0600);
-    lock.lock();
-    if (! isWritten)
-        saveAfter (Milliseconds (5000));
+    const std::lock_guard lock (mutex);
+    saveAfter (Milliseconds (5000));
 }
 
 std::vector<v1::Minimal> Remembered::recentlyBrowsed()
@@ -103,7 +107,6 @@ std::vector<Remembered::WatchList> Remembered::watchListsOf (const std::string& 
     return lists != listsByUser.end() ? lists->second : std::vector<WatchList>();
 }
 
-// Keeps a watch list of this user, in place of his former list with the same name.
 void Remembered::putWatchList (const std::string& user, const WatchList& list)
 {
     const auto lock = lockAndLoad();
@@ -144,7 +147,6 @@ int v1::QZdata_getRecentBrowse (std::vector<ObjInfo>& out, int max)
     return static_cast<int> (out.size());
 }
 
-// Keeps the securities that the user browsed last, for the next start of the program.
 void v1::QZdata_putRecentBrowseInfo (const std::vector<ObjInfo>& securities)
 {
     std::vector<Minimal> codesAndNames;

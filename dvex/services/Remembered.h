@@ -2,6 +2,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 
 #include <dvex/records.h>
 
@@ -28,12 +29,13 @@ public:
 private:
     std::unique_lock<std::mutex> lockAndLoad();
     void saveAfter (runtime::Milliseconds delay);
+    std::optional<std::string> takeUnsavedContent();
     std::string contentOfFile() const;
 
     runtime::Executor& executor;
     std::mutex mutex, savingMutex;
     std::vector<v1::Minimal> browsed;
     std::map<std::string, std::vector<WatchList>> listsByUser;
-    bool isLoaded = false, willBeSaved = false;
+    bool isLoaded = false, hasUnsavedChanges = false;
 };
 }

@@ -36,8 +36,11 @@ private:
     struct Found { Match match; const Entry* entry; };
 
     static bool isWanted (const Entry& entry, int mask);
-    void addSecurity (const v1::ObjInfo& security);
+    static Entry entryOf (Kind kind, const std::string& shortCode, const std::string& name);
+    Entry entryOf (const v1::ObjInfo& security) const;
+    void addKeys (const Entry& entry);
     std::vector<Found> findSecurities (const std::string& text, int mask);
+    std::vector<Found> findFunctionsAndIndicators (const std::string& text, int mask) const;
 
     const market::Exchange& exchange;
     std::once_flag prepared;

@@ -80,42 +80,47 @@ static std::string computeUpToDate (const std::string& request, const Compute& c
     return answer;
 }
 
-// Computes an answer, unless a tester has ordered another text. He can also order an answer as if nothing had been found.
-static std::string computeOrReplace (const Compute& compute, Library& library, const Outcome& orderedByTester)
+// Computes an answer, or gives the one that a test wants instead.
+static std::string computeOrReplace (const Compute& compute, Library& library, const Outcome& testOutcome)
 {
-    if (orderedByTester.kind == Outcome::Kind::replaced)
-        return orderedByTester.text;
+    if (testOutcome.kind == Outcome::Kind::replaced)
+        return testOutcome.text;
     auto text = compute (library);
-    if (orderedByTester.kind == Outcome::Kind::empty)
+    if (testOutcome.kind == Outcome::Kind::empty)
         return withoutContent (json::parse (text)).text;
     return text;
 }
 
-// Answers a request of the program later, on a thread of the library, with what `compute` returns. If that throws, the request fails. A tester can
-// order that it fails or gets another answer, to see how the program copes.
+// The answer to a request, or nothing if the request fails.
+static std::optional<std::string> tryToAnswer (const std::string& request, const Compute& compute, Library& library, const Outcome& testOutcome)
+{
+    if (testOutcome.kind == Outcome::Kind::failed)
+        return {};
+    try
+    {
+        return computeOrReplace (compute, library, testOutcome);
+    }
+    catch (const std::exception& error)
+    {
+        runtime::log (request + " failed: " + error.what());
+        return {};
+    }
+}
+
+// Answers a request of the program later, on another thread.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
-    const auto running = Library::running();
-    if (! running)
+    const auto library = Library::running();
+    if (! library)
         return;
-    running->request (request, arguments, [&library = *running, request, callback = std::move (callback), compute = std::move (compute)]
-                                          (const Outcome& orderedByTester)
+    auto reply = [request, callback = std::move (callback), compute = std::move (compute), &library = *library] (const Outcome& testOutcome)
     {
-        std::string text;
-        bool hasFailed = orderedByTester.kind == Outcome::Kind::failed;
-        try
-        {
-            if (! hasFailed)
-                text = computeOrReplace (compute, library, orderedByTester);
-        }
-        catch (const std::exception& error)
-        {
-            runtime::log (request + " failed: " + error.what());
-            hasFailed = true;
-        }
+        auto text = tryToAnswer (request, compute, library, testOutcome);
+        const auto status = text ? Status::data : Status::failed;
         if (callback)
-            callback (text, hasFailed ? Status::failed : Status::data);
-    }, server);
+            callback (std::move (text).value_or (""), status);
+    };
+    library->request (request, arguments, std::move (reply), server);
 }
 
 // Answers a request of the program with what `compute` returns, later and on a thread of the library.
@@ -152,53 +157,44 @@ public:
     {
     }
 
-    void push (const std::string& text)
-    {
-        runInTurn ([this, text]
-        {
-            if (! ended)
-                send (text, Status::data);
-        });
-    }
-
-    void end() override
-    {
-        runInTurn ([this]
-        {
-            const bool hadEnded = ended.exchange (true);
-            if (! hadEnded)
-                send ("", Status::ended);
-        });
-    }
+    void push (const std::string& text) { runInTurn ([this, text] { if (! ended) send (text, Status::data); }); }
+    void end() override { runInTurn ([this] { if (! ended.exchange (true)) send ("", Status::ended); }); }
     void connectionLost() override { end(); }
 
     bool needsChecks() const override { return feed.pushNews && ! ended; }
 
-    // Lets the feed push what is new since the last check. After a change by hand the check is urgent, and comes without a pause.
+    // Pushes what is new since the last check.
     void checkForChanges (runtime::Clock::time_point now, bool isUrgent) override
     {
         const bool isPausing = now < endOfPause.load() && ! isUrgent;
-        if (! feed.pushNews || isPausing || isBusy())
+        if (isPausing || isBusy() || ! needsChecks())
             return;
         endOfPause = now + leastPause;
-        runInTurn ([this]
-        {
-            if (ended)
-                return;
-            const CheckTimes times { lastCheck, library.exchange.now() };
-            lastCheck = times.now;
-            feed.pushNews (library, arguments, times);
-        });
+        runInTurn ([this] { pushNews(); });
     }
 
     const Arguments arguments;
     const Feed& feed;
 
 private:
+    void pushNews()
+    {
+        if (ended)
+            return;
+        const CheckTimes times { lastCheck, library.exchange.now() };
+        lastCheck = times.now;
+        feed.pushNews (library, arguments, times);
+    }
+
     Library& library;
     std::atomic<runtime::Clock::time_point> endOfPause { runtime::Clock::time_point() };
     int64_t lastCheck = library.exchange.now();
 };
+
+void endUnlessConnectedSoon (const std::shared_ptr<Subscription>& subscription, Library& library)
+{
+    library.executor.postAfter (std::chrono::seconds (1), [subscription, &library] { if (! library.connection.isConnected()) subscription->end(); });
+}
 }
 
 Feed::Feed (std::string feedName, PushNews functionForNews) : name (std::move (feedName)), pushNews (std::move (functionForNews))
@@ -212,7 +208,7 @@ std::vector<Feed*>& Feed::all()
     return feeds;
 }
 
-// From now on, the callback gets what this feed pushes for these arguments. If there is still no connection after a second, the subscription ends.
+// Lets a callback receive what this feed pushes from now on.
 void Feed::subscribe (const Arguments& arguments, TextCallback callback)
 {
     const auto library = Library::running();
@@ -221,13 +217,8 @@ void Feed::subscribe (const Arguments& arguments, TextCallback callback)
     library->calls.record (name + "::subscribe", arguments);
     const auto subscription = std::make_shared<Subscription> (*library, *this, arguments, std::move (callback));
     library->registrations.add (keyOf (*this, arguments), subscription);
-
     if (! library->connection.isConnected())
-        library->executor.postAfter (std::chrono::seconds (1), [subscription, &connection = library->connection]
-        {
-            if (! connection.isConnected())
-                subscription->end();
-        });
+        endUnlessConnectedSoon (subscription, *library);
 }
 
 void Feed::unsubscribe (const Arguments& arguments)

@@ -34,29 +34,29 @@ static bool isBefore (const RankedMember& a, const RankedMember& b, bool descend
     return descending ? a.value > b.value : a.value < b.value;
 }
 
-// Ranks the members of a block by one quote field, and returns `count` of them from the place `start` on. A count of 0 means all.
-// A member without a value gets 0, and so do all members if the field can't be ranked.
-static std::vector<RankedMember> rankMembers (const market::Exchange& exchange, const std::vector<std::string>& codes, const LabelExSort& wanted)
+// The members of a block with their values in a quote field, such as the price.
+static std::vector<RankedMember> readValues (const market::Exchange& exchange, const std::vector<std::string>& codes, int fieldId)
 {
-    const bool canBeRanked = std::ranges::find (sortableFields, wanted.fieldId) != std::end (sortableFields);
-    const auto values = canBeRanked ? exchange.fieldValues (codes, wanted.fieldId) : std::vector<double> (codes.size(), 0.0);
+    const bool canBeRanked = std::ranges::find (sortableFields, fieldId) != std::end (sortableFields);
+    const auto values = canBeRanked ? exchange.fieldValues (codes, fieldId) : std::vector<double> (codes.size(), 0.0);
     std::vector<RankedMember> members (codes.size());
     for (size_t i = 0; i < codes.size(); ++i)
         members[i] = { &codes[i], values[i] };
-
-    const auto size = std::ssize (members);
-    const auto begin = std::clamp<ptrdiff_t> (wanted.start, 0, size);
-    const auto end = wanted.count > 0 ? std::min (begin + wanted.count, size) : size;
-    std::partial_sort (members.begin(), members.begin() + end, members.end(),
-                       [&] (const auto& a, const auto& b) { return isBefore (a, b, wanted.descending); });
-    std::vector<RankedMember> wantedMembers (members.begin() + begin, members.begin() + end);
-    for (auto& member : wantedMembers)
-        if (std::isnan (member.value))
-            member.value = 0;
-    return wantedMembers;
+    return members;
 }
 
-// Writes a ranking as it is sent: the code, value and name of each member.
+// Ranks the members of a block, and returns the wanted part of the ranking.
+static std::vector<RankedMember> rankMembers (const market::Exchange& exchange, const std::vector<std::string>& codes, const LabelExSort& wanted)
+{
+    auto members = readValues (exchange, codes, wanted.fieldId);
+    const auto size = std::ssize (members);
+    const auto first = std::clamp<ptrdiff_t> (wanted.start, 0, size);
+    const auto end = wanted.count > 0 ? std::min (first + wanted.count, size) : size;
+    std::partial_sort (members.begin(), members.begin() + end, members.end(),
+                       [&] (const auto& a, const auto& b) { return isBefore (a, b, wanted.descending); });
+    return { members.begin() + first, members.begin() + end };
+}
+
 static norvek::FullSortResponse sortMessage (const market::Exchange& exchange, const std::vector<RankedMember>& ranking)
 {
     auto message = std::make_shared<norvek::SortMessage>();
@@ -65,7 +65,7 @@ static norvek::FullSortResponse sortMessage (const market::Exchange& exchange, c
     for (const auto& [code, value] : ranking)
     {
         const auto* security = exchange.find (*code);
-        message->rows.push_back ({ *code, value });
+        message->rows.push_back ({ *code, std::isnan (value) ? 0 : value });
         message->names.push_back (security == nullptr ? "" : security->name);
     }
     return { message };
@@ -82,7 +82,6 @@ static std::string labelText (const LabelExSort& label)
 class SortWatch : public Watch<norvek::FullSortResponse>
 {
 public:
-    // Even after a change by hand, the program gets the order at most every three seconds.
     SortWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExSort& chosen, IBlockSort::Callback callback)
         : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)),
           wantedOrder (chosen), codes (owner.exchange.findBlock (chosen.blockId)->members)
@@ -108,13 +107,13 @@ private:
         send (sortMessage (exchange, ranking), Status::data);
     }
 
-    // While the market trades, the order may change every second. Otherwise it changes only by hand, which asks for an urgent check.
+    // Gives another number whenever the order may have changed: each second while the market trades, and after a change by hand.
     uint64_t changeCount() const override
     {
+        constexpr uint64_t mostChangesByHand = 65536;
         const auto now = exchange.now();
-        const auto secondOfTrade = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
-        constexpr int bitsOfUrgentChecks = 16;           // above them, the time can't make up for one: a tester may set it back
-        return (secondOfTrade << bitsOfUrgentChecks) + library.registrations.urgentCheckCount();
+        const auto second = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
+        return second * mostChangesByHand + library.registrations.urgentCheckCount();
     }
 
     const LabelExSort wantedOrder;
@@ -143,24 +142,24 @@ unsigned IBlockSort::removeCallback (const std::string& key)
     return service::removeWatch (service::sortKind, service::labelText (static_cast<SortObject*> (this)->label), key);
 }
 
-// Answers once with the present ranking of a block's members. For tests of the program, a tester can order that this fails or finds nothing.
+// Answers once with the present ranking of a block's members.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
     const auto library = service::Library::running();
     if (! library)
         return;
     library->request ("IBlockSort::get_once", { service::labelText (label) },
-                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& orderedByTester)
+                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& testOutcome)
     {
         if (! callback)
             return;
         const auto* block = exchange.findBlock (label.blockId);
-        const bool hasFailed = orderedByTester.kind == service::Outcome::Kind::failed || block == nullptr;
-        const bool mustFindNothing = orderedByTester.kind != service::Outcome::Kind::normal;
-        norvek::FullSortResponse response;
-        if (! hasFailed && ! mustFindNothing)
-            response = service::sortMessage (exchange, service::rankMembers (exchange, block->members, label));
-        callback (response, hasFailed ? service::Status::failed : service::Status::data);
+        if (block == nullptr || testOutcome.kind == service::Outcome::Kind::failed)
+            return callback ({}, service::Status::failed);
+        if (testOutcome.kind != service::Outcome::Kind::normal)
+            return callback ({}, service::Status::data);
+        const auto ranking = service::rankMembers (exchange, block->members, label);
+        callback (service::sortMessage (exchange, ranking), service::Status::data);
     });
 }
 

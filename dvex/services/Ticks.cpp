@@ -19,9 +19,9 @@ public:
 
 private:
     // Sends all trades of the day. The newest are on screen first, so they are sent first. The earlier ones follow in batches.
-    void sendSnapshot (bool receiverHasOldState) override
+    void sendSnapshot (bool receiverHasOldData) override
     {
-        if (receiverHasOldState)
+        if (receiverHasOldData)
             clearReceiver();
         previousClose = exchange.snapshot (code).quote.previousClose;
         const auto ticks = exchange.ticks (code);
@@ -78,9 +78,9 @@ public:
 
 private:
     // Sends all prices of the day with the shares that were traded at each.
-    void sendSnapshot (bool receiverHasOldState) override
+    void sendSnapshot (bool receiverHasOldData) override
     {
-        if (receiverHasOldState)
+        if (receiverHasOldData)
             clearReceiver();
         previousClose = exchange.snapshot (code).quote.previousClose;
         sharesSentAtPrice.clear();
@@ -93,13 +93,14 @@ private:
             deliverPrices (std::move (prices));
     }
 
-    // The receiver forgets the prices of the day before. True: the prices of the new day are sent next.
+    // Makes the receiver forget the prices of the day before.
     bool beginNewDay() override
     {
         previousClose = exchange.snapshot (code).quote.previousClose;
         sharesSentAtPrice.clear();
         clearReceiver();
-        return true;
+        constexpr bool hasChangesToSend = true;
+        return hasChangesToSend;
     }
 
     // The prices at which more shares were traded than the receiver was told. From now on they count as told.

@@ -57,24 +57,29 @@ public:
     }
 
 private:
-    // Reads the file once for each start of the library. Tests start it several times, in other folders. A damaged file is set aside.
     void loadIfNeeded (Library& library)
     {
         const bool isLoaded = loadedFor.lock().get() == &library;
         if (isLoaded)
             return;
-        loadedFor = Library::running();                  // this is `library`, as a pointer that notices its end
+        loadedFor = Library::running();
         listsByUser.clear();
-        const json::Object exampleOfForm { { "*", json::Array().add (format.writeEntry ({})) } };        // for any user ("*"), a list of such entries
-        const auto root = runtime::readOwnJson (format.file, exampleOfForm.text());
-        if (root.IsObject())
-            for (const auto& [userId, entries] : root.GetObject())
-            {
-                auto& list = listsByUser[userId.GetString()];
-                for (const auto& entry : entries.GetArray())
-                    list.push_back (format.readEntry (entry));
-            }
+        readFile();
         addSamples (library);
+    }
+
+    void readFile()
+    {
+        const json::Object example { { "*", json::Array().add (format.writeEntry ({})) } };
+        const auto root = runtime::readOwnJson (format.file, example.text());
+        if (! root.IsObject())
+            return;
+        for (const auto& [userId, entries] : root.GetObject())
+        {
+            auto& list = listsByUser[userId.GetString()];
+            for (const auto& entry : entries.GetArray())
+                list.push_back (format.readEntry (entry));
+        }
     }
 
     // Gives the sample account its first entries, unless the file already has a list for it.

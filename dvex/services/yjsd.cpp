@@ -52,18 +52,18 @@ std::string newKey (const Combinations& combinations)
     return std::to_string (key);
 }
 
-// Tells the user's devices that one of his combinations was added, changed or deleted. The server keeps them as a tree: a message on a new
-// combination names the node of all combinations, and any other message the combination's own node.
+// Tells the user's devices that one of his combinations was added, changed or deleted.
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
-    const auto nodeOfAll = "/" + userId + "/YiJianSanDiao", ownNode = nodeOfAll + "/" + combination.key;
+    const auto folder = "/" + userId + "/YiJianSanDiao", path = folder + "/" + combination.key;
+    const auto& addTime = combination.key;
     std::string message;
     if (event == NodeEvent::created)
-        message = nodeMessage (nodeOfAll, json::Object { { combination.key, recordOf (combination) } }.text(), event);
-    else if (event == NodeEvent::changed)                // a key is the time at which the combination was added
-        message = nodeMessage (ownNode, recordOf (combination).add ("addTime", combination.key).text(), event);
+        message = nodeMessage (folder, json::Object { { combination.key, recordOf (combination) } }.text(), event);
+    else if (event == NodeEvent::changed)
+        message = nodeMessage (path, recordOf (combination).add ("addTime", addTime).text(), event);
     else
-        message = nodeMessage (ownNode, "", event);
+        message = nodeMessage (path, "", event);
     changes.pushToSubscribers ({ userId }, message);
 }
 
@@ -105,7 +105,6 @@ ChangeResult saveCombination (Library& library, const std::string& userId, Combi
     return result;
 }
 
-// Deletes the user's combination that has this key.
 ChangeResult deleteCombination (Library& library, const std::string& userId, const std::string& key)
 {
     if (userId.empty())
@@ -144,27 +143,31 @@ const Command elsewhere { "elsewhere combination", "<name> [<signals> [<ranges>]
     return json::Object { { "userid", userId }, { "key", combination.key } };
 } };
 
-// The shares of these blocks that gave all of the signals lately, each of them once. ST in a name warns that the share may lose its listing.
+// The codes of all shares in these blocks, each of them once.
+std::vector<std::string> membersOf (const market::Exchange& exchange, const std::string& blockIds)
+{
+    std::vector<std::string> codes;
+    std::unordered_set<std::string> known;
+    for (const auto& id : runtime::split (blockIds, ","))
+        if (const auto* block = exchange.findBlock (id))
+            for (const auto& code : block->members)
+                if (known.insert (code).second)
+                    codes.push_back (code);
+    return codes;
+}
+
+// The shares in these blocks that lately gave all of the signals. "ST" in a name warns that the share may lose its listing.
 std::vector<std::string> findShares (Library& library, const std::string& blockIds, const std::vector<market::SignalSet>& signals, bool excludeST)
 {
     const auto lastUpdate = Pool::find ("yijiansandiao")->updateTime (library);
     const auto recentSignals = RecentSignals::at (library, lastUpdate);
-    const auto isWanted = [&] (const std::string& code)
+    auto codes = membersOf (library.exchange, blockIds);
+    std::erase_if (codes, [&] (const std::string& code)
     {
         const auto* share = library.exchange.find (code);
         const bool isExcluded = share == nullptr || (excludeST && share->name.find ("ST") != std::string::npos);
-        return ! isExcluded && std::ranges::all_of (signals, [&] (auto signal) { return recentSignals->gaveSignal (code, signal); });
-    };
-    std::vector<std::string> codes;
-    std::unordered_set<std::string> found;
-    for (const auto& id : runtime::split (blockIds, ","))
-        if (const auto* block = library.exchange.findBlock (id))
-            for (const auto& code : block->members)
-                if (isWanted (code) && ! found.contains (code))
-                {
-                    found.insert (code);
-                    codes.push_back (code);
-                }
+        return isExcluded || ! std::ranges::all_of (signals, [&] (auto signal) { return recentSignals->gaveSignal (code, signal); });
+    });
     return codes;
 }
 }
@@ -172,7 +175,6 @@ std::vector<std::string> findShares (Library& library, const std::string& blockI
 
 using namespace service;
 
-// Answers with all combinations of the user, by their keys.
 void oneKeyCombinations::get (const std::string& userId, JsonCallback callback)
 {
     answer ("yjsd::get", { userId }, std::move (callback), [userId] (Library& library)

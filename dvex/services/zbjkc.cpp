@@ -24,18 +24,19 @@ constexpr Room rooms[] { { "twkzbj", "盘中热点梳理", "陈知远", live, fa
                          { "TwkZbjSixMarketing", "早盘复盘与策略", "周克明", over, false, -1 },
                          { "TwkZbjSixService", "强势板块复盘", "许听澜", over, true, -2 } };
 
-// The present lesson of the live room with this channel. An unknown channel has a lesson without content.
+// The present lesson in a live room. An unknown room has a lesson without content.
 json::Object lessonOf (const service::Library& library, const std::string& channel)
 {
     const auto room = std::ranges::find (rooms, channel, &Room::channel);
     if (room == std::end (rooms))
         return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", int { none } }, { "hasvod", 0 } };
 
-    const auto startHour = library.exchange.now() / hour + room->beginsIn, start = startHour * hour;
-    const auto id = startHour * 10 + (room - rooms);     // differs for each hour and room
-    return { { "title", room->title }, { "nickname", room->teacher }, { "start", market::clockText (start) },
-             { "end", market::clockText (start + hour) }, { "url", "http://live.tarnwick.test/room" }, { "status", int { room->status } },
-             { "hasvod", int { room->recorded } }, { "id", id }, { "rid", id } };
+    const auto startHour = library.exchange.now() / hour + room->beginsIn;
+    const auto start = startHour * hour, end = start + hour;
+    const auto roomNumber = room - rooms, id = startHour * 10 + roomNumber;
+    return { { "title", room->title }, { "nickname", room->teacher }, { "start", market::clockText (start) }, { "end", market::clockText (end) },
+             { "url", "http://live.tarnwick.test/room" }, { "status", int { room->status } }, { "hasvod", int { room->recorded } },
+             { "id", id }, { "rid", id } };
 }
 
 // Each hour has another lesson. Subscriptions name the room by its channel.
@@ -46,14 +47,15 @@ service::Feed lessons { "zbjkc", [] (service::Library& library, const service::A
         lessons.pushToSubscribers (subscription, service::nodeMessage ("/zbj/" + channel, "[" + lessonOf (library, channel).text() + "]"));
 } };
 
-// The channel of the live room that users of this level see.
+// The live room that users of this level see.
 const char* channelFor (const std::string& userLevel)
 {
-    if (userLevel == "66")
-        return "TwkZbjSixService";
-    if (userLevel == "5" || userLevel == "4")
-        return "TwkZbjSixMarketing";
-    return userLevel == "3" ? "TwkZbjFourMarketing" : "twkzbj";
+    constexpr std::pair<const char*, const char*> channelsByLevel[] { { "3", "TwkZbjFourMarketing" }, { "4", "TwkZbjSixMarketing" },
+                                                                      { "5", "TwkZbjSixMarketing" }, { "66", "TwkZbjSixService" } };
+    for (const auto& [level, channel] : channelsByLevel)
+        if (userLevel == level)
+            return channel;
+    return "twkzbj";
 }
 }
 

@@ -57,8 +57,7 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. The first answer after subscribing is noted as sent, so that pushes bring only what came later.
-    // Further answers aren't noted: the next push would leave out what is new in them.
+    // Answers with all limit-ups of today.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
@@ -67,7 +66,7 @@ public:
             const std::lock_guard lock (mutex);
             if (lastSent == nullptr)
                 lastSent = today;
-            const Day emptyDay;                          // compared with it, everything is new
+            const Day emptyDay;
             return service::numbered (findNew (emptyDay, *today)).text();
         });
     }
@@ -80,13 +79,13 @@ public:
     void unsubscribe() { feed.unsubscribe ({}); }
 
 private:
+    // Pushes the limit-ups that are new since the last message.
     void pushNew (service::Library& library)
     {
         const auto today = library.limitUps.today();
-        const auto former = replaceLastSent (today);
-        if (former == nullptr || former == today)
-            return;
-        const auto records = findNew (*former, *today);
+        const auto lastDay = replaceLastSent (today);
+        const bool hasChanged = lastDay != nullptr && lastDay != today;
+        const auto records = hasChanged ? findNew (*lastDay, *today) : std::vector<json::Value>();
         if (! records.empty())
             feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
     }

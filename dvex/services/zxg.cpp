@@ -40,12 +40,11 @@ UserLists<WatchList>& savedWatchLists()
     return instance;
 }
 
-// Answers a request to change a user's watch lists. Its arguments begin with the user's id and the form-encoded name of a list.
-// `change` gets the lists and this name in plain text.
+// Lets `edit` change the watch lists of a user, and answers whether that was possible.
 void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
-                       std::function<ChangeResult (WatchLists& lists, const std::string& name)> change)
+                       std::function<ChangeResult (WatchLists& lists, const std::string& name)> edit)
 {
-    answerChange (call, arguments, std::move (callback), [arguments, change = std::move (change)] (Library& library)
+    answerChange (call, arguments, std::move (callback), [arguments, edit = std::move (edit)] (Library& library)
     {
         const auto& userId = arguments[0];
         const auto name = runtime::decoded (arguments[1]);
@@ -53,8 +52,7 @@ void changeWatchLists (const std::string& call, const runtime::Arguments& argume
             return refusal (notSignedIn, "请先登录");
         if (name.empty() || name.find_first_of (" /\\") != std::string::npos)
             return refusal (invalidName, "板块名称无效");
-
-        const auto result = savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return change (lists, name); });
+        const auto result = savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return edit (lists, name); });
         if (result == accepted)
             return successAnswer();
         return refusal (result, result == nameTaken ? "存在同名板块" : "没有这个板块");
@@ -140,17 +138,18 @@ void cloudWatchLists::remove (const std::string& userId, const std::string& list
 }
 
 // Renames a watch list of the user, unless another of his lists has the new name.
-void cloudWatchLists::rename (const std::string& userId, const std::string& newList, const std::string& oldList, JsonCallback callback)
+void cloudWatchLists::rename (const std::string& userId, const std::string& encodedNewName, const std::string& encodedOldName, JsonCallback callback)
 {
-    const auto oldName = runtime::decoded (oldList);     // changeWatchLists decodes only the first name, which is the new one
-    changeWatchLists ("zxg::rename", { userId, newList, oldList }, std::move (callback), [oldName] (WatchLists& lists, const std::string& newName)
+    const auto oldName = runtime::decoded (encodedOldName);
+    changeWatchLists ("zxg::rename", { userId, encodedNewName, encodedOldName }, std::move (callback),
+                      [oldName] (WatchLists& lists, const std::string& newName)
     {
-        const auto renamed = find (lists, oldName);
-        if (renamed == lists.end())
+        const auto list = find (lists, oldName);
+        if (list == lists.end())
             return notFound;
         if (newName != oldName && find (lists, newName) != lists.end())
             return nameTaken;
-        renamed->name = newName;
+        list->name = newName;
         return accepted;
     });
 }
