@@ -1,5 +1,6 @@
 #include "platform/crash_record/CrashRecord.h"
 
+#include <charconv>
 #include <chrono>
 #include <climits>
 #include <csignal>
@@ -35,13 +36,14 @@ struct FixedText
             text[length++] = *added;
     }
 
-    // Puts zeros in front of a number that has fewer digits.
+    // Adds a number, with zeros in front if it has too few digits.
     void addNumber (long number, int fewestDigits = 1)
     {
-        if (number >= 10 || fewestDigits > 1)
-            addNumber (number / 10, fewestDigits - 1);
-        const char digit[] { static_cast<char> ('0' + number % 10), 0 };
-        add (digit);
+        char digits[24] {};
+        const char* end = std::to_chars (digits, digits + sizeof (digits) - 1, number).ptr;
+        for (auto count = end - digits; count < fewestDigits; ++count)
+            add ("0");
+        add (digits);
     }
 };
 
@@ -53,7 +55,6 @@ void addTime (FixedText& text)
     const auto midnight = floor<days> (now);
     const year_month_day date (midnight);
     const hh_mm_ss timeOfDay (now - midnight);
-
     text.addNumber (static_cast<int> (date.year()), 4);
     text.addNumber (static_cast<unsigned> (date.month()), 2);
     text.addNumber (static_cast<unsigned> (date.day()), 2);
@@ -99,11 +100,10 @@ void writeRecord (int signal, int code)
     reason.add ("signal ");
     reason.addNumber (signal);
     reason.add (" code ");
-    reason.addNumber (std::abs (code));                  // addNumber knows no minus sign
+    reason.addNumber (std::abs (code));
     reason.add ("\n");
     reason.add (versionLine);
     writeText (record, reason.text);
-
     void* calls[64];
     backtrace_symbols_fd (calls, backtrace (calls, 64), record);
     writeText (record, "\n");
@@ -132,6 +132,21 @@ void removeOldRecords (const juce::File& folder)
 }
 }
 
+// The first call of backtrace() loads a library, which isn't possible during a crash.
+static void prepareBacktrace() { void* calls[1]; backtrace (calls, 1); }
+
+// Calls onCrash() when the program crashes.
+static void catchCrashes()
+{
+    const stack_t stack { .ss_sp = signalStack, .ss_flags = 0, .ss_size = sizeof (signalStack) };
+    sigaltstack (&stack, nullptr);
+    struct sigaction action {};
+    action.sa_sigaction = onCrash;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | (int) SA_RESETHAND | SA_NODEFER;
+    for (const int signal : crashSignals)
+        sigaction (signal, &action, nullptr);
+}
+
 // From now on, a crash writes a record of what happened into the folder dump.
 void installCrashRecord (int build, const juce::String& version)
 {
@@ -140,18 +155,7 @@ void installCrashRecord (int build, const juce::String& version)
     removeOldRecords (folder);
     (folder.getFullPathName() + "/dump_" + juce::String (build) + "-").copyToUTF8 (pathStart, sizeof (pathStart));
     ("version " + version + "\n").copyToUTF8 (versionLine, sizeof (versionLine));
-
-    void* first[1];
-    backtrace (first, 1);                                // the first call loads a library, which isn't allowed during a crash
-
-    const stack_t stack { .ss_sp = signalStack, .ss_flags = 0, .ss_size = sizeof (signalStack) };
-    sigaltstack (&stack, nullptr);
-
-    // While onCrash runs, its signal has no handler any more (SA_RESETHAND), and can come again at once (SA_NODEFER).
-    struct sigaction action {};
-    action.sa_sigaction = onCrash;
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK | (int) SA_RESETHAND | SA_NODEFER;
-    for (const int number : crashSignals)
-        sigaction (number, &action, nullptr);
+    prepareBacktrace();
+    catchCrashes();
 }
 }

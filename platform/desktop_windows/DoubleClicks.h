@@ -21,44 +21,44 @@ public:
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
     void ignoreSecondClick() { ignoresSecondClick = ! isWheel (latestClick); }   // if it makes a double click with the latest one
 
-    // The user has clicked a web page. The click may open a window under the mouse, and if it was the first half of a double click, the second half
-    // would press something in that window. So this notes when and where the page was clicked, and shouldIgnore leaves out the second half.
+    // Notes that the user has clicked a web page. If he clicks twice, the second click won't press anything in a window that the first has opened.
     void pageClicked (Time time)
     {
-        latestClick = { .time = time, .button = Button1 };
-        Window root, child;
-        int xInRoot, yInRoot;
-        unsigned buttons;
-        XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &latestClick.x_root, &latestClick.y_root,
-                       &xInRoot, &yInRoot, &buttons);
+        const auto mouse = getMousePosition();
+        latestClick = { .time = time, .x_root = mouse.x, .y_root = mouse.y, .button = Button1 };
         ignoresSecondClick = true;
     }
 
-    // Whether to ignore the second click of a double click: the first has done all, or has made another window appear under the mouse.
+    // Whether to ignore a click: the second of a double click whose first has done all, or has opened another window under the mouse.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
         const auto& click = event.xbutton;
         const bool isInOtherWindow = click.window != latestClick.window && ! isWheel (click);
-        if (makesDoubleClick (click) && (ignoresSecondClick || isInOtherWindow))
-        {
-            ignoresSecondClick = true;                   // and a third one
-            return true;
-        }
-        ignoresSecondClick = false;
-        latestClick = click;
-        tellWebPages();
-        return false;
+        const bool isIgnored = makesDoubleClick (click) && (ignoresSecondClick || isInOtherWindow);
+        if (! isIgnored)
+            noteClick (click);
+        ignoresSecondClick = isIgnored;
+        return isIgnored;
     }
 
 private:
-    // The click may close a menu or dialog above a web page, which would get the second click. So the page, which belongs to another process, reads
-    // here when and where the first click was. A message to it could come too late.
-    void tellWebPages() const
+    static juce::Point<int> getMousePosition()
     {
-        const auto x = static_cast<unsigned long> (latestClick.x_root), y = static_cast<unsigned long> (latestClick.y_root);
-        setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { latestClick.time, x, y });
+        Window root, child;
+        int x = 0, y = 0, xInWindow, yInWindow;
+        unsigned buttons;
+        XQueryPointer (getDisplay(), DefaultRootWindow (getDisplay()), &root, &child, &x, &y, &xInWindow, &yInWindow, &buttons);
+        return { x, y };
+    }
+
+    // Notes a click for this program, and for its web pages, which belong to another process.
+    void noteClick (const XButtonEvent& click)
+    {
+        latestClick = click;
+        const auto x = static_cast<unsigned long> (click.x_root), y = static_cast<unsigned long> (click.y_root);
+        setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
     }
 
     // Whether the user has clicked twice: now, and just before at the same place.

@@ -34,30 +34,28 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// How many pixels make one unit of the free part that the desktop tells: 1, except where KDE scales a Wayland session and counts in larger units.
+// How many pixels make one unit of the desktop's free part. Some desktops use larger units when they scale all windows.
 static double getPixelsPerUnit (juce::Rectangle<double> freePart)
 {
     const auto root = DefaultRootWindow (getDisplay());
-    const auto desktopSize = getWindowProperty (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);             // width and height
+    const auto desktopSize = getWindowProperty (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);
     if (desktopSize.size() < 2 || desktopSize[0] == 0)
         return 1;
-
-    // An older KDE, Plasma 5, tells the free part in pixels, and only the desktop's size in larger units. The free part then seems to be larger.
-    const bool isFreePartInPixels = freePart.getRight() > desktopSize[0] || freePart.getBottom() > desktopSize[1];
-    XWindowAttributes allScreens;                        // in pixels
-    if (isFreePartInPixels || XGetWindowAttributes (getDisplay(), root, &allScreens) == 0)
+    const bool isInPixels = freePart.getRight() > desktopSize[0] || freePart.getBottom() > desktopSize[1];
+    XWindowAttributes pixels;
+    if (isInPixels || XGetWindowAttributes (getDisplay(), root, &pixels) == 0)
         return 1;
-    return std::max (1.0, allScreens.width / static_cast<double> (desktopSize[0]));          // a desktop may also be larger than the screens
+    return std::max (1.0, pixels.width / static_cast<double> (desktopSize[0]));
 }
 
-// The part of all screens together that the desktop's panels leave free, in pixels. Empty: the desktop doesn't tell it.
+// The part of the desktop that its panels leave free, in pixels. Empty: the desktop doesn't tell it.
 static juce::Rectangle<int> getFreePixels()
 {
-    const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);        // x, y, width and height
+    const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
     if (area.size() < 4)
         return {};
-    const auto freePart = juce::Rectangle<unsigned long> (area[0], area[1], area[2], area[3]).toDouble();
-    return (freePart * getPixelsPerUnit (freePart)).toNearestInt();
+    const auto inDesktopUnits = juce::Rectangle<unsigned long> (area[0], area[1], area[2], area[3]).toDouble();
+    return (inDesktopUnits * getPixelsPerUnit (inDesktopUnits)).toNearestInt();
 }
 
 // The part of the main screen that the desktop's panels leave free.
@@ -80,7 +78,7 @@ void moveToMainScreen (juce::Component& window)
         window.setCentrePosition (centre + main->userArea.getCentre() - primary->userArea.getCentre());
 }
 
-constexpr double plainDpi = 96;
+constexpr double plainDpi = 96, scaleStep = 0.25;
 
 // The desktop's resolution for texts, in dots per inch: 96 is plain, more means larger texts. The scale of the whole desktop isn't in it.
 static double readTextDpi()
@@ -93,27 +91,34 @@ static double readTextDpi()
     return dpi > 0 ? dpi : plainDpi;
 }
 
-// Scales the program's windows as the desktop scales texts, but never so much that the smallest main window wouldn't fit each screen.
+// How much larger than usual the desktop shows texts, in steps of a quarter.
+static double getDesktopScale()
+{
+    const double scale = std::max (1, readDesktopSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi;
+    return std::round (scale / scaleStep) * scaleStep;
+}
+
+static void useOneScaleForAllScreens()
+{
+    juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
+    refreshScreens();
+}
+
+// Scales the program's windows as the desktop scales texts, but not so much that the smallest main window wouldn't fit a screen.
 void setScaleOfWindows (int smallestWidth, int smallestHeight)
 {
     auto& desktop = juce::Desktop::getInstance();
-
-    // Without XRandR's list of screens, the toolkit has one scale for all of them, which is set below. With the list, it would guess one for each.
-    juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
-    refreshScreens();
-
-    constexpr double step = 0.25;                        // scales between two steps would make lines uneven
-    const double desktopScale = std::max (1, readDesktopSetting ("Gdk/WindowScalingFactor")) * readTextDpi() / plainDpi;
-    double scale = std::round (desktopScale / step) * step;
+    useOneScaleForAllScreens();
+    double scale = getDesktopScale();
     for (const auto& screen : desktop.getDisplays().displays)
     {
         const auto size = screen.totalArea.toDouble();
-        const double largestScale = std::floor (std::min (size.getWidth() / smallestWidth, size.getHeight() / smallestHeight) / step) * step;
-        if (largestScale >= 1)                           // otherwise the window doesn't fit this screen anyway
-            scale = std::min (scale, largestScale);
+        const double scaleThatFits = std::min (size.getWidth() / smallestWidth, size.getHeight() / smallestHeight);
+        if (scaleThatFits >= 1)
+            scale = std::min (scale, std::floor (scaleThatFits / scaleStep) * scaleStep);
     }
     desktop.setGlobalScaleFactor (static_cast<float> (std::max (1.0, scale)));
-    refreshScreens();                                    // the toolkit counts their sizes in the new scale
+    refreshScreens();
 }
 
 }

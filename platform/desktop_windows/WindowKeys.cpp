@@ -22,35 +22,27 @@ static Window getFocused()
     return focused;
 }
 
-// The part of a window with web pages that the toolkit has for keys alone; 0: the window holds no web page.
+// The part of a window that gets its keys. In a window with web pages, the toolkit has a part for keys alone, otherwise it is the window itself.
 static Window findPartForKeys (Window window)
 {
     auto* peer = findPeer (window);
-    return peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
+    const Window part = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
+    return part != 0 ? part : window;
 }
 
-// Whether a window with web pages has the keyboard itself, instead of its part for keys: X passes the keys on to the page under the mouse then.
-static bool wouldPageGetKeys (Window window)
-{
-    const auto partForKeys = findPartForKeys (window);
-    return partForKeys != 0 && partForKeys != window && getFocused() == window;
-}
+// Whether a web page gets the keys that the user types for the window around it.
+static bool doesPageGetKeys (Window window) { return findPartForKeys (window) != window && getFocused() == window; }
 
-// Gives a window the keyboard. The server ignores this if another window has got the keyboard after the given time. The toolkit mostly says "now"
-// (CurrentTime), which always counts, and would take the keyboard from a window that is just opening. So the latest known time replaces it.
+// Gives the keyboard to a window, unless another window has got it after the given time.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
-    auto* peer = findPeer (window);
+    const auto* peer = findPeer (window);
     if (peer != nullptr && ! takesKeys (*peer))
-        return;                                          // the toolkit gives the keys to each clicked window, even to one that ignores them
-
-    const bool isForPopUp = peer != nullptr && isPopUp (*peer);
+        return;
     if (time != CurrentTime)
         lastFocusTime = time;
-    else if (! isForPopUp)                               // pop-ups get the keyboard at once
-        time = lastFocusTime;
-    const auto partForKeys = findPartForKeys (window);
-    XSetInputFocus (getDisplay(), partForKeys != 0 ? partForKeys : window, revert, time);
+    const bool isForPopUp = peer != nullptr && isPopUp (*peer);
+    XSetInputFocus (getDisplay(), findPartForKeys (window), revert, isForPopUp ? time : lastFocusTime);
 }
 
 // Passes on the keyboard of a call-out that closes. The window manager doesn't know that the call-out has it, and some would leave it to nobody.
@@ -60,24 +52,23 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// On Wayland, the desktop may overlook that a call-out has taken the keyboard, and pass no keys on. So the call-out loses it and takes it again.
+// Gives the keyboard to a call-out once more if a Wayland desktop hasn't noticed that the call-out has it.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
-    if (std::getenv ("WAYLAND_DISPLAY") == nullptr || opener == 0)
+    const bool isOnWayland = std::getenv ("WAYLAND_DISPLAY") != nullptr;
+    if (! isOnWayland || opener == 0 || getActiveWindow() != Window { 0 })
         return;
-    if (getActiveWindow() != Window { 0 })               // the desktop knows which window has the keyboard
-        return;
-
     const auto callOut = getFocused();
     const auto* peer = findPeer (callOut);
-    if (peer == nullptr || ! isPopUp (*peer) || callOut == latestOverlookedCallOut)
+    const bool isCallOut = peer != nullptr && isPopUp (*peer);
+    if (! isCallOut || callOut == latestOverlookedCallOut)
         return;
-    latestOverlookedCallOut = callOut;                   // the changes below call this function again, and it might never end
+    latestOverlookedCallOut = callOut;
     XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
 
-// The keyboard has gone to a new window. If the former one heard of that later, it couldn't remember which of its components had the keyboard.
+// Tells the window that had the keyboard that a new window has it now.
 void WindowKeys::tellFormerWindow (Window newWindow)
 {
     const auto* newPeer = findPeer (newWindow);
@@ -87,30 +78,35 @@ void WindowKeys::tellFormerWindow (Window newWindow)
         formerPeer->handleFocusLoss();
 }
 
-// Passes the keyboard on from a window that waits for a dialog: to the dialog, or to a window of it that was used last. False: there is no dialog.
-static bool passToWaitingDialog (juce::ComponentPeer& window, Window lastUsedWindow)
+// The open dialog that needs the keyboard more than this window, which has it. Null: there is none.
+static juce::ComponentPeer* findWaitingDialog (juce::ComponentPeer& window)
 {
     if (! window.getComponent().isCurrentlyBlockedByAnotherModalComponent() || ! window.isFocused())
-        return false;
+        return nullptr;
     auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer();
-    if (dialog == nullptr || isPopUp (*dialog))
-        return false;
+    return dialog != nullptr && ! isPopUp (*dialog) ? dialog : nullptr;
+}
 
+// Passes the keyboard on from a window to its open dialog, or else to one of its components.
+static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
+{
+    auto* dialog = findWaitingDialog (window);
+    if (dialog == nullptr)
+        return WindowKeys::giveKeysToComponent (window);
     auto* lastUsedPeer = findPeer (lastUsedWindow);
     const bool wasUserInDialog = lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (*dialog));
     (wasUserInDialog ? lastUsedPeer : dialog)->grabFocus();
-    return true;
 }
 
-// The window manager has given this window the keyboard. If the window waits for a dialog, that gets it, otherwise one of the window's components.
+// Passes the keyboard on to the right part of a window that has just got it.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
-    if (wouldPageGetKeys (window))
+    if (doesPageGetKeys (window))
         takeKeysFromPage (window);
-    juce::MessageManager::callAsync ([window, lastUsedWindow]                    // by then, the toolkit knows that the window has the keyboard
+    juce::MessageManager::callAsync ([window, lastUsedWindow]
     {
-        if (auto* peer = findPeer (window); peer != nullptr && ! passToWaitingDialog (*peer, lastUsedWindow))
-            giveKeysToComponent (*peer);
+        if (auto* peer = findPeer (window))
+            passKeyboardOn (*peer, lastUsedWindow);
     });
 }
 
@@ -125,36 +121,37 @@ static Time getServerTime()
     return change.xproperty.time;
 }
 
-// A web page has appeared in this window. If it would get the keys that the user types for the window, they are taken from it.
+// Keeps a new web page from taking the keys that the user types for the window around it.
 void WindowKeys::pageShown (Window window)
 {
-    if (! wouldPageGetKeys (window))
+    if (! doesPageGetKeys (window))
         return;
     takeKeysFromPage (window);
-    if (! wouldPageGetKeys (window))
+    const bool wasRequestOutdated = doesPageGetKeys (window);
+    if (! wasRequestOutdated)
         return;
-
-    // The server has ignored the request as outdated: it names lastFocusTime, and the window manager has given the window the keyboard after that.
     lastFocusTime = getServerTime();
-    if (wouldPageGetKeys (window))                       // the user hasn't gone to another window meanwhile
+    if (doesPageGetKeys (window))
         takeKeysFromPage (window);
 }
 
-// Tells the toolkit which of Shift, Ctrl and Alt are down: one that was released in another window, after Alt+Tab for instance, would stay down.
+// Whether a key counts without Shift, Ctrl and Alt: Return and Escape do in a text, where a quick hand may still hold Shift after a capital letter.
+static bool ignoresModifiers (XKeyEvent press)
+{
+    const auto symbol = XLookupKeysym (&press, 0);
+    const bool endsText = symbol == XK_Return || symbol == XK_KP_Enter || symbol == XK_Escape;
+    return endsText && dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
+}
+
+// Tells the toolkit which of Shift, Ctrl and Alt count for this key.
 void WindowKeys::updateModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;
     const int shift = (press.state & ShiftMask) != 0 ? Keys::shiftModifier : 0;
     const int ctrl = (press.state & ControlMask) != 0 ? Keys::ctrlModifier : 0;
     const int alt = (press.state & Mod1Mask) != 0 ? Keys::altModifier : 0;
-
-    // In a text, Return and Escape count without these keys: a quick hand still holds Shift after a capital letter, and Ctrl after Ctrl+V.
-    auto key = press;
-    const auto symbol = XLookupKeysym (&key, 0);
-    const bool endsText = (symbol == XK_Return || symbol == XK_KP_Enter || symbol == XK_Escape)
-                          && dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
-    const int modifiers = endsText ? 0 : shift | ctrl | alt;
-    Keys::currentModifiers = Keys::currentModifiers.withOnlyMouseButtons().withFlags (modifiers);
+    const auto mouseButtons = Keys::currentModifiers.withOnlyMouseButtons();
+    Keys::currentModifiers = ignoresModifiers (press) ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
 }
 
 // Whether a key comes for the second time: an input method gives back the keys that it doesn't need, perhaps after later ones have come.
@@ -164,16 +161,15 @@ static bool hasComeBefore (const XKeyEvent& key, const XKeyEvent& latestKey)
     return static_cast<uint32_t> (latestKey.time - key.time) < longestWait;      // a newer key gives less than 0, which is a huge number here
 }
 
-// Whether a key presses a button or does something to a list: Return, Space and Delete do where they aren't text.
+// Whether a key is a command, such as pressing a button, and not part of a text.
 static bool isCommand (KeySym symbol)
 {
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
     const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
-    const bool isText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
-    const bool hasOneLine = editor != nullptr && ! editor->getReturnKeyStartsNewLine();          // Return then ends the text
-    if (symbol == XK_Return || symbol == XK_KP_Enter)
-        return ! isText || hasOneLine;
-    return ! isText && (symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete);
+    const bool isReturn = symbol == XK_Return || symbol == XK_KP_Enter;
+    const bool confirmsText = isReturn && editor != nullptr && ! editor->getReturnKeyStartsNewLine();
+    const bool isInText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
+    return confirmsText || (! isInText && (isReturn || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete));
 }
 
 static bool typesCharacter (XKeyEvent press)
@@ -182,46 +178,49 @@ static bool typesCharacter (XKeyEvent press)
     return XLookupString (&press, &character, 1, nullptr, nullptr) == 1 && character > ' ';
 }
 
-// Whether the user holds this key down: the server repeats the key then, by releasing and pressing it at the same time.
-bool WindowKeys::isRepeat (const XKeyEvent& key)
+// Notes whether the user holds a key down: the server then releases and presses it again and again, both at the same moment.
+void WindowKeys::noteKey (const XKeyEvent& key)
 {
     auto& latest = key.type == keyPress ? latestPress : latestRelease;
-    if (hasComeBefore (key, latest))
-        return false;
-    latest = key;
-    return latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
+    const bool isNew = ! hasComeBefore (key, latest);
+    if (isNew)
+        latest = key;
+    isHeldDown = isNew && latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether the toolkit must not see a key press. Held down, Return and Space still press a button once, Escape closes one thing, and Delete takes one
-// thing away. Otherwise the key would also answer the question that its first press has brought.
+// Whether a pressed key repeats a command: it is held down, or the toolkit hasn't carried out the last command yet.
+bool WindowKeys::repeatsCommand (KeySym symbol) const
+{
+    if (symbol == XK_Escape)
+        return isHeldDown;
+    return isCommand (symbol) && (isHeldDown || isCommandPending);
+}
+
+// Whether the toolkit must not see a key, because it would carry out a command twice.
 bool WindowKeys::shouldIgnore (const XEvent& event)
 {
-    const bool isKey = (event.type == keyPress || event.type == keyRelease) && event.xkey.keycode != 0;          // 0: text of the input method
+    const bool isKey = (event.type == keyPress || event.type == keyRelease) && event.xkey.keycode != 0;
     if (! isKey)
         return false;
-    const bool isHeldDown = isRepeat (event.xkey);       // compares each press with the release before it, and so has to see both
+    noteKey (event.xkey);
     if (event.type == keyRelease)
         return false;
-
-    auto press = event.xkey;
-    const auto symbol = XLookupKeysym (&press, 0);
-    if (isHeldDown && (symbol == XK_Escape || isCommand (symbol)))
+    auto key = event.xkey;
+    const auto symbol = XLookupKeysym (&key, 0);
+    if (repeatsCommand (symbol))
         return true;
     if (isCommand (symbol))
-        return ! beginCommand();                         // false: an earlier key is still about to press the same button
-    if (symbol == XK_Escape || typesCharacter (press))
-        isCommandPending = false;                        // the next Return is for what has changed by this key
+        commandBegins();
+    else if (symbol == XK_Escape || typesCharacter (key))
+        isCommandPending = false;
     return false;
 }
 
-// Notes that a key will press a button. False: another key will already. The toolkit first takes in all keys, so both would press the same button.
-bool WindowKeys::beginCommand()
+// Notes that a command is pending, until the toolkit has carried it out.
+void WindowKeys::commandBegins()
 {
-    if (isCommandPending)
-        return false;
     isCommandPending = true;
     juce::MessageManager::callAsync ([] { isCommandPending = false; });
-    return true;
 }
 
 // The toolkit doesn't see a keyboard that comes back at once, or while the window still counts as minimised.

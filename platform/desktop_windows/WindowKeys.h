@@ -25,13 +25,15 @@ public:
 
 private:
     void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }   // its part for keys gets them
-    bool isRepeat (const XKeyEvent& key);
-    static bool beginCommand();
+    void noteKey (const XKeyEvent& key);
+    bool repeatsCommand (KeySym symbol) const;
+    static void commandBegins();
 
     Time lastFocusTime = CurrentTime;                    // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
     Window latestOverlookedCallOut = 0;                  // by the desktop
     XKeyEvent latestPress {}, latestRelease {};          // of a key
+    bool isHeldDown = false;                             // the latest key
     static inline bool isCommandPending = false;         // a Return or Space has come, and the toolkit hasn't pressed the button yet
 };
 

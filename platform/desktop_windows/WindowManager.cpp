@@ -30,27 +30,30 @@ void askWindowManager (Window window, const char* message, std::initializer_list
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// Adds one or two states to a window, "always on top" for instance, or removes them. The window manager does this on request, but while it opens a
-// window, it reads a property instead, and nobody knows when. So until the window is open, the property is written, too.
+// Writes the states with which a window will open.
+void writeStates (Window window, bool isAdded, std::initializer_list<Atom> changedStates)
+{
+    auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
+    for (const Atom state : changedStates)
+    {
+        std::erase (states, state);
+        if (isAdded && state != 0)
+            states.push_back (state);
+    }
+    setWindowProperty (window, "_NET_WM_STATE", XA_ATOM, states);
+}
+
+// Adds one or two states to a window, "always on top" for instance, or removes them.
 void changeStates (Window window, bool isAdded, Atom state, Atom secondState = 0)
 {
     constexpr unsigned long fromProgram = 1;
     askWindowManager (window, "_NET_WM_STATE", { isAdded, state, secondState, fromProgram });
     const bool isOpen = getMapState (window) != IsUnmapped || isMinimised (window);
-    if (isOpen)
-        return;
-
-    auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
-    std::erase (states, state);
-    std::erase (states, secondState);
-    if (isAdded)
-        states.push_back (state);
-    if (isAdded && secondState != 0)
-        states.push_back (secondState);
-    setWindowProperty (window, "_NET_WM_STATE", XA_ATOM, states);
+    if (! isOpen)
+        writeStates (window, isAdded, { state, secondState });
 }
 
-// Some window managers keep only dialogs above a maximised owner. But GNOME refuses to maximise dialogs: a window that can be maximised is none.
+// Tells the window manager whether a window is a dialog: it belongs to another window, and can't be maximised.
 void setWindowType (Window window, bool hasOwner)
 {
     const auto* peer = findPeer (window);
@@ -59,15 +62,15 @@ void setWindowType (Window window, bool hasOwner)
     setWindowProperty (window, "_NET_WM_WINDOW_TYPE", XA_ATOM, { getAtom (isDialog ? "_NET_WM_WINDOW_TYPE_DIALOG" : "_NET_WM_WINDOW_TYPE_NORMAL") });
 }
 
-// Whether a window stays above other programs: a main window if the user wants it, and each dialog that belongs to such a main window.
+// Whether a window is, or belongs to, a main window that the user keeps above other programs.
 bool shouldStayOnTop (Window window)
 {
-    auto outermostWindow = window;
-    for (auto owner = getOwner (window); owner != 0; owner = getOwner (owner))
-        outermostWindow = owner;
-    auto* peer = findPeer (outermostWindow);
-    const bool isDialog = peer == nullptr || (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) == 0;
-    return ! isDialog && peer->getComponent().isAlwaysOnTop();
+    const auto owner = getOwner (window);
+    if (owner != 0)
+        return shouldStayOnTop (owner);
+    auto* peer = findPeer (window);
+    const bool isMainWindow = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowHasMinimiseButton) != 0;
+    return isMainWindow && peer->getComponent().isAlwaysOnTop();
 }
 }
 
@@ -136,8 +139,7 @@ Window getOwner (Window window)
     return XGetTransientForHint (getDisplay(), window, &owner) != 0 ? owner : 0;
 }
 
-// Tells the window manager to keep the window above its owner, and to minimise both together. If the owner always stays on top, so does the window.
-// 0: the window stands alone.
+// Tells the window manager to keep a window above its owner, and to minimise both together. Without an owner (0), the window stands alone.
 void setOwner (Window window, Window owner)
 {
     if (owner != 0)
@@ -145,7 +147,6 @@ void setOwner (Window window, Window owner)
     else
         XDeleteProperty (getDisplay(), window, XA_WM_TRANSIENT_FOR);
     setWindowType (window, owner != 0);
-
     const bool isOnTop = hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
     const bool shouldBeOnTop = shouldStayOnTop (window);
     if (shouldBeOnTop != isOnTop)                        // each request makes some window managers bring the window forward
@@ -193,17 +194,16 @@ void activate (Window window)
     askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// If the user has gone on to another program, a window that opens doesn't take the keyboard from there. For that, the window manager has to know when
-// the user last pressed a key or button in this program.
+// Keeps a new window from taking the keyboard while the user works with another program.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
-    const auto activeWindow = getActiveWindow().value_or (0);
-    const bool isStillOpen = activeWindow != 0 && getMapState (activeWindow) == IsViewable;  // it may be a dialog that has just closed
-    const bool isOtherProgramInUse = isStillOpen && ! isOfThisProgram (activeWindow);
-    if (isOtherProgramInUse && lastPress != CurrentTime)
+    const auto active = getActiveWindow().value_or (0);
+    const bool isOtherProgramInUse = active != 0 && getMapState (active) == IsViewable && ! isOfThisProgram (active);
+    const bool isLastPressKnown = lastPress != CurrentTime;
+    if (isOtherProgramInUse && isLastPressKnown)
         setWindowProperty (openingWindow, lastPressProperty, XA_CARDINAL, { lastPress });
     else
-        letTakeKeyboard (openingWindow);                 // lastPress may be too old: presses in web pages aren't counted
+        letTakeKeyboard (openingWindow);
 }
 
 // The window manager keeps the keyboard from a window only if it knows when the user last pressed something. This takes that time away.

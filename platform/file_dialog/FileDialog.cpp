@@ -65,33 +65,37 @@ juce::StringArray makeCommand (const juce::Component& opener, const FileQuestion
     return hasZenity ? makeZenityCommand (question) : juce::StringArray();
 }
 
-// Whether the desktop's file dialog has just opened in this window. The dialog is a program (kdialog or zenity) that this one has started.
-bool isNewFileDialog (Window window)
+// The process that has started another one. The system tells both in a text like "56 (zenity) S 12", where 12 has started 56.
+int getParentProcess (unsigned long process)
 {
-    if (findPeer (window) != nullptr || getOwner (window) != 0)                  // it is a window of this program, or not new: it has got an owner
-        return false;
-    const auto process = getWindowProperty (window, "_NET_WM_PID", XA_CARDINAL);
-    if (process.empty())
-        return false;
-    const auto status = juce::File ("/proc/" + juce::String (process[0]) + "/stat").loadFileAsString();  // "56 (zenity) S 12 ...": 12 has started 56
-    const auto parentProcess = status.fromLastOccurrenceOf (") ", false, false).substring (2).getIntValue();
-    return parentProcess == getpid();
+    const auto status = juce::File ("/proc/" + juce::String (process) + "/stat").loadFileAsString();
+    const auto stateAndParent = status.fromLastOccurrenceOf (") ", false, false);
+    return stateAndParent.substring (2).getIntValue();
 }
 
-// Puts a window over the middle of its owner. Window managers do this with dialogs, but a file dialog of GTK 4 doesn't say that it is a dialog.
+// Whether a window is a file dialog that this program has started, and that has no owner yet.
+bool isNewFileDialog (Window window)
+{
+    const bool isOwnWindow = findPeer (window) != nullptr;
+    if (isOwnWindow || getOwner (window) != 0)
+        return false;
+    const auto process = getWindowProperty (window, "_NET_WM_PID", XA_CARDINAL);
+    return ! process.empty() && getParentProcess (process[0]) == getpid();
+}
+
+// Puts a window over the middle of its owner, but not beyond the edges of the screen.
 void centreOver (Window window, Window owner)
 {
     XWindowAttributes inner {}, outer {};
     if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0)
         return;
-    int x = (outer.width - inner.width) / 2, y = (outer.height - inner.height) / 2;
-    Window child {};
-    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, x, y, &x, &y, &child))     // from the owner to the screen
+    const int xInOwner = (outer.width - inner.width) / 2, yInOwner = (outer.height - inner.height) / 2;
+    int x = 0, y = 0;
+    Window unused {};
+    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, xInOwner, yInOwner, &x, &y, &unused))
         return;
-
-    // The window's place in the frame that the window manager has put around it: this tells how wide the frame is.
-    const int frameEdge = inner.x, titleBar = inner.y;
-    const int largestX = WidthOfScreen (outer.screen) - inner.width - frameEdge, largestY = HeightOfScreen (outer.screen) - inner.height - titleBar;
+    const int widthWithFrame = inner.x + inner.width, heightWithTitleBar = inner.y + inner.height;
+    const int largestX = WidthOfScreen (outer.screen) - widthWithFrame, largestY = HeightOfScreen (outer.screen) - heightWithTitleBar;
     XMoveWindow (getDisplay(), window, std::max (0, std::min (x, largestX)), std::max (0, std::min (y, largestY)));
 }
 
@@ -137,7 +141,6 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
             callback (file);
         }
     });
-
     auto* const dialogWindow = juce::Component::getCurrentlyModalComponent();
     dialogWindow->setWantsKeyboardFocus (false);         // the field for the file's name gets the keyboard
     for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (dialogWindow))

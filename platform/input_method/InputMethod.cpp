@@ -1,5 +1,6 @@
 #include "platform/input_method/InputMethod.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -16,73 +17,71 @@ namespace
 {
 constexpr Window noWindow = 0;
 
-// Xlib waits without end for answers of the input method, which may end or hang meanwhile. This ends such a wait after some seconds: by
-// messages from outside that Xlib takes for an unreadable answer.
+// Limits how long the program waits for an answer of the input method.
 class AnswerLimit final : private juce::HighResolutionTimer
 {
 public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function of Xlib that waits for the input method. False: no answer has come within some seconds.
+    // Calls a function that waits for the input method. False: the method hasn't answered in time.
     template <typename Function> bool call (Function function)
     {
-        beginWait();
+        startCounting();
         function();
         const std::scoped_lock lock (mutex);
-        const int seconds = *std::exchange (secondsWaited, std::nullopt);
-        return seconds <= longestWait;
+        isWaiting = false;
+        return secondsWaited <= longestWait;
     }
 
 private:
-    void beginWait()
+    void startCounting()
     {
         const std::scoped_lock lock (mutex);
+        isWaiting = true;
         secondsWaited = 0;
         if (! isTimerRunning())
-            startTimer (1000);                           // it never stops: a new thread for each key would cost more
+            startTimer (1000);
     }
 
-    // Each second, on the timer's own thread: the message thread may be waiting inside Xlib.
+    // Counts the seconds of waiting, on a thread of its own.
     void hiResTimerCallback() override
     {
         const std::scoped_lock lock (mutex);
-        if (! secondsWaited.has_value())
+        if (! isWaiting)
             return;
-        ++*secondsWaited;
-        if (*secondsWaited > longestWait)
-            endWaitOfXlib();
+        ++secondsWaited;
+        if (secondsWaited > longestWait)
+            sendInvalidAnswers();
     }
 
-    // Xlib waits for a message of the input method, which doesn't answer. So this sends messages in its name that make no sense, and Xlib gives up.
-    void endWaitOfXlib() const
+    // Answers in place of an input method that hangs. Xlib can't read these answers, and stops waiting.
+    void sendInvalidAnswers() const
     {
-        auto* connection = XOpenDisplay (nullptr);       // the message thread waits with the program's usual one
+        auto* connection = XOpenDisplay (nullptr);
         if (connection == nullptr)
             return;
-
-        // While Xlib connects with the input method, it waits for the window of the method. The whole screen isn't that window.
-        sendInNameOfMethod (connection, "_XIM_XCONNECT", DefaultRootWindow (connection), 0);
-
-        // Later, it waits for an answer of some bytes in a property. This property doesn't exist.
+        const auto wrongWindow = DefaultRootWindow (connection);
+        sendAnswer (connection, "_XIM_XCONNECT", { wrongWindow });
         constexpr unsigned long numBytes = 4;
-        sendInNameOfMethod (connection, "_XIM_PROTOCOL", numBytes, XInternAtom (connection, "_XIM_NO_ANSWER", False));
+        const auto missingProperty = XInternAtom (connection, "_XIM_NO_ANSWER", False);
+        sendAnswer (connection, "_XIM_PROTOCOL", { numBytes, missingProperty });
         XCloseDisplay (connection);
     }
 
-    void sendInNameOfMethod (::Display* connection, const char* type, unsigned long firstNumber, unsigned long secondNumber) const
+    void sendAnswer (::Display* connection, const char* type, std::initializer_list<unsigned long> content) const
     {
         XEvent event {};
         event.xclient = { .type = ClientMessage, .window = hiddenWindow, .message_type = XInternAtom (connection, type, False), .format = 32 };
-        event.xclient.data.l[0] = static_cast<long> (firstNumber);
-        event.xclient.data.l[1] = static_cast<long> (secondNumber);
+        std::copy (content.begin(), content.end(), event.xclient.data.l);
         XSendEvent (connection, hiddenWindow, False, NoEventMask, &event);
     }
 
     static constexpr int longestWait = 3;                // seconds
     const Window hiddenWindow;                           // of the connection that waits
     std::mutex mutex;
-    std::optional<int> secondsWaited;                    // nothing: Xlib isn't waiting
+    bool isWaiting = false;
+    int secondsWaited = 0;
 };
 
 // The focused component, if it is an editor whose text the input method may write: no password, and no field for numbers and codes.
@@ -96,8 +95,7 @@ juce::TextInputTarget* findEditorForInputMethod (juce::Component* focused)
 }
 }
 
-// Events pass through the input method before the toolkit sees them. What the input method takes is replaced by an
-// event that nobody handles; the text that it makes of it is put into the focused editor.
+// Shows events to the input method before the toolkit sees them, and puts the text that it makes of them into the focused editor.
 struct InputMethod::Bridge : private juce::Timer
 {
     Bridge()
@@ -109,73 +107,85 @@ struct InputMethod::Bridge : private juce::Timer
     // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
     ~Bridge() override { instance = nullptr; }
 
-    // The toolkit asks for its next event. An event that the input method or the dead keys take is emptied, so that the toolkit ignores it.
+    // Gets the next window event for the toolkit. An event that has become text is emptied.
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
-        latestEvent = *event;                            // for repeatKey
-        if (event->type == 0)
-            return result;                               // DesktopWindows has emptied the event
-        const bool isFromUser = event->type >= keyPress && event->type <= FocusOut;          // keys, mouse and focus
-        if (isFromUser)
-        {
-            lastUseTime = juce::Time::getMillisecondCounter();
-            setTimerInterval (usualInterval);            // timerCallback is called less often while the user is away
-        }
-
+        latestEvent = *event;
+        const bool isEmpty = event->type == 0;
+        if (isEmpty)
+            return result;
+        if (isFromUser (*event))
+            noteUse();
         watchMethodWindow (*event);
         if (method != nullptr)
             offerToMethod (*event);
-        const bool isPressedKey = event->type == keyPress && ! isTextOfMethod (*event);      // it is emptied if the input method has taken it
-        if (isPressedKey)
+        if (event->type == keyPress && ! isTextOfMethod (*event))
             offerToDeadKeys (*event);
         return result;
     }
 
-    // The input method tells a text that it has made of several keys by an event: a press of a key without a number.
+    static bool isKey (const XEvent& event) { return event.type == keyPress || event.type == keyRelease; }
+    static bool isFromUser (const XEvent& event) { return event.type >= keyPress && event.type <= FocusOut; }    // keys, mouse and focus
+
+    void noteUse()
+    {
+        lastUseTime = juce::Time::getMillisecondCounter();
+        setTimerInterval (usualInterval);
+    }
+
+    // Whether an event holds text from the input method. Such text comes as a key without a number.
     static bool isTextOfMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
-    // Waits for the answer of the input method that lookForMethod has asked, and then connects with it.
+    // Connects with the input method when it answers, and notices when it closes.
     void watchMethodWindow (const XEvent& event)
     {
         const bool isAnswer = event.type == SelectionNotify && event.xselection.requestor == hiddenWindow && event.xselection.property != noWindow;
         if (isAnswer && method == nullptr)
             connect();
-        const bool hasMethodEnded = event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow;
-        if (hasMethodEnded)
-            askedMethodWindow = noWindow;                // the next input method is asked even if its window gets the same number
+        const bool hasMethodClosed = event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow;
+        if (hasMethodClosed)
+            askedMethodWindow = noWindow;
     }
 
-    // Offers an event to the input method. The event is emptied if the method takes it, or if it is text of the method, which goes into the editor.
+    // Offers an event to the input method, and empties it if the method takes it.
     void offerToMethod (XEvent& event)
     {
-        const bool isKey = event.type == keyPress || event.type == keyRelease;
-        if (isKey)
-        {
-            tellFocus();
-            if (windowWithTextField == noWindow)
-                return;                                  // where no text is typed, keys are commands and don't concern the input method
-            lastKeyTime = juce::Time::getMillisecondCounter();
-        }
-
-        const bool isTaken = isTakenByMethod (event);
-        if (event.type == keyRelease)
-            return;                                      // the toolkit has to see it, too, or would believe that Shift is still down
-        if (isTaken && event.type == keyPress)
-            WindowKeys::keyBecameText();
-        if (isTaken || (isTextOfMethod (event) && insertText (event.xkey)))
+        if (isKey (event))
+            offerKeyToMethod (event);
+        else if (isTakenByMethod (event))
             event = {};
     }
 
-    // Whether the input method takes an event. Once it has given a key back, Xlib keeps the next key from it, which usually is the same one. But
-    // after a change of the text field, that may be the first key of the new field. So the first key of a field is offered again if it isn't taken.
+    // Lets the input method make text of a key, if the user is in a text field.
+    void offerKeyToMethod (XEvent& event)
+    {
+        tellFocus();
+        if (windowWithTextField == noWindow)
+            return;
+        lastKeyTime = juce::Time::getMillisecondCounter();
+        const bool isTaken = isTakenByMethod (event);
+        if (event.type == keyRelease)
+            return;
+        if (isTaken)
+            hideFromToolkit (event);
+        else if (isTextOfMethod (event))
+            insertText (event);
+    }
+
+    static void hideFromToolkit (XEvent& event)
+    {
+        WindowKeys::keyBecameText();
+        event = {};
+    }
+
+    // Whether the input method takes an event. The first key of a text field is offered twice, because Xlib may keep it from the method once.
     bool isTakenByMethod (XEvent& event)
     {
-        const bool isKey = event.type == keyPress || event.type == keyRelease;
-        const bool isFirstKey = isKey && event.xkey.keycode != 0 && isNewField;
+        const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
         if (isFirstKey)
             isNewField = false;
-        const auto window = isKey ? contextWindow : noWindow;                    // the event itself may name only a part of this window
+        const auto window = isKey (event) ? contextWindow : noWindow;
         bool isTaken = false;
         callWithTimeLimit ([&] { isTaken = XFilterEvent (&event, window) != 0 || (isFirstKey && XFilterEvent (&event, window) != 0); });
         return isTaken;
@@ -187,13 +197,12 @@ struct InputMethod::Bridge : private juce::Timer
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
         if (target == nullptr || ! target->isTextInputActive())
             return;
-        const auto [isTaken, sign] = deadKeys.take (event);
-        if (! isTaken)
+        const auto sign = deadKeys.take (event);
+        if (! sign.has_value())
             return;
-        WindowKeys::keyBecameText();
-        event = {};
-        if (sign.isNotEmpty())
-            target->insertTextAtCaret (sign);
+        hideFromToolkit (event);
+        if (sign->isNotEmpty())
+            target->insertTextAtCaret (*sign);
     }
 
     // A key has opened a text field. It comes once more, so that the input method sees it. False: there is none, or the field hasn't got the focus.
@@ -206,18 +215,14 @@ struct InputMethod::Bridge : private juce::Timer
         return true;
     }
 
-    // Calls a function of Xlib that waits for the input method. If no answer comes within some seconds, the method is left alone for a minute.
+    // Calls a function that waits for the input method. If the method doesn't answer, it is left alone for a minute.
     template <typename Function>
     void callWithTimeLimit (Function function)
     {
         if (answerLimit.call (function))
-            return;                                      // the method has answered
+            return;
         forgetMethod();
-        juce::Timer::callAfterDelay (pauseAfterSilence, []
-        {
-            if (instance != nullptr)
-                instance->askedMethodWindow = noWindow;  // lookForMethod doesn't ask a window again while it is noted here
-        });
+        juce::Timer::callAfterDelay (pauseAfterSilence, [] { if (instance != nullptr) instance->allowNextAttempt(); });
     }
 
     // The input method has ended or doesn't answer. Its contexts stay open, because Xlib would wait for it to close them.
@@ -229,45 +234,44 @@ struct InputMethod::Bridge : private juce::Timer
         contextWindow = windowWithTextField = noWindow;
     }
 
-    // Text that the input method has made of several keys comes as a press of a key. This puts it into the focused editor. False: it is no text.
-    bool insertText (XKeyEvent& press)
+    // Puts text from the input method into the focused editor, and empties the event that has brought it.
+    void insertText (XEvent& event)
     {
         if (context == nullptr)
-            return false;
+            return;
         std::string text (256, 0);
         KeySym symbol = 0;
         Status status = 0;
-        int length = Xutf8LookupString (context, &press, text.data(), static_cast<int> (text.size()), &symbol, &status);
+        int length = Xutf8LookupString (context, &event.xkey, text.data(), static_cast<int> (text.size()), &symbol, &status);
         if (status == XBufferOverflow)
         {
             text.resize (static_cast<size_t> (length));
-            length = Xutf8LookupString (context, &press, text.data(), static_cast<int> (text.size()), &symbol, &status);
+            length = Xutf8LookupString (context, &event.xkey, text.data(), static_cast<int> (text.size()), &symbol, &status);
         }
         if (status != XLookupChars && status != XLookupBoth)
-            return false;
+            return;
         if (auto* editor = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()))
             editor->insertTextAtCaret (juce::String::fromUTF8 (text.data(), length));
-        return true;
+        event = {};
     }
 
-    // Called all the time, less often while the user is away.
+    // Called regularly, to keep the input method informed.
     void timerCallback() override
     {
         handleWaitingEvents();
-        const bool isUserAway = juce::Time::getMillisecondCounter() - lastUseTime > awayAfter;
-        if (isUserAway)
+        if (isUserAway())
             setTimerInterval (restingInterval);
-
         const bool mayTypeSoon = juce::Component::getCurrentlyFocusedComponent() != nullptr;
         if (method == nullptr && mayTypeSoon)
             lookForMethod();
         tellFocus();
-
-        // Not between two keys: this waits for an answer of the input method, and keys that it gives back meanwhile would come in reverse order.
-        const bool isTyping = juce::Time::getMillisecondCounter() - lastKeyTime <= typingPause;
-        if (! isTyping)
+        if (! isTyping())
             tellPlaceOfCaret();
     }
+
+    void allowNextAttempt() { askedMethodWindow = noWindow; }
+    bool isUserAway() const { return juce::Time::getMillisecondCounter() - lastUseTime > awayAfter; }
+    bool isTyping() const { return juce::Time::getMillisecondCounter() - lastKeyTime <= typingPause; }
 
     // Handles the events that Xlib has read while it waited for an answer. The toolkit itself would only handle them when the next event comes.
     void handleWaitingEvents()
@@ -276,11 +280,7 @@ struct InputMethod::Bridge : private juce::Timer
             juce::LinuxEventLoopInternal::invokeEventLoopCallbackForFd (XConnectionNumber (display));
     }
 
-    void setTimerInterval (int interval)
-    {
-        if (getTimerInterval() != interval)
-            startTimer (interval);
-    }
+    void setTimerInterval (int interval) { if (getTimerInterval() != interval) startTimer (interval); }
 
     // The name of the input method, "@im=fcitx" for instance: from the environment, else from the input method that has announced itself.
     juce::String findMethodName() const
@@ -288,7 +288,6 @@ struct InputMethod::Bridge : private juce::Timer
         const juce::String fromEnvironment (std::getenv ("XMODIFIERS"));
         if (fromEnvironment.contains ("@im="))
             return fromEnvironment;
-
         for (const Atom server : getWindowProperty (DefaultRootWindow (display), "XIM_SERVERS", XA_ATOM))
         {
             const bool isRunning = XGetSelectionOwner (display, server) != noWindow;
@@ -303,26 +302,31 @@ struct InputMethod::Bridge : private juce::Timer
         return {};
     }
 
-    // Asks the input method for its languages, only to see whether it answers: Xlib would hold the program up if it connected with one that hangs.
+    // Asks the desktop's input method whether it is there, at most once a second.
     void lookForMethod()
     {
         const auto now = juce::Time::getMillisecondCounter();
         if (now - lastLookTime < lookInterval)
             return;
         lastLookTime = now;
-
-        const auto name = findMethodName();
-        const Atom server = XInternAtom (display, ("@server=" + name.fromFirstOccurrenceOf ("@im=", false, false)).toRawUTF8(), False);
-        const auto methodWindow = XGetSelectionOwner (display, server);
+        const auto name = findMethodName().fromFirstOccurrenceOf ("@im=", false, false);
+        const Atom methodId = XInternAtom (display, ("@server=" + name).toRawUTF8(), False);
+        const auto methodWindow = XGetSelectionOwner (display, methodId);
         if (methodWindow == noWindow || methodWindow == askedMethodWindow)
             return;
         askedMethodWindow = methodWindow;
-        XSelectInput (display, methodWindow, StructureNotifyMask);               // to hear when it closes
-        const Atom languages = XInternAtom (display, "LOCALES", False);
-        XConvertSelection (display, server, languages, languages, hiddenWindow, CurrentTime);
+        XSelectInput (display, methodWindow, StructureNotifyMask);
+        askForLanguages (methodId);
     }
 
-    // The input method has answered that it is there.
+    // Asks the input method for its languages, only to see whether it answers.
+    void askForLanguages (Atom methodId) const
+    {
+        const Atom languages = XInternAtom (display, "LOCALES", False);
+        XConvertSelection (display, methodId, languages, languages, hiddenWindow, CurrentTime);
+    }
+
+    // Connects with the input method.
     void connect()
     {
         const ScopedUtf8Locale locale;
@@ -330,8 +334,8 @@ struct InputMethod::Bridge : private juce::Timer
         callWithTimeLimit ([this] { method = XOpenIM (display, nullptr, nullptr, nullptr); });
         if (method == nullptr)
             return;
-        XIMCallback callback { nullptr, methodEnded };
-        callWithTimeLimit ([&] { XSetIMValues (method, XNDestroyCallback, &callback, nullptr); });
+        XIMCallback callWhenClosed { nullptr, methodEnded };
+        callWithTimeLimit ([&] { XSetIMValues (method, XNDestroyCallback, &callWhenClosed, nullptr); });
     }
 
     // Called by Xlib, which has freed the input method and its contexts itself.
@@ -341,33 +345,34 @@ struct InputMethod::Bridge : private juce::Timer
             instance->forgetMethod();
     }
 
-    // Tells the input method which window's text field has the focus, if any. This is called before each key, too, because the timer may be late.
+    // Tells the input method whether the user is in a text field, and in which window.
     void tellFocus()
     {
-        auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        const auto* peer = findEditorForInputMethod (focused) != nullptr ? focused->getPeer() : nullptr;
-        const Window window = peer != nullptr ? getWindow (*peer) : noWindow;
+        const Window window = findWindowWithTextField();
         if (method == nullptr || window == windowWithTextField)
             return;
         windowWithTextField = window;
-        isNewField = true;                               // isTakenByMethod treats its first key in another way
-        callWithTimeLimit ([&]
-        {
-            if (window != noWindow)
-                enterContext (window);
-            else if (context != nullptr)
-                XUnsetICFocus (context);
-        });
+        isNewField = true;
+        callWithTimeLimit ([&] { window != noWindow ? enterContext (window) : leaveContext(); });
         tellPlaceOfCaret();
     }
+
+    // The window in which a text field has the focus, or noWindow.
+    static Window findWindowWithTextField()
+    {
+        auto* focused = juce::Component::getCurrentlyFocusedComponent();
+        const auto* peer = findEditorForInputMethod (focused) != nullptr ? focused->getPeer() : nullptr;
+        return peer != nullptr ? getWindow (*peer) : noWindow;
+    }
+
+    void leaveContext() const { if (context != nullptr) XUnsetICFocus (context); }
 
     // Each window has a context of its own, in which the input method remembers whether the user types Chinese in that window.
     void enterContext (Window window)
     {
         if (contextWindow != window || context == nullptr)
         {
-            if (context != nullptr)
-                XUnsetICFocus (context);
+            leaveContext();
             closeContextsOfClosedWindows();
             contextWindow = window;
             context = getContext (window);
@@ -389,7 +394,6 @@ struct InputMethod::Bridge : private juce::Timer
         });
     }
 
-    // Null: the input method opens no context.
     XIC getContext (Window window)
     {
         if (contexts[window] == nullptr)
@@ -401,27 +405,31 @@ struct InputMethod::Bridge : private juce::Timer
         return contexts[window];
     }
 
-    // Tells the input method where the caret is. Below the caret, the method lists the Chinese characters that the typed keys may stand for.
+    // Tells the input method where the caret is, so that its list of Chinese characters opens there.
     void tellPlaceOfCaret()
+    {
+        const auto place = context != nullptr ? findCaret() : std::nullopt;
+        if (! place.has_value() || place == toldPlaceOfCaret)
+            return;
+        toldPlaceOfCaret = *place;
+        XPoint point { static_cast<short> (place->x), static_cast<short> (place->y) };
+        auto* settings = XVaCreateNestedList (0, XNSpotLocation, &point, nullptr);
+        if (settings == nullptr)
+            return;
+        callWithTimeLimit ([&] { XSetICValues (context, XNPreeditAttributes, settings, nullptr); });
+        XFree (settings);
+    }
+
+    // The lower end of the caret, in pixels of its window. Nothing: no text field has the focus.
+    static std::optional<juce::Point<int>> findCaret()
     {
         auto* focused = juce::Component::getCurrentlyFocusedComponent();
         auto* editor = findEditorForInputMethod (focused);
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
-        if (editor == nullptr || peer == nullptr || context == nullptr)
-            return;
-
+        if (editor == nullptr || peer == nullptr)
+            return {};
         const auto caret = peer->getComponent().getLocalArea (focused, editor->getCaretRectangleForCharIndex (editor->getCaretPosition()));
-        const auto place = (caret.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
-        if (place == toldPlaceOfCaret)
-            return;
-        toldPlaceOfCaret = place;
-
-        XPoint spot { static_cast<short> (place.x), static_cast<short> (place.y) };
-        if (auto* attributes = XVaCreateNestedList (0, XNSpotLocation, &spot, nullptr))
-        {
-            callWithTimeLimit ([&] { XSetICValues (context, XNPreeditAttributes, attributes, nullptr); });
-            XFree (attributes);
-        }
+        return (caret.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
     }
 
     static constexpr juce::uint32 lookInterval = 1000;
@@ -445,10 +453,8 @@ struct InputMethod::Bridge : private juce::Timer
     juce::Point<int> toldPlaceOfCaret;
     juce::uint32 lastLookTime = 0, lastKeyTime = 0, lastUseTime = 0;
 
-    Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent, [] (::Display* connection, XEvent* event)
-    {
-        return instance->nextEvent (connection, event);
-    } };
+    Replaced<juce::X11Symbols::XNextEvent> toolkitNextEvent { juce::X11Symbols::getInstance()->xNextEvent,
+        [] (::Display* connection, XEvent* event) { return instance->nextEvent (connection, event); } };
 };
 
 InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}

@@ -6,9 +6,8 @@
 namespace platform
 {
 
-// Alive between the start and the end of the toolkit, on the message thread. Where no input method runs, typing works
-// as usual. An editor for codes or numbers stays out with setKeyboardType (juce::TextInputTarget::urlKeyboard).
-// It also sees to it that window events are handled while the mouse rests.
+// Alive between the start and the end of the toolkit, on the message thread. An editor for codes or numbers stays out with
+// setKeyboardType (juce::TextInputTarget::urlKeyboard). This also sees to it that window events are handled while the mouse rests.
 class InputMethod
 {
 public:
@@ -17,8 +16,7 @@ public:
 
     bool isConnected() const;                            // an input method answers
 
-    // For a key that opens a field: it comes once more, and the input method sees it, too. Call this when the field has the focus.
-    // False: no input method is there, or the field hasn't got the focus.
+    // Shows the input method a key that has opened a text field. False: no input method is there, or the field hasn't got the focus.
     static bool repeatKey();
 
 private:
