@@ -107,7 +107,7 @@ private:
         send (sortMessage (exchange, ranking), Status::data);
     }
 
-    // Gives another number whenever the order may have changed: each second while the market trades, and after a change by hand.
+    // Gives another number whenever the order may have changed.
     uint64_t changeCount() const override
     {
         constexpr uint64_t mostChangesByHand = 65536;

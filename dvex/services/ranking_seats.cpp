@@ -34,7 +34,11 @@ Sums sumsOf (const ShareWithSeats& share, std::string_view name = {})
     return sums;
 }
 
-struct ListedShare : ShareWithSeats { double nextDayChange = 0; };       // percent; NaN: the next trading day hasn't come yet
+struct ListedShare : ShareWithSeats
+{
+    double nextDayChange = 0;                            // percent; NaN: the next trading day hasn't come yet
+    Sums institutions {};
+};
 
 // The 龙虎榜 of a day: the shares with unusual trade, and the seats (branches of brokers, and institutions) that traded most of each.
 struct SeatList
@@ -46,7 +50,7 @@ struct SeatList
         const int nextDay = market::tradingDayNumber (day) + 1;
         const auto nextDayChanges = changesOn (exchange, codesOf (listed), nextDay);
         for (size_t i = 0; i < listed.size(); ++i)
-            shares.push_back ({ listed[i], nextDayChanges[i] });
+            shares.push_back ({ listed[i], nextDayChanges[i], sumsOf (listed[i], market::institutionSeat) });
     }
     std::string note() const { return dayText (day) + "收盘后公布，共" + std::to_string (shares.size()) + "只"; }
 
@@ -169,30 +173,29 @@ void listSeats (const Exchange& exchange, const std::vector<ListedShare>& shares
         }
 }
 
-struct InstitutionalTrade { const ListedShare* share; Sums sums; };      // what all institutions bought and sold of a share
-
-// Adds how many of the shares that institutions bought on balance rose on the next day.
-void addNextDayFact (std::vector<InstitutionalTrade> trades, FigureTable& table)
+// Adds how many of the shares that institutions bought rather than sold rose on the next day.
+void addNextDayFact (std::vector<ListedShare> shares, FigureTable& table)
 {
-    std::erase_if (trades, [] (const auto& trade) { return trade.sums.net() <= 0 || std::isnan (trade.share->nextDayChange); });
-    if (trades.empty())
+    std::erase_if (shares, [] (const ListedShare& share) { return share.institutions.net() <= 0 || std::isnan (share.nextDayChange); });
+    if (shares.empty())
         return;
-    const auto rising = std::ranges::count_if (trades, [] (const auto& trade) { return trade.share->nextDayChange > 0; });
-    table.facts.push_back ({ "机构净买入的股票次日上涨", std::to_string (rising) + "只", "共" + std::to_string (trades.size()) + "只" });
+    const auto rising = std::ranges::count_if (shares, [] (const ListedShare& share) { return share.nextDayChange > 0; });
+    table.facts.push_back ({ "机构净买入的股票次日上涨", std::to_string (rising) + "只", "共" + std::to_string (shares.size()) + "只" });
 }
 
 // Fills the table with what institutions traded. The shares that they bought most of come first.
-void listTrades (const Exchange& exchange, std::vector<InstitutionalTrade> trades, FigureTable& table)
+void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare> shares, FigureTable& table)
 {
-    std::ranges::stable_sort (trades, std::greater(), [] (const InstitutionalTrade& trade) { return trade.sums.net(); });
+    std::ranges::stable_sort (shares, std::greater(), [] (const ListedShare& share) { return share.institutions.net(); });
     table.columns = { { "收盘价", Kind::price }, { "涨跌幅", Kind::percent }, { "机构买入", Kind::number }, { "机构卖出", Kind::number }, { "净买入", Kind::money },
                       { "占成交", Kind::part }, { "次日涨跌", Kind::percent } };
-    for (const auto& [share, sums] : trades)
+    for (const auto& share : shares)
     {
-        const double percentOfTrade = 100 * sums.total() / share->amount;
-        const std::vector<json::Value> cells { share->price, share->change, sums.bought, sums.sold, sums.net(), percentOfTrade,
-                                               orNull (share->nextDayChange) };
-        table.rows.push_back (rowOf (exchange, share->code, cells, explanationOf (*share)));
+        const auto& [bought, sold] = share.institutions;
+        const double percentOfTrade = 100 * share.institutions.total() / share.amount;
+        const std::vector<json::Value> cells { share.price, share.change, bought, sold, share.institutions.net(), percentOfTrade,
+                                               orNull (share.nextDayChange) };
+        table.rows.push_back (rowOf (exchange, share.code, cells, explanationOf (share)));
     }
 }
 
@@ -220,7 +223,7 @@ FigureTable tableOfListDays (const std::vector<ShareWithSeats>& listDays, const 
 }
 }
 
-// Lists the newest 龙虎榜, the shares with unusual trade, and for how much their largest traders and the institutions among these bought on balance.
+// Lists the shares with unusual trade on the newest day, and what their largest traders bought, less what these sold.
 void rankSharesWithSeats (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
@@ -230,11 +233,10 @@ void rankSharesWithSeats (Library& library, const std::string&, FigureTable& tab
     double netOfInstitutions = 0;
     for (const auto& share : newest.shares)
     {
-        const auto institutions = sumsOf (share, market::institutionSeat);
-        const bool hasInstitutions = institutions.total() > 0;
-        netOfInstitutions += institutions.net();
+        const bool hasInstitutions = share.institutions.total() > 0;
+        netOfInstitutions += share.institutions.net();
         const std::vector<json::Value> cells { share.price, share.change, share.amount, share.turnover, sumsOf (share).net(),
-                                               valueIf (hasInstitutions, institutions.net()), orNull (share.nextDayChange), share.reason };
+                                               valueIf (hasInstitutions, share.institutions.net()), orNull (share.nextDayChange), share.reason };
         table.rows.push_back (rowOf (exchange, share.code, cells, explanationOf (share)));
     }
     const auto rising = std::ranges::count_if (newest.shares, [] (const ListedShare& share) { return share.change > 0; });
@@ -268,25 +270,22 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
     const auto newest = newestSeatList (exchange);
-    std::vector<InstitutionalTrade> trades;
+    auto traded = newest.shares;
+    std::erase_if (traded, [] (const ListedShare& share) { return share.institutions.total() == 0; });
     std::vector<NamedMoney> nets;
     Sums all;
-    for (const auto& share : newest.shares)
+    for (const auto& share : traded)
     {
-        const auto sums = sumsOf (share, market::institutionSeat);
-        if (sums.total() == 0)
-            continue;
-        trades.push_back ({ &share, sums });
-        nets.push_back ({ share.code, exchange.find (share.code)->name, sums.net() });
-        all.bought += sums.bought;
-        all.sold += sums.sold;
+        nets.push_back ({ share.code, exchange.find (share.code)->name, share.institutions.net() });
+        all.bought += share.institutions.bought;
+        all.sold += share.institutions.sold;
     }
-    table.facts = { { "有机构买卖", std::to_string (trades.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
+    table.facts = { { "有机构买卖", std::to_string (traded.size()) + "只", "全部上榜" + std::to_string (newest.shares.size()) + "只" },
                     moneyFact ("机构净买入", all.net(), "买入" + moneyText (all.bought) + "，卖出" + moneyText (all.sold)) };
-    addNextDayFact (trades, table);
+    addNextDayFact (traded, table);
     table.picture = pictureOfMostBoughtAndSold ("机构净买入和净卖出最多的股票", nets);
     table.note = newest.note();
-    listTrades (exchange, trades, table);
+    listTradesOfInstitutions (exchange, traded, table);
 }
 
 // Tells who traded a share when it last had unusual trade, and how its price moved after each such day of a year.
