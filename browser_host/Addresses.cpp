@@ -6,9 +6,7 @@
 
 namespace browser_host
 {
-namespace
-{
-std::string toLowerCase (std::string text)
+static std::string toLowerCase (std::string text)
 {
     for (char& c : text)
         if (c >= 'A' && c <= 'Z')
@@ -17,23 +15,21 @@ std::string toLowerCase (std::string text)
 }
 
 // The path of a file after all symbolic links were followed. Empty: there is no such file.
-std::string findRealPath (const std::string& path)
+static std::string findRealPath (const std::string& path)
 {
     std::error_code error;
     return std::filesystem::canonical (path, error);
 }
 
 // "web.example" for "user@web.example:443".
-std::string withoutUserAndPort (std::string host)
+static std::string withoutUserAndPort (std::string host)
 {
     const auto userEnd = host.rfind ('@');
     if (userEnd != std::string::npos)
         host.erase (0, userEnd + 1);
-
     const auto lastColon = host.rfind (':');
     const bool isInsideBrackets = lastColon != std::string::npos && host.find (']', lastColon) != std::string::npos;     // as in "[::1]"
     return isInsideBrackets ? host : host.substr (0, lastColon);
-}
 }
 
 // Turns codes such as "%20" into the characters that they stand for. A "%" without two hexadecimal digits after it stays.
@@ -69,8 +65,7 @@ Address parseAddress (const std::string& text)
 
 bool isSimulatedHost (const std::string& host) { return host.ends_with (".test"); }
 
-// The main program simulates some web servers. Inside the browser, their addresses have a scheme of their own, so that WebKit asks the main program
-// for them: "https://web.x.test/a" becomes "tarnwick://web.x.test/a". All other addresses stay as they are.
+// Addresses of simulated web servers get a scheme of their own: "https://web.x.test/a" becomes "tarnwick://web.x.test/a".
 std::string toInternalAddress (const std::string& publicAddress)
 {
     const auto [scheme, host, pathAndQuery] = parseAddress (publicAddress);
@@ -81,7 +76,7 @@ std::string toInternalAddress (const std::string& publicAddress)
     return std::string (simulatedScheme) + "://" + host + slash + pathAndQuery;
 }
 
-// "tarnwick://web.x.test/a", an address of a simulated web server inside the browser, becomes "https://web.x.test/a". All others stay as they are.
+// Gives an address of a simulated web server its usual form: "tarnwick://web.x.test/a" becomes "https://web.x.test/a".
 std::string toPublicAddress (const std::string& internalAddress)
 {
     const auto [scheme, host, pathAndQuery] = parseAddress (internalAddress);

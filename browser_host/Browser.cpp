@@ -10,15 +10,13 @@
 
 namespace browser_host
 {
-namespace
-{
 constexpr const char* mainProgramLinks = "software://";  // each stands for a call of the main program
 constexpr const char* loadAgainLink = "software://again";        // on the page that tells of an error
 constexpr const char* pageWorld = nullptr;               // where the page's own scripts run
 constexpr const char* ownWorld = "place";                // where the page can't reach the scripts of this program
 
 // Writes a text as a JavaScript string, with quotation marks around it. All signs that could end the string or the script have codes.
-std::string toJavaScript (const std::string& text)
+static std::string toJavaScript (const std::string& text)
 {
     std::string result = "\"";
     for (const char c : text)
@@ -33,10 +31,10 @@ std::string toJavaScript (const std::string& text)
     return result + "\"";
 }
 
-unsigned toNumber (const std::string& text) { return static_cast<unsigned> (std::strtoul (text.c_str(), nullptr, 10)); }
+static unsigned toNumber (const std::string& text) { return static_cast<unsigned> (std::strtoul (text.c_str(), nullptr, 10)); }
 
 // For pages that leave nothing on the disk and download no files.
-WebKitWebContext* makeWebContext()
+static WebKitWebContext* makeWebContext()
 {
     auto* context = webkit_web_context_new_ephemeral();
     webkit_web_context_set_cache_model (context, WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
@@ -46,14 +44,13 @@ WebKitWebContext* makeWebContext()
 }
 
 // The view that shows the page. Pages have no context menu, can't print, and get no permissions, such as for the camera.
-WebKitWebView* makeWebView (WebKitWebContext* context)
+static WebKitWebView* makeWebView (WebKitWebContext* context)
 {
     auto* preferences = webkit_settings_new_with_settings ("hardware-acceleration-policy", WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER,
         "enable-webgl", FALSE, "enable-page-cache", FALSE, "enable-developer-extras", FALSE, "enable-smooth-scrolling", FALSE,
         "default-font-family", "WenQuanYi Micro Hei", "sans-serif-font-family", "WenQuanYi Micro Hei", "default-charset", "utf-8", nullptr);
     auto* view = WEBKIT_WEB_VIEW (g_object_new (WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings", preferences, nullptr));
     g_object_unref (preferences);
-
     for (const char* unwantedAction : { "context-menu", "print" })
         g_signal_connect (view, unwantedAction, G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     g_signal_connect (view, "permission-request", G_CALLBACK (+[] (WebKitWebView*, WebKitPermissionRequest* request) -> gboolean
@@ -62,10 +59,9 @@ WebKitWebView* makeWebView (WebKitWebContext* context)
 }
 
 // The window of the page. The main program puts it into one of its own windows.
-GtkWidget* makePageWindow (WebKitWebView* view)
+static GtkWidget* makePageWindow (WebKitWebView* view)
 {
     auto* window = gtk_plug_new (0);
-    // GTK would delete the window when the main program moves it from one of its windows into another.
     g_signal_connect (window, "delete-event", G_CALLBACK (+[]() -> gboolean { return TRUE; }), nullptr);
     gtk_container_add (GTK_CONTAINER (window), GTK_WIDGET (view));
     gtk_window_set_default_size (GTK_WINDOW (window), 1920, 1080);       // large, because a window that grows is black there at first
@@ -74,27 +70,24 @@ GtkWidget* makePageWindow (WebKitWebView* view)
     return window;
 }
 
-// Tells WebKit that the window has the keyboard, which the main program keeps most of the time. Otherwise, WebKit would forget its picture of the
-// page after ten seconds, and parts of the page would turn black when others change.
-void pretendToHaveKeyboard (GtkWidget* window)
+// Keeps WebKit from discarding its picture of the page while another window has the keyboard.
+static void keepPagePainted (GtkWidget* window)
 {
-    GdkEventFocus event { GDK_FOCUS_CHANGE, gtk_widget_get_window (window), FALSE, TRUE };
+    GdkEventFocus keyboardArrived { .type = GDK_FOCUS_CHANGE, .window = gtk_widget_get_window (window), .send_event = FALSE, .in = TRUE };
     gboolean unusedResult = FALSE;
-    g_signal_emit_by_name (window, "focus-in-event", &event, &unusedResult);
+    g_signal_emit_by_name (window, "focus-in-event", &keyboardArrived, &unusedResult);
 }
 
-// Shows the window outside the screen, until the main program takes it into one of its own. No window manager may put a frame around it: a window
-// that is taken out of a frame might stay hidden.
-void showOutsideScreen (GtkWidget* window)
+// Shows the window where the user can't see it, until the main program takes it into one of its own.
+static void showOutsideScreen (GtkWidget* window)
 {
     gdk_window_set_override_redirect (gtk_widget_get_window (window), TRUE);
     gtk_window_move (GTK_WINDOW (window), -4000, -4000);
     gtk_widget_show_all (window);
-    gdk_display_sync (gtk_widget_get_display (window));  // the window exists before the main program hears of it
-}
+    gdk_display_sync (gtk_widget_get_display (window));
 }
 
-// Shows an empty page in a window of its own. At the end, the main program hears of this window, and takes it into one of its own windows.
+// Shows an empty page in a window of its own, and then waits for the main program.
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), trustedPages (settings.trustedHosts, settings.mainProgramFolder + "/Page/html"),
       mainProgram (settings.browserId), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView)),
@@ -108,23 +101,27 @@ Browser::Browser (Settings chosen)
                                                GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
     setSkin (settings.skin);
     showOutsideScreen (pageWindow);
-    pretendToHaveKeyboard (pageWindow);
-    webkit_web_view_load_uri (webView, blankPage);       // starts the process that runs pages, so that the first page comes sooner
+    keepPagePainted (pageWindow);
+    webkit_web_view_load_uri (webView, blankPage);
+    listenToMainProgram();
+}
 
+// Tells the main program of the page's window, and carries out its messages from now on.
+void Browser::listenToMainProgram()
+{
     mainProgram.setPageWindow (gtk_plug_get_id (GTK_PLUG (pageWindow)));
     mainProgram.listen ([this] (const std::string& message) { handleMessage (message); }, [this] { if (! isClosing) gtk_main_quit(); });
-    mainProgram.tell ("HWND");                           // the main program can now take the window into one of its own
+    mainProgram.tell ("HWND");
 }
 
 Browser::~Browser()
 {
     gtk_widget_destroy (pageWindow);
     g_object_unref (webContext);
-    g_clear_object (&pageGoneBackTo);
+    g_clear_object (&formerPage);
     g_object_unref (backgroundStyle);
 }
 
-//======================================================================================================================
 // Carries out a message of the main program: the name of a command, for most commands with a value after it.
 void Browser::handleMessage (const std::string& message)
 {
@@ -134,8 +131,7 @@ void Browser::handleMessage (const std::string& message)
         { "qzAddress=",     [] (Browser& self, const std::string& address) { self.open (address); } },
         { "qzLoadString=",  [] (Browser& self, const std::string& content) { self.openContent (content); } },
         { "qzBrowserId=",   [] (Browser& self, const std::string& id) { self.browserIdOfNextPage = toNumber (id); } },
-        { "qzPlace=",       [] (Browser& self, const std::string& pixels)
-                            { self.navigation.setScrollPositionOfNextPage (std::atoi (pixels.c_str())); } },
+        { "qzPlace=",       [] (Browser& self, const std::string& pixels) { self.navigation.setStartPosition (std::atoi (pixels.c_str())); } },
         { "qzGoBack",       [] (Browser& self, const std::string&) { self.goBack(); } },
         { "qzReload",       [] (Browser& self, const std::string&) { self.loadAgain(); } },
         { "qzNewDay",       [] (Browser& self, const std::string&) { self.perform (self.navigation.beginNewDay (self.getAddress())); } },
@@ -167,7 +163,7 @@ void Browser::open (const std::string& address, const std::string& content)
     perform (navigation.open (address, content));
 }
 
-// Shows a content that the main program has written, as if it came from the first of its web servers.
+// Shows a page that the main program has written.
 void Browser::openContent (const std::string& content)
 {
     const auto firstHost = settings.trustedHosts.substr (0, settings.trustedHosts.find (','));
@@ -183,20 +179,18 @@ void Browser::setSkin (const std::string& name)
     giveSkinToPage();
 }
 
-// Sets the colour that the user sees until the page is painted. GTK fills the window with it, WebKit fills the web view, and the X server fills both
-// while this process is too busy to paint.
+// Sets the colour that the user sees until the page is painted.
 void Browser::setBackground (const std::string& colourCode)
 {
     gtk_css_provider_load_from_data (backgroundStyle, ("window { background: " + colourCode + " }").c_str(), -1, nullptr);
     GdkRGBA colour;
     gdk_rgba_parse (&colour, colourCode.c_str());
     webkit_web_view_set_background_color (webView, &colour);
-    G_GNUC_BEGIN_IGNORE_DEPRECATIONS                     // there is no newer function for the X server's part
+    G_GNUC_BEGIN_IGNORE_DEPRECATIONS
     gdk_window_set_background_rgba (gtk_widget_get_window (pageWindow), &colour);
     G_GNUC_END_IGNORE_DEPRECATIONS
 }
 
-// Copies the text that the user has marked in the page. WebKit's own command would empty the clipboard if no text is marked.
 void Browser::copyMarkedText() { runScript ("getSelection().type == 'Range' && document.execCommand ('copy')", ownWorld); }
 
 // Ends this process. The page may have a function viewportOnClose, which runs before.
@@ -219,8 +213,7 @@ void Browser::callPage (const std::string& function, const std::string& argument
         runScript ("typeof " + function + " == 'function' && " + function + " (" + toJavaScript (argument) + ")", pageWorld);
 }
 
-// Gives pages data that they can ask for at any time, such as the user's name. Each process that runs pages has a copy: this sends the data to the
-// present process, and keeps them for later ones.
+// Gives pages data that they can ask for at any time, such as the user's name.
 void Browser::sendDataToPages (const char* name, const std::string& value)
 {
     if (value.empty())
@@ -230,15 +223,13 @@ void Browser::sendDataToPages (const char* name, const std::string& value)
     webkit_web_view_send_message_to_page (webView, message, nullptr, nullptr, nullptr);
 }
 
-//======================================================================================================================
-// Carries out what PageNavigation has decided. If another page is to come, the page on show may hang and keep that one waiting.
 void Browser::perform (const BrowserActions& actions)
 {
     if (actions.empty())
         return;
     for (const auto& action : actions)
         perform (action);
-    endPageThatDelaysNext();
+    endPageIfItBlocksNext();
 }
 
 void Browser::perform (const BrowserAction& action)
@@ -249,13 +240,12 @@ void Browser::perform (const BrowserAction& action)
         case BrowserAction::load:            return load (action.text, action.content);
         case BrowserAction::reload:          return webkit_web_view_reload (webView);
         case BrowserAction::goBack:          return goBackInHistory (action.number);
-        case BrowserAction::goBackAgain:     return webkit_web_view_go_to_back_forward_list_item (webView, pageGoneBackTo);
+        case BrowserAction::goBackAgain:     return goToFormerPage();
         case BrowserAction::endPage:         return endPage();
         case BrowserAction::scroll:          return scrollTo (action.number);
     }
 }
 
-// Loads the page at an address. If there is a content, it is shown as if it came from there.
 void Browser::load (const std::string& address, const std::string& content)
 {
     if (content.empty())
@@ -264,22 +254,30 @@ void Browser::load (const std::string& address, const std::string& content)
         webkit_web_view_load_html (webView, content.c_str(), address.c_str());
 }
 
-// Goes back by this number of pages. The page to which this leads is remembered: if something stops it, WebKit is asked for the same page again.
 void Browser::goBackInHistory (int pageCount)
 {
     auto* history = webkit_web_view_get_back_forward_list (webView);
-    g_set_object (&pageGoneBackTo, webkit_back_forward_list_get_nth_item (history, -pageCount));
-    webkit_web_view_go_to_back_forward_list_item (webView, pageGoneBackTo);
+    g_set_object (&formerPage, webkit_back_forward_list_get_nth_item (history, -pageCount));
+    goToFormerPage();
 }
 
-// Leads to the page before, or from the first page back to what the main program showed before.
-void Browser::goBack()
+void Browser::goToFormerPage() { webkit_web_view_go_to_back_forward_list_item (webView, formerPage); }
+
+// Goes back to the page before, or from the first page to the main program.
+void Browser::goBack() { perform (navigation.goBack (getAddress(), getHistory())); }
+
+// The addresses of the page on show and of those before it, the latest one first.
+std::vector<std::string> Browser::getHistory() const
 {
     auto* history = webkit_web_view_get_back_forward_list (webView);
-    std::vector<std::string> addresses;                  // of the page on show and those before it, which have the places 0, -1, -2 and so on
-    for (int place = 0; auto* page = webkit_back_forward_list_get_nth_item (history, place); --place)
+    std::vector<std::string> addresses;
+    int place = 0;
+    while (auto* page = webkit_back_forward_list_get_nth_item (history, place))
+    {
         addresses.push_back (webkit_back_forward_list_item_get_uri (page));
-    perform (navigation.goBack (getAddress(), addresses));
+        --place;
+    }
+    return addresses;
 }
 
 void Browser::loadAgain() { perform (navigation.loadAgain (getAddress())); }
@@ -296,7 +294,6 @@ std::vector<GtkWidget*> Browser::findDialogsOfPage() const
     return dialogs;
 }
 
-// Ends the process that runs the page, which may hang, and closes the page's dialogs.
 void Browser::endPage()
 {
     for (auto* dialog : findDialogsOfPage())
@@ -340,7 +337,6 @@ std::string Browser::getAddress() const
     return address != nullptr ? address : "";
 }
 
-//======================================================================================================================
 // Has WebKit call the functions of this class when something happens there.
 void Browser::watchWebKit()
 {
@@ -359,37 +355,34 @@ void Browser::watchWebKit()
     watchScrolling();
 }
 
-// Has each page call pageScrolled when the user has stopped scrolling.
+// Has each page tell how far down the user has scrolled.
 void Browser::watchScrolling()
 {
     auto* manager = webkit_web_view_get_user_content_manager (webView);
-    connect<&Browser::pageScrolled> (manager, "script-message-received::place", this);
-    webkit_user_content_manager_register_script_message_handler_in_world (manager, "place", ownWorld);
+    connect<&Browser::pageScrolled> (manager, "script-message-received::scrolled", this);
+    webkit_user_content_manager_register_script_message_handler_in_world (manager, "scrolled", ownWorld);
     const auto* source = "let timer;"
-                         "const report = () => webkit.messageHandlers.place.postMessage (Math.round (scrollY) + ' ' + location.href);"
+                         "const report = () => webkit.messageHandlers.scrolled.postMessage (Math.round (scrollY) + ' ' + location.href);"
                          "addEventListener ('scroll', () => { clearTimeout (timer); timer = setTimeout (report, 100) })";
-    auto* script = webkit_user_script_new_for_world (source, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START,
-                                                     ownWorld, nullptr, nullptr);
-    webkit_user_content_manager_add_script (manager, script);
-    webkit_user_script_unref (script);
+    runInEachPage (webView, source, ownWorld);
 }
 
-// WebKit starts a process that runs pages. There it loads our library, which lets pages call the main program. The library is told which pages may do
-// that, where pages keep texts, and what they may know.
+// Gives a new process that runs pages the data that it needs.
 void Browser::pageProcessStarts()
 {
+    auto data = dataForPages;
+    data["trustedHosts"] = settings.trustedHosts;
+    data["folderOfLocalPages"] = settings.mainProgramFolder + "/Page/html";
+    data["keptTextsFile"] = settings.mainProgramFolder + "/wb_storage.bin";
+    GVariantBuilder builder;
+    g_variant_builder_init (&builder, G_VARIANT_TYPE ("a{ss}"));
+    for (const auto& [name, value] : data)
+        g_variant_builder_add (&builder, "{ss}", name.c_str(), value.c_str());
     webkit_web_context_set_web_extensions_directory (webContext, (settings.ownFolder + "/browser_page").c_str());
-    const auto folderOfLocalPages = settings.mainProgramFolder + "/Page/html";
-    const auto fileOfKeptTexts = settings.mainProgramFolder + "/wb_storage.bin";
-    GVariantBuilder data;
-    g_variant_builder_init (&data, G_VARIANT_TYPE ("a{ss}"));
-    for (const auto& [name, value] : dataForPages)
-        g_variant_builder_add (&data, "{ss}", name.c_str(), value.c_str());
-    webkit_web_context_set_web_extensions_initialization_user_data (webContext,
-        g_variant_new ("(sssa{ss})", settings.trustedHosts.c_str(), folderOfLocalPages.c_str(), fileOfKeptTexts.c_str(), &data));
+    webkit_web_context_set_web_extensions_initialization_user_data (webContext, g_variant_builder_end (&builder));
 }
 
-// WebKit asks whether to load a page, and once more when a server has answered. True: the question is answered here; false: WebKit decides by itself.
+// WebKit asks whether to load a page. False: WebKit decides by itself.
 bool Browser::decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
 {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE)
@@ -397,23 +390,24 @@ bool Browser::decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyD
         serverAnswered (WEBKIT_RESPONSE_POLICY_DECISION (decision));
         return false;
     }
-
     auto* action = webkit_navigation_policy_decision_get_navigation_action (WEBKIT_NAVIGATION_POLICY_DECISION (decision));
     const std::string address = webkit_uri_request_get_uri (webkit_navigation_action_get_request (action));
     const bool isRedirect = webkit_navigation_action_is_redirect (action);
     const bool opensNewWindow = type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION;
-    if (! followLink (address, isRedirect, opensNewWindow))
-    {
+    if (followSpecialLink (address, isRedirect, opensNewWindow) || isForbiddenFile (address))
         webkit_policy_decision_ignore (decision);
-        return true;
-    }
+    else
+        allowPage (decision, address);
+    return true;
+}
 
-    // Videos of trusted pages may start by themselves with sound, all others only without.
+// Lets a page load. Only on trusted pages, videos may start with sound by themselves.
+void Browser::allowPage (WebKitPolicyDecision* decision, const std::string& address) const
+{
     const auto autoplay = trustedPages.isTrusted (address) ? WEBKIT_AUTOPLAY_ALLOW : WEBKIT_AUTOPLAY_ALLOW_WITHOUT_SOUND;
     auto* policies = webkit_website_policies_new_with_policies ("autoplay", autoplay, nullptr);
     webkit_policy_decision_use_with_policies (decision, policies);
     g_object_unref (policies);
-    return true;
 }
 
 // Tells PageNavigation from which server the next page comes, or a frame of the page on show.
@@ -427,37 +421,33 @@ void Browser::serverAnswered (WebKitResponsePolicyDecision* response)
         navigation.serverSentFrame (address);
 }
 
-// A page is to be loaded. True: WebKit loads it from this address. Some addresses call the main program instead. Those of web servers that the main
-// program simulates are replaced by internal ones, for which WebKit asks the main program: "https://web.x.test/a" by "tarnwick://web.x.test/a".
-bool Browser::followLink (const std::string& address, bool isRedirect, bool opensNewWindow)
+// Follows a link that doesn't simply lead to another page. False: it is an ordinary link.
+bool Browser::followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow)
 {
-    if (address == loadAgainLink)
-    {
-        loadAgain();
-        return false;
-    }
-    if (address.starts_with (mainProgramLinks))
-    {
-        // Only the main program's own pages may call it. A redirect could come from any server.
-        if (! isRedirect && ! navigation.isForeignPageOnShow())
-            mainProgram.tell (address);
-        return false;
-    }
-    if (opensNewWindow)
-    {
-        mainProgram.tell ("software://toPopupWindow/" + toPublicAddress (address));
-        return false;
-    }
-
     const auto internalAddress = toInternalAddress (address);
-    const bool mustBeReplaced = internalAddress != address;
-    if (mustBeReplaced)
-    {
+    if (address == loadAgainLink)
+        loadAgain();
+    else if (address.starts_with (mainProgramLinks))
+        callMainProgram (address, isRedirect);
+    else if (opensNewWindow)
+        mainProgram.tell ("software://toPopupWindow/" + toPublicAddress (address));
+    else if (internalAddress != address)
         webkit_web_view_load_uri (webView, internalAddress.c_str());
+    else
         return false;
-    }
-    const bool isFile = parseAddress (address).scheme == "file";
-    return ! isFile || trustedPages.isLocalPage (address);
+    return true;
+}
+
+// Passes a link on to the main program, unless it may come from a foreign server.
+void Browser::callMainProgram (const std::string& link, bool isRedirect)
+{
+    if (! isRedirect && ! navigation.isForeignPageOnShow())
+        mainProgram.tell (link);
+}
+
+bool Browser::isForbiddenFile (const std::string& address) const
+{
+    return parseAddress (address).scheme == "file" && ! trustedPages.isLocalPage (address);
 }
 
 void Browser::loadChanged (WebKitLoadEvent event)
@@ -501,27 +491,26 @@ bool Browser::certificateRefused (const char* address, GTlsCertificate*, GTlsCer
     return true;
 }
 
-// The page asks the user something. True: the question is answered here, and no dialog shows. If the next page is loading already, it would have to
-// wait until the user closes the dialog. So the page on show is ended.
+// Answers for the user if a page asks whether he wants to leave it. False: he sees the dialog.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
     if (asksWhetherToLeave)
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
     else
-        callLater<&Browser::endPageThatDelaysNext> (this);       // as soon as the dialog shows
+        callLater<&Browser::endPageIfItBlocksNext> (this);
     return asksWhetherToLeave;
 }
 
-// Ends the page on show if it keeps the next page waiting, because it hangs or has opened a dialog.
-void Browser::endPageThatDelaysNext()
+// Ends the page on show if it keeps the next page from loading, because it hangs or has opened a dialog.
+void Browser::endPageIfItBlocksNext()
 {
     const bool isNextPageLoading = webkit_web_view_is_loading (webView);
     if (! isNextPageLoading)
         return;
     const bool isHanging = ! webkit_web_view_get_is_web_process_responsive (webView);
     if (isHanging || ! findDialogsOfPage().empty())
-        perform (navigation.shownPageHangs());
+        perform (navigation.shownPageBlocksNext());
 }
 
 // One of the main program's own pages has called a function of the object qzClient. Most calls go on to the main program.
@@ -529,7 +518,6 @@ bool Browser::pageCalled (WebKitUserMessage* message)
 {
     if (std::strcmp (webkit_user_message_get_name (message), callMessage) != 0)
         return false;
-
     const char *name, *arguments;
     g_variant_get (webkit_user_message_get_parameters (message), "(&s&s)", &name, &arguments);
     const std::string function = name;
@@ -543,18 +531,22 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// The process that runs the page has ended. It may have broken down.
+// Loads the page again if it has crashed.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())
-    {
-        // WebKit could never fill the screen again in this process. The main program starts another one.
-        fullScreenVideo.close();
-        return gtk_main_quit();
-    }
-    const bool wasEndedByBrowser = reason == WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
-    if (! wasEndedByBrowser)
-        perform (navigation.processBroke (getAddress(), g_get_monotonic_time() / G_TIME_SPAN_SECOND));
+        return restartBrowser();
+    const bool hasCrashed = reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
+    const auto seconds = g_get_monotonic_time() / G_TIME_SPAN_SECOND;
+    if (hasCrashed)
+        perform (navigation.processBroke (getAddress(), seconds));
+}
+
+// Ends this process. The main program then starts another one.
+void Browser::restartBrowser()
+{
+    fullScreenVideo.close();
+    gtk_main_quit();
 }
 
 // The page tells how many pixels the user has scrolled down, and its address: "700 https://..."
@@ -573,13 +565,13 @@ bool Browser::mousePressed (GdkEventButton* press)
     return fullScreenVideo.isRestOfDoubleClick (*press);
 }
 
-// The clipboard loses a text that was copied in the page when this process ends, so the main program gets a copy of it. An empty text says that no
-// copy is needed: another program has copied something since, or a clipboard manager keeps all texts.
+// Gives the main program a copy of a text that would be lost from the clipboard at the end of this process.
 void Browser::clipboardChanged (GdkEventOwnerChange* change)
 {
     auto* clipboard = gtk_clipboard_get (GDK_SELECTION_CLIPBOARD);
     const bool isFromOtherProgram = change->owner == nullptr || gdk_window_get_window_type (change->owner) == GDK_WINDOW_FOREIGN;
-    if (isFromOtherProgram || gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard)))
+    const bool isTextSafe = isFromOtherProgram || gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard));
+    if (isTextSafe)
         return mainProgram.tell ("qzCopied=");
     gtk_clipboard_request_text (clipboard, [] (GtkClipboard*, const char* text, gpointer self)
     {

@@ -1,15 +1,5 @@
 // One web view in a window of its own, which the main program puts where the page belongs. This class passes on what happens in WebKit, and carries
-// out what the main program says and what follows for the page:
-//
-//     PageNavigation    what a page goes through until it is complete, and what is done when it doesn't come, hangs or leads elsewhere
-//     PageRequests      what it fetches through the main program
-//     PageKeys          which keys it gets, and which the main program gets back
-//     FullScreenVideo   videos that fill the screen
-// A click on an article: loadChanged and loadEnded tell PageNavigation, and the main program hears OnLoadStart, OnLoadShown and OnLoadEnd.
-// Escape, also from the main program: goBack asks PageNavigation, which leads to a former page or tells the main program.
-//
-// What the main program tells its pages begins in handleMessage. It runs a function of the page, or sendDataToPages keeps it for a function of
-// qzClient: that function has an entry in PageFunctions.h, and its answer in PageObject.cpp.
+// out what the main program says. What pages may ask of the main program is listed in PageFunctions.h and answered in PageObject.cpp.
 #pragma once
 
 #include <map>
@@ -41,6 +31,7 @@ public:
 
 private:
     // What the main program says
+    void listenToMainProgram();
     void handleMessage (const std::string& message);
     void open (const std::string& address, const std::string& content = {});
     void openContent (const std::string& content);
@@ -57,7 +48,9 @@ private:
     void perform (const BrowserAction& action);
     void load (const std::string& address, const std::string& content);
     void goBackInHistory (int pageCount);
+    void goToFormerPage();
     void goBack();
+    std::vector<std::string> getHistory() const;
     void loadAgain();
     void endPage();
     void scrollTo (int pixels);
@@ -71,17 +64,21 @@ private:
     void pageProcessStarts();
     bool decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
     void serverAnswered (WebKitResponsePolicyDecision* response);
-    bool followLink (const std::string& address, bool isRedirect, bool opensNewWindow);
+    bool followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow);
+    void callMainProgram (const std::string& link, bool isRedirect);
+    bool isForbiddenFile (const std::string& address) const;
+    void allowPage (WebKitPolicyDecision* decision, const std::string& address) const;
     void loadChanged (WebKitLoadEvent event);
     void loadingChanged (GParamSpec*);
     void loadEnded();
     bool loadFailed (WebKitLoadEvent, const char* address, GError* error);
     bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags);
-    void responsivenessChanged (GParamSpec*) { endPageThatDelaysNext(); }
+    void responsivenessChanged (GParamSpec*) { endPageIfItBlocksNext(); }
     bool dialogOpened (WebKitScriptDialog* dialog);
-    void endPageThatDelaysNext();
+    void endPageIfItBlocksNext();
     bool pageCalled (WebKitUserMessage* message);
     void pageProcessEnded (WebKitWebProcessTerminationReason reason);
+    void restartBrowser();
     void pageScrolled (WebKitJavascriptResult* result);
     bool mousePressed (GdkEventButton* press);
     void clipboardChanged (GdkEventOwnerChange* change);
@@ -98,7 +95,7 @@ private:
     PageKeys pageKeys;
     FullScreenVideo fullScreenVideo;
 
-    WebKitBackForwardListItem* pageGoneBackTo = nullptr; // the last time; the history may have changed since
+    WebKitBackForwardListItem* formerPage = nullptr;     // to which the user went back the last time
     std::map<std::string, std::string> dataForPages;     // what the main program's own pages may know, by name
     uint32_t browserIdOfNextPage = 0;
     bool isClosing = false;                              // this process ends once the page has heard of it

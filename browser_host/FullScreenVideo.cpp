@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <optional>
+#include <utility>
 
 #include <gdk/gdkx.h>
 
@@ -9,6 +10,31 @@
 
 namespace browser_host
 {
+constexpr const char* scriptWorld = "film";              // where the page can't reach the scripts of this file
+
+// The second click of a double click on the full-screen button would hit what the first one has brought under the mouse.
+constexpr const char* ignoreSecondClick =
+    "let videoAtFirstClick; addEventListener ('click', event => {"
+    "    const video = document.webkitFullscreenElement;"
+    "    const isSecondClick = event.detail > 1;"
+    "    if (isSecondClick && video != videoAtFirstClick) event.stopImmediatePropagation();"
+    "    else videoAtFirstClick = video;"
+    "}, true);";
+
+// If the user drags the slider of a playing video to its end, WebKit would never finish the jump.
+constexpr const char* finishJumpToEnd =
+    "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
+
+// While WebKit is still entering the full screen, only a pause of the video lets it leave.
+constexpr const char* exitFullScreen =
+    "{   const video = document.webkitFullscreenElement;"
+    "    if (video?.pause) {"
+    "        const isPlaying = ! video.paused;"
+    "        video.pause();"
+    "        if (isPlaying) video.play();"
+    "    }"
+    "    document.webkitExitFullscreen(); }";
+
 // From now on, a video in the page can fill the screen when the user wants that.
 FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
@@ -16,34 +42,14 @@ FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, 
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
     keepVideoInFrontOfClicked (GTK_WIDGET (webView));
     keepVideoInFrontOfClicked (pageWindow);
-    addScriptsForVideos();
+    runInEachPage (webView, ignoreSecondClick, scriptWorld);
+    runInEachPage (webView, finishJumpToEnd, scriptWorld);
 }
 
 FullScreenVideo::~FullScreenVideo()
 {
     if (videoWindow != nullptr)
         gtk_widget_destroy (videoWindow);
-}
-
-// Has each page run two scripts that correct what happens to videos.
-void FullScreenVideo::addScriptsForVideos()
-{
-    // A double click on the full-screen button would also click what its first click brings under the mouse: the video, or the page.
-    const std::string ignoreSecondClick =
-        "let videoAtFirstClick; addEventListener ('click', event => {"
-        "    const video = document.webkitFullscreenElement;"
-        "    const isSecondClick = event.detail > 1;"
-        "    if (isSecondClick && video != videoAtFirstClick) event.stopImmediatePropagation();"
-        "    else videoAtFirstClick = video;"
-        "}, true);";
-    // If the user drags the slider of a playing video to its end, WebKit would never finish the jump, and the slider would stay there.
-    const std::string finishJumpToEnd =
-        "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
-
-    auto* script = webkit_user_script_new_for_world ((ignoreSecondClick + finishJumpToEnd).c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
-                                                     WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, "film", nullptr, nullptr);
-    webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (webView), script);
-    webkit_user_script_unref (script);
 }
 
 // The user wants a video on the full screen. The page moves into a new window, which WebKit then makes as large as the screen.
@@ -60,7 +66,6 @@ void FullScreenVideo::open()
     keepVideoInFrontOfClicked (videoWindow);
     setSizeOfScreen();
 
-    // Without accelerated painting, WebKit would leave the video black on the full screen.
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (webView), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
     movePageTo (videoWindow);
     gtk_widget_show (videoWindow);
@@ -113,20 +118,12 @@ void FullScreenVideo::keyboardLost (GdkEventFocus*)
 
 bool FullScreenVideo::hasJustOpened() const { return g_get_monotonic_time() - openingTime < G_TIME_SPAN_SECOND / 2; }
 
-// Ends the full screen in the page, without waiting for the page, which may hang.
+// Ends the full screen in the page, and closes the video's window.
 void FullScreenVideo::leaveFullScreen()
 {
     if (! isOpen())
         return;
-    // If WebKit is still entering the full screen, only a pause of the video lets it leave.
-    const auto* script = "{   const video = document.webkitFullscreenElement;"
-                         "    if (video?.pause) {"
-                         "        const isPlaying = ! video.paused;"
-                         "        video.pause();"
-                         "        if (isPlaying) video.play();"
-                         "    }"
-                         "    document.webkitExitFullscreen(); }";
-    webkit_web_view_evaluate_javascript (webView, script, -1, "film", nullptr, nullptr, nullptr, nullptr);
+    webkit_web_view_evaluate_javascript (webView, exitFullScreen, -1, scriptWorld, nullptr, nullptr, nullptr, nullptr);
     callLater<&FullScreenVideo::close> (this);
 }
 
@@ -155,28 +152,24 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// The page moves from the video's window back into its own.
+// Moves the page from the video's window back into its own.
 void FullScreenVideo::close()
 {
     if (! isOpen())
         return;
     movePageTo (pageWindow);
-    auto* closedWindow = videoWindow;
-    videoWindow = nullptr;                               // before GTK tells the functions of this class of the window's end
-    gtk_widget_destroy (closedWindow);
-
-    // The main program comes forward when it hears that the video is closed. If the video's window were still there, some window managers would give
-    // the keyboard to another window.
+    gtk_widget_destroy (std::exchange (videoWindow, nullptr));
     gdk_display_sync (gtk_widget_get_display (pageWindow));
     mainProgram.tell ("qzFilm=0");
     endAcceleratedPainting();
 }
 
-// WebKit crashes if a page changes its size while accelerated painting ends. So this waits until the page, in its new size, has run an empty script.
+// Ends accelerated painting as soon as the page has taken on its new size.
 void FullScreenVideo::endAcceleratedPainting()
 {
     gtk_container_check_resize (GTK_CONTAINER (pageWindow));
-    webkit_web_view_evaluate_javascript (webView, "0", -1, nullptr, nullptr, nullptr, [] (GObject* view, GAsyncResult*, gpointer self)
+    const auto* emptyScript = "0";
+    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, [] (GObject* view, GAsyncResult*, gpointer self)
     {
         const bool isVideoOpenAgain = static_cast<FullScreenVideo*> (self)->isOpen();
         if (! isVideoOpenAgain)
@@ -194,8 +187,7 @@ void FullScreenVideo::movePageTo (GtkWidget* newWindow)
     g_object_unref (webView);
 }
 
-// Has a video on the full screen come forward after each click into this widget. If the user double-clicks the full-screen button, the second click
-// may still hit the main program, which the window manager then brings in front of the video.
+// Has a video on the full screen come forward after each click into this widget.
 void FullScreenVideo::keepVideoInFrontOfClicked (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
@@ -224,30 +216,29 @@ static std::optional<MousePress> readLatestPressInMainProgram()
     return press;
 }
 
-// Whether the user has begun a double click in the main program, for instance in a menu or a dialog above the page, and ends it with this press.
-static bool endsDoubleClickOfMainProgram (const GdkEventButton& press, guint doubleClickTime)
+// Whether the user has begun this double click in a window of the main program.
+static bool hasBegunInMainProgram (const GdkEventButton& secondPress, guint doubleClickTime)
 {
     const auto firstPress = readLatestPressInMainProgram();
     if (! firstPress)
         return false;
-    constexpr int mostPixelsBetweenPresses = 8;
-    const auto timeBetweenPresses = press.time - static_cast<guint32> (firstPress->time);
-    return timeBetweenPresses < doubleClickTime && std::abs (press.x_root - firstPress->x) < mostPixelsBetweenPresses
-           && std::abs (press.y_root - firstPress->y) < mostPixelsBetweenPresses;
+    constexpr int tolerance = 8;                         // pixels
+    const bool isSamePlace = std::abs (secondPress.x_root - firstPress->x) < tolerance && std::abs (secondPress.y_root - firstPress->y) < tolerance;
+    const auto timeBetween = secondPress.time - static_cast<guint32> (firstPress->time);
+    return isSamePlace && timeBetween < doubleClickTime;
 }
 
-// Many users double-click where one click is enough. If the first click was in the main program, or has moved the page to the full screen's window or
-// back, the second one would hit something else. True: this is such a second press, and the page must not get it.
+// Whether this press ends a double click that began in another window.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
     guint doubleClickTime = 0;
     g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &doubleClickTime, nullptr);
     const bool isFirstPress = press.time - lastPressTime >= doubleClickTime;
     lastPressTime = press.time;
-
+    const GtkWidget* const windowOfMainProgram = nullptr;
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    if (endsDoubleClickOfMainProgram (press, doubleClickTime))
-        windowOfFirstPress = nullptr;                    // that press didn't go to the page
+    if (hasBegunInMainProgram (press, doubleClickTime))
+        windowOfFirstPress = windowOfMainProgram;
     else if (isFirstPress)
         windowOfFirstPress = presentWindow;
     return windowOfFirstPress != presentWindow;

@@ -1,5 +1,4 @@
-// Videos on the full screen. A window inside the main program's can't fill the screen, so the page moves into a window of its own until the
-// video is over or the user wants it back in its place.
+// Videos on the full screen. A window inside the main program's can't fill the screen, so the page moves into a window of its own meanwhile.
 #pragma once
 
 #include <webkit2/webkit2.h>
@@ -23,7 +22,6 @@ public:
 private:
     void open();
     void setSizeOfScreen();
-    void addScriptsForVideos();
     void leaveFullScreen();
     void windowStateChanged (GdkEventWindowState* event);
     bool keyPressed (GdkEventKey* key);

@@ -12,12 +12,10 @@
 
 namespace browser_host
 {
-namespace
-{
 constexpr long versionWithPercentCodes = 20240601;       // older files hold users, keys and texts as they are
 
 // Makes one word of a text, for a file that is read word by word: white space and "%" become codes such as "%20". An empty text becomes "%".
-std::string toWord (const std::string& text)
+static std::string toWord (const std::string& text)
 {
     if (text.empty())
         return "%";
@@ -37,9 +35,8 @@ std::string toWord (const std::string& text)
     return word;
 }
 
-// The content of the file with the texts that pages keep. After the version and the number of users come each user with the number of his texts, and
-// each text after its key.
-std::string toFileContent (const KeptTexts& texts)
+// Writes the texts of all users as the content of their file.
+static std::string toFileContent (const KeptTexts& texts)
 {
     std::ostringstream out;
     out << versionWithPercentCodes << '\n' << texts.size() << '\n';
@@ -55,7 +52,7 @@ std::string toFileContent (const KeptTexts& texts)
 }
 
 // Reads a number from the file with the texts that pages keep. Older files may hold "20,181,114", with signs between groups of digits.
-long readNumber (std::istream& file)
+static long readNumber (std::istream& file)
 {
     std::string word;
     file >> word;
@@ -63,36 +60,38 @@ long readNumber (std::istream& file)
     return std::stol (word);
 }
 
-// Takes over the texts of pages from the content of their file. Throws if the content is damaged: `texts` has what stands before the damage.
-void parseFileContent (const std::string& content, KeptTexts& texts)
+// Reads a text from the file. Only newer files have codes such as "%20".
+static std::string readText (std::istream& file, bool hasPercentCodes)
+{
+    std::string word;
+    file >> word;
+    if (! hasPercentCodes)
+        return word;
+    return word == "%" ? "" : decodePercentCodes (word);
+}
+
+// Takes over the texts of all users from the content of their file. Throws where the file is damaged.
+static void parseFileContent (const std::string& content, KeptTexts& texts)
 {
     std::istringstream file (content);
-    file.exceptions (std::ios::failbit);                 // thrown when the file ends too early
+    file.exceptions (std::ios::failbit);
     const bool hasPercentCodes = readNumber (file) == versionWithPercentCodes;
-    const auto readText = [&]
+    const long userCount = readNumber (file);
+    for (long i = 0; i < userCount; ++i)
     {
-        std::string word;
-        file >> word;
-        if (! hasPercentCodes)
-            return word;
-        return word == "%" ? "" : decodePercentCodes (word);
-    };
-
-    for (long usersLeft = readNumber (file); usersLeft > 0; --usersLeft)
-    {
-        const auto user = readText();
+        const auto user = readText (file, hasPercentCodes);
         const long textCount = readNumber (file);
         auto& textsOfUser = texts[user];
-        for (long textsLeft = textCount; textsLeft > 0; --textsLeft)
+        for (long j = 0; j < textCount; ++j)
         {
-            const auto key = readText();
-            textsOfUser[key] = readText();
+            const auto key = readText (file, hasPercentCodes);
+            textsOfUser[key] = readText (file, hasPercentCodes);
         }
     }
 }
 
 // Reads the texts that pages keep. False: the file is damaged, and `texts` holds what could still be read.
-bool read (const std::string& file, KeptTexts& texts)
+static bool read (const std::string& file, KeptTexts& texts)
 {
     std::string content;
     if (safe_file::read (file, content) == safe_file::Reading::failed)
@@ -108,7 +107,6 @@ bool read (const std::string& file, KeptTexts& texts)
     {
         return false;
     }
-}
 }
 
 // All texts that could be read. A damaged file may hold more.

@@ -48,11 +48,11 @@ void MainProgram::sendRestLater()
     }, this);
 }
 
-// Each page gets an id of its own, so that the main program can tell late messages about the page before from those about the new one. The ids that
-// belong to one browser differ in their last digit only. An id of another browser is ignored.
+// Sets the id that the next messages to the main program have. An id of another browser is ignored.
 void MainProgram::setBrowserId (uint32_t newId)
 {
-    const bool isOfThisBrowser = newId / 10 == browserId / 10;
+    constexpr uint32_t idsPerBrowser = 10;
+    const bool isOfThisBrowser = newId / idsPerBrowser == browserId / idsPerBrowser;
     if (isOfThisBrowser)
         browserId = newId;
 }

@@ -16,30 +16,27 @@ struct PageFunction
 constexpr PageFunction pageFunctions[] =
 {
     // Answered at once from what the program has sent
-    { "getMyStocks", Answer::text }, { "getUserInfo", Answer::text }, { "getLoginDetail", Answer::text },
-    { "getToken", Answer::text }, { "getUserId", Answer::text }, { "getDeviceId", Answer::text },
-    { "getDistinctId", Answer::text }, { "getUserEvent", Answer::text }, { "getProductName", Answer::text },
-    { "getAppVersion", Answer::text }, { "getChannel", Answer::channelNumber }, { "isLogin", Answer::truth },
+    { "getMyStocks", Answer::text }, { "getUserInfo", Answer::text }, { "getLoginDetail", Answer::text }, { "getToken", Answer::text },
+    { "getUserId", Answer::text }, { "getDeviceId", Answer::text }, { "getDistinctId", Answer::text }, { "getUserEvent", Answer::text },
+    { "getProductName", Answer::text }, { "getAppVersion", Answer::text }, { "getChannel", Answer::channelNumber }, { "isLogin", Answer::truth },
     { "inMyStock", Answer::truth },
     // Kept texts
-    { "getBrowserInfoWithUser", Answer::text }, { "saveBrowserInfoWithUser", Answer::text },
-    { "getTextWithKey", Answer::text }, { "addTextWithKey", Answer::text },
+    { "getBrowserInfoWithUser", Answer::text }, { "saveBrowserInfoWithUser", Answer::text }, { "getTextWithKey", Answer::text },
+    { "addTextWithKey", Answer::text },
     // Securities, pages and windows of the program
-    { "toTimePage" }, { "toTimePage2" }, { "toKPage" }, { "toKPage2" }, { "toF10Page" }, { "toHistoryIncome" },
-    { "toGraphWithStocks" }, { "toGraphWithPeriods" }, { "setStockLinkage" }, { "toPage" }, { "toLHRanks" },
-    { "toLiveRoom" }, { "toExpertAnalysis" }, { "toMarketingPage" }, { "toBlockSelector" }, { "toPageWithURL" },
-    { "toPopupWindow" }, { "toPopupWindow2" }, { "toLiveWindow" },
+    { "toTimePage" }, { "toTimePage2" }, { "toKPage" }, { "toKPage2" }, { "toF10Page" }, { "toHistoryIncome" }, { "toGraphWithStocks" },
+    { "toGraphWithPeriods" }, { "setStockLinkage" }, { "toPage" }, { "toLHRanks" }, { "toLiveRoom" }, { "toExpertAnalysis" }, { "toMarketingPage" },
+    { "toBlockSelector" }, { "toPageWithURL" }, { "toPopupWindow" }, { "toPopupWindow2" }, { "toLiveWindow" },
     // The page's own place
-    { "reload" }, { "onClose" }, { "onMaximized" }, { "forbidKeyboardSearch" }, { "closeCurrentPage" }, { "holdText" },
-    { "setStateWithBack" }, { "setBrowserTitle" }, { "setStyleWithUserCenter" },
+    { "reload" }, { "onClose" }, { "onMaximized" }, { "forbidKeyboardSearch" }, { "closeCurrentPage" }, { "holdText" }, { "setStateWithBack" },
+    { "setBrowserTitle" }, { "setStyleWithUserCenter" },
     // Bars and prices
     { "requestKData" }, { "registerQuotation" }, { "cancelQuotation" },
     // The user, what is his, and what reaches beyond the program
-    { "addMyStockGroup" }, { "deleteMyStockGroup" }, { "unReadMessage" }, { "unReadNotice" },
-    { "cleanUnReadNotification" }, { "updatePassword" }, { "updatePersonalInfo" }, { "updateUserLevel" },
-    { "toUserCenter" }, { "toGrowthClass" }, { "toMessageCenter" }, { "toRegister" }, { "toLogin" }, { "SSO_WeChat" },
-    { "toQQHelper" }, { "toBrowserWithOS" }, { "qzBuried" }, { "createBuried" }, { "endBuried" }, { "updateBuried" },
-    { "sensorBuried" },
+    { "addMyStockGroup" }, { "deleteMyStockGroup" }, { "unReadMessage" }, { "unReadNotice" }, { "cleanUnReadNotification" }, { "updatePassword" },
+    { "updatePersonalInfo" }, { "updateUserLevel" }, { "toUserCenter" }, { "toGrowthClass" }, { "toMessageCenter" }, { "toRegister" },
+    { "toLogin" }, { "SSO_WeChat" }, { "toQQHelper" }, { "toBrowserWithOS" }, { "qzBuried" }, { "createBuried" }, { "endBuried" },
+    { "updateBuried" }, { "sensorBuried" },
 };
 
 inline const PageFunction* findPageFunction (const char* name)

@@ -12,34 +12,36 @@ PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& p
     connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
-// The user has pressed a key. True: GTK does nothing more with it, and so doesn't offer it to the page once more.
+// Gives a key to the page, or else uses it here. True: GTK does nothing more with it.
 bool PageKeys::keyPressed (GdkEventKey* key)
 {
-    // Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
-    const bool isWayBack = key->keyval == GDK_KEY_Escape
-                           && (isForeignPageOnShow() || ! webkit_web_view_get_is_web_process_responsive (webView));
-    if (! isWayBack && offerToPage (*key))
+    if (mayPageGet (*key) && offerToPage (*key))
         return true;
     if (useOutsidePage (*key))
         return true;
-
-    const bool hasPageFocus = gtk_window_get_focus (GTK_WINDOW (pageWindow)) == GTK_WIDGET (webView);
-    return hasPageFocus;                                 // otherwise a dialog of the page has it, and GTK may move among the buttons
+    const bool isDialogOpen = gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView);
+    return ! isDialogOpen;
 }
 
-// Offers a key to the page. False: the page has no use for it. WebKit takes each new key, and sends it to the window again if the page didn't use it.
+// Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
+bool PageKeys::mayPageGet (const GdkEventKey& key) const
+{
+    return key.keyval != GDK_KEY_Escape || (! isForeignPageOnShow() && webkit_web_view_get_is_web_process_responsive (webView));
+}
+
+// Offers a key to the page, and once more if WebKit misses a new key. False: the page has no use for it.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
     const bool isNewKey = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastTakenKeyTime) > 0;
-    const auto offer = [&] { return gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key) != FALSE; };
-    const bool isTaken = offer() || (isNewKey && offer());       // after Tab has led past the last link, WebKit refuses the next key at first
+    bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+    if (! isTaken && isNewKey)
+        isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;
 }
 
-// Does what a key means that the page has no use for: Escape leads back, Ctrl+Z undoes what the user has typed, and letters, digits and some
-// function keys go to the main program. False: the key means nothing.
+// Uses a key that means nothing to the page, such as Escape to go back. False: it means nothing here, either.
 bool PageKeys::useOutsidePage (const GdkEventKey& key)
 {
     const bool isControlDown = (key.state & GDK_CONTROL_MASK) != 0;
@@ -68,11 +70,9 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
 // The click may have led to a field where the user can type. The page only knows after it has got the click, too.
 void PageKeys::mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
 
-// Tells the main program after a click whether the user can type at that place of the page: "qzTyping", or "qzClicked" if he can't. The main program
-// gives the keyboard to the page only if he can type.
+// Asks the page whether the user can type where he has clicked, and tells the main program.
 void PageKeys::reportWhetherUserCanType()
 {
-    // This is a message because a script would use up the click, which then couldn't open a video on the full screen.
     auto* question = webkit_user_message_new (typingMessage, nullptr);
     webkit_web_view_send_message_to_page (webView, question, nullptr, [] (GObject* view, GAsyncResult* result, gpointer self)
     {
@@ -85,32 +85,36 @@ void PageKeys::reportWhetherUserCanType()
     }, this);
 }
 
-// The main program has the keyboard, and hands over a key that moves the page, such as Page Down or Tab.
+// Presses and releases a key in the page, such as Page Down or Tab.
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)
-        tellPageOfFocus (true);                          // otherwise the page doesn't mark the link to which Tab leads
+        tellPageOfFocus (true);
+    const bool isPressAccepted = sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
+    if (! isPressAccepted)
+        sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
+    sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);
+}
 
+// Sends the press or release of a key to the page. False: the page doesn't accept it.
+bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers)
+{
     auto* display = gtk_widget_get_display (pageWindow);
     GdkKeymapKey* keys = nullptr;
     int keyCount = 0;
     if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (display), keyValue, &keys, &keyCount) || keyCount == 0)
-        return;
-    for (const auto type : { GDK_KEY_PRESS, GDK_KEY_RELEASE })
-    {
-        auto* event = gdk_event_new (type);
-        event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (webView))));
-        event->key.keyval = keyValue;
-        event->key.state = modifiers;
-        event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
-        event->key.time = GDK_CURRENT_TIME;
-        gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (display)));
-        const bool isUsed = gtk_widget_event (GTK_WIDGET (webView), event);
-        if (! isUsed && type == GDK_KEY_PRESS)
-            gtk_widget_event (GTK_WIDGET (webView), event);      // after some Tabs, WebKit accepts the next key only the second time
-        gdk_event_free (event);
-    }
+        return false;
+    auto* event = gdk_event_new (type);
+    event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (webView))));
+    event->key.keyval = keyValue;
+    event->key.state = modifiers;
+    event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
+    event->key.time = GDK_CURRENT_TIME;
+    gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (display)));
+    const bool isAccepted = gtk_widget_event (GTK_WIDGET (webView), event);
+    gdk_event_free (event);
     g_free (keys);
+    return isAccepted;
 }
 
 // Tells the page that it has the keyboard focus, or no longer has it, while the main program keeps the keyboard.

@@ -1,5 +1,4 @@
-// The keyboard. The page gets each key first; what it has no use for leads back or goes to the main program. The main program keeps the
-// keyboard as long as the user can't type in the page, and hands over the keys that move the page.
+// The keyboard. The page gets each key first; what it has no use for leads back or goes to the main program.
 #pragma once
 
 #include <webkit2/webkit2.h>
@@ -21,10 +20,12 @@ public:
 
 private:
     bool keyPressed (GdkEventKey* key);
+    bool mayPageGet (const GdkEventKey& key) const;
     bool offerToPage (GdkEventKey& key);
     bool useOutsidePage (const GdkEventKey& key);
     void mouseReleased (GdkEvent*);
     void reportWhetherUserCanType();
+    bool sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers);
     void tellPageOfFocus (bool hasFocus);
 
     WebKitWebView* const webView;

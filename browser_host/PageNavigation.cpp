@@ -5,15 +5,13 @@
 
 namespace browser_host
 {
-namespace
-{
-BrowserAction tell (const std::string& message) { return { BrowserAction::tellMainProgram, message }; }
+static BrowserAction tell (const std::string& message) { return { BrowserAction::tellMainProgram, message }; }
 
 // The main program remembers how far down the user is in the page that it opened.
-BrowserAction tellScrollPosition (int pixels) { return tell ("qzPlace=" + std::to_string (pixels)); }
+static BrowserAction tellScrollPosition (int pixels) { return tell ("qzPlace=" + std::to_string (pixels)); }
 
 // For comparisons: a page is the same in the black and in the white skin, which its address names.
-std::string withoutSkin (std::string address)
+static std::string withoutSkin (std::string address)
 {
     for (const char* value : { "style=black", "style=white" })
         if (const auto place = address.find (value); place != std::string::npos)
@@ -22,23 +20,20 @@ std::string withoutSkin (std::string address)
 }
 
 // The address of the page alone, without the heading in it to which a link may lead.
-std::string withoutHeading (const std::string& address) { return withoutSkin (address.substr (0, address.find ('#'))); }
-}
+static std::string withoutHeading (const std::string& address) { return withoutSkin (address.substr (0, address.find ('#'))); }
 
-//======================================================================================================================
-// The main program opens a page, or shows a content of its own as if it came from that address.
+// Opens a page for the main program, which may also give the content of the page.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
     openedAddress = toInternalAddress (address);
     openedContent = content;
     wantedPage = { openedAddress };
-
     const int startPosition = std::exchange (startPositionOfNextPage, 0);
     scrollPositions = { { withoutSkin (openedAddress), startPosition } };
     scrollsWhenComplete = startPosition > 0;
-
-    const bool isWebKitReady = state != State::browserStarts;    // otherwise, loadEnded() brings the page later
-    auto actions = isWebKitReady ? bringWantedPage() : BrowserActions();
+    BrowserActions actions;
+    if (state != State::browserStarts)
+        actions = bringWantedPage();
     actions.push_back (tellScrollPosition (startPosition));
     return actions;
 }
@@ -51,8 +46,8 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     scrollsWhenComplete = true;
     if (! isWantedPageOnItsWay())
         wantedPage = { getPresentAddress (webKitAddress) };
-    const bool canBeReloaded = state == State::complete && kindOnShow == PageKind::own;  // a foreign page is ended and loaded anew
-    if (! canBeReloaded)
+    const bool isTrustedPageComplete = state == State::complete && kindOnShow == PageKind::trusted;
+    if (! isTrustedPageComplete)
         return bringWantedPage();
     state = State::wantedPageRequested;
     return { { BrowserAction::reload } };
@@ -65,8 +60,7 @@ BrowserActions PageNavigation::beginNewDay (const std::string& webKitAddress)
     return isOpenedPageOnShow ? loadAgain (webKitAddress) : BrowserActions();
 }
 
-// Leads to the page before the present one, or from the page that the main program opened back to what it showed before.
-// history: the addresses of the page on show and of those before it, the latest one first
+// Goes back to the page before. If there is none, the main program leaves the browser.
 BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const std::vector<std::string>& history)
 {
     if (isStillGoingBack (history))
@@ -74,50 +68,47 @@ BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const s
     const auto placesBack = findWayBack (getPresentAddress (webKitAddress), history);
     if (! placesBack)
         return { tell ("juceBack") };
-
     wantedPage = { .address = history[*placesBack], .isInHistory = true };
     addressBeforeGoingBack = history.front();
     scrollsWhenComplete = true;
-    auto actions = bringWantedPage();
-    auto& request = actions.back();                      // "goBackAgain", which is right only if this page must be requested once more
-    request = { BrowserAction::goBack, {}, static_cast<int> (*placesBack) };
+    state = State::wantedPageRequested;
+    BrowserActions actions;
+    if (kindOnShow == PageKind::foreign)
+        actions.push_back (endPage());
+    actions.push_back ({ BrowserAction::goBack, {}, static_cast<int> (*placesBack) });
     return actions;
 }
 
-// Whether WebKit was asked to go back, but still has the same page on show. That page may hang, so it doesn't help to ask once more.
+// Whether the browser is going back already, but still shows the same page.
 bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) const
 {
     const bool isGoingBack = state == State::wantedPageRequested && wantedPage.isInHistory;
     return isGoingBack && ! history.empty() && history.front() == addressBeforeGoingBack;
 }
 
-// Finds the place in the history to which the user goes back; 0 is the page on show. Nothing: he leaves the page that the main program opened.
+// Finds the page to which the user goes back: how many places it is behind the page on show.
 std::optional<size_t> PageNavigation::findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
-    // If the user has chosen a link and its page still loads, he goes back by staying on the page on show.
-    const bool staysOnPage = state == State::linkLoads && kindOnShow == PageKind::own;
-    const bool isOpenedPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
-    if (isOpenedPage && ! staysOnPage)
+    const bool onlyCancelsLink = state == State::linkLoads && kindOnShow == PageKind::trusted;
+    const bool isFirstPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
+    if (isFirstPage && ! onlyCancelsLink)
         return {};
-
     for (size_t place = 0; place < history.size(); ++place)
     {
         const bool isPresentPage = history[place] == presentAddress;
-        const bool isWanted = staysOnPage ? isPresentPage : ! isPresentPage;
-        if (isWanted && mayReturnTo (history[place]))
+        if (isPresentPage == onlyCancelsLink && mayReturnTo (history[place]))
             return place;
     }
     return {};
 }
 
-// Whether the way back may end at this page. It leads past error pages and foreign pages, which could enter the history again and again.
+// Whether the user can go back to this page. Error pages and foreign pages are left out.
 bool PageNavigation::mayReturnTo (const std::string& address) const
 {
     const bool isForeign = trustedPages.isTrusted (openedAddress) && ! trustedPages.isTrusted (address);
     return address != errorPage && ! isForeign;
 }
 
-//======================================================================================================================
 // The address of the page that the user sees or is about to see. While a page loads, WebKit may still name the page before.
 std::string PageNavigation::getPresentAddress (const std::string& webKitAddress) const
 {
@@ -125,7 +116,7 @@ std::string PageNavigation::getPresentAddress (const std::string& webKitAddress)
     return isWantedPagePresent ? wantedPage.address : webKitAddress;
 }
 
-// Says what the browser must do to show the wanted page. A foreign page on show could prevent that or lead elsewhere, so it is ended first.
+// Has the browser show the wanted page. A foreign page is ended before, as it could lead elsewhere.
 BrowserActions PageNavigation::bringWantedPage()
 {
     return kindOnShow == PageKind::foreign ? endPageAndBringWanted() : requestWantedPage();
@@ -133,24 +124,29 @@ BrowserActions PageNavigation::bringWantedPage()
 
 BrowserActions PageNavigation::endPageAndBringWanted()
 {
-    kindOnShow = PageKind::blank;
-    auto actions = requestWantedPage();
-    actions.insert (actions.begin(), BrowserAction { BrowserAction::endPage });
+    BrowserActions actions { endPage() };
+    for (const auto& action : requestWantedPage())
+        actions.push_back (action);
     return actions;
 }
 
-// Has WebKit load the wanted page, or go back to it if it is in the history. The main program may have given the content of the page that it opened.
-// Otherwise, the user is told of an error if the address can't lead to a page.
+BrowserAction PageNavigation::endPage()
+{
+    kindOnShow = PageKind::blank;
+    return { BrowserAction::endPage };
+}
+
+// Has the browser load the wanted page, or show an error if the address can't lead to a page.
 BrowserActions PageNavigation::requestWantedPage()
 {
     const auto content = wantedPage.address == openedAddress ? openedContent : "";
-    if (! wantedPage.isInHistory && content.empty() && ! trustedPages.isPageAddress (wantedPage.address))
+    const bool canBeLoaded = wantedPage.isInHistory || ! content.empty() || trustedPages.isPageAddress (wantedPage.address);
+    if (! canBeLoaded)
         return showErrorPage (wantedPage.address);
-
     state = State::wantedPageRequested;
     if (wantedPage.isInHistory)
         return { { BrowserAction::goBackAgain } };
-    return { { BrowserAction::load, wantedPage.address, 0, content } };
+    return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = content } };
 }
 
 // Whether a page that WebKit loads is the wanted one. WebKit may write the address with other percent codes, and foreign servers redirect.
@@ -161,14 +157,13 @@ bool PageNavigation::isWantedPage (const std::string& address) const
     return isRedirected || decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
 }
 
-// Whether another page has come instead of the wanted one, because the page that the user leaves has led there at the last moment. Then the wanted
-// page must be requested again. If the same address comes a second time, it is the wanted page after all, and only WebKit writes it differently.
+// Whether the page that the user is leaving has led to another page than the wanted one.
 bool PageNavigation::hasOtherPageComeInstead (const std::string& address)
 {
     return state == State::wantedPageLoads && ! isWantedPage (address) && ! isSameObstacleAgain (address);
 }
 
-// Remembers what has kept the wanted page from coming: the address of another page, or that WebKit gave up. True: it was the same the last time.
+// Remembers what has kept the wanted page from coming. True: it was the same the last time.
 bool PageNavigation::isSameObstacleAgain (const std::string& obstacle)
 {
     return std::exchange (wantedPage.lastObstacle, obstacle) == obstacle;
@@ -182,12 +177,11 @@ BrowserActions PageNavigation::showErrorPage (const std::string& address)
     return { { BrowserAction::load, errorPage }, tell ("OnLoadError") };
 }
 
-//======================================================================================================================
 // A server has sent the next page. From now on, the page can call the main program.
 void PageNavigation::serverSentPage (const std::string& address)
 {
     const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
-    kindOfNextPage = isOwn ? PageKind::own : PageKind::foreign;
+    kindOfNextPage = isOwn ? PageKind::trusted : PageKind::foreign;
 }
 
 // A server has sent a frame of the page on show. With a foreign frame, the whole page counts as foreign.
@@ -198,98 +192,117 @@ void PageNavigation::serverSentFrame (const std::string& address)
         kindOnShow = PageKind::foreign;
 }
 
-// WebKit begins to load the wanted page, or the page of a link that the user has chosen.
+// Tells the main program that a page begins to load, unless it is waiting for one already.
 BrowserActions PageNavigation::loadBegan()
 {
-    const bool isContentOfMainProgram = ! openedContent.empty();         // no server sends it, so serverSentPage() isn't called
-    kindOfNextPage = isContentOfMainProgram ? PageKind::own : PageKind::unknown;
+    const bool isContentOfMainProgram = ! openedContent.empty();
+    kindOfNextPage = isContentOfMainProgram ? PageKind::trusted : PageKind::unknown;
     if (state == State::wantedPageRequested)
     {
         state = State::wantedPageLoads;
         return wantedPage.address == blankPage ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
     }
-    const bool isStillLoading = state == State::partlyShown;     // then the main program waits for "OnLoadEnd" already, and isn't told of a new start
-    if (state != State::complete && ! isStillLoading)
-        return {};
-    state = State::linkLoads;
-    return isStillLoading ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
+    if (state == State::complete)
+    {
+        state = State::linkLoads;
+        return { tell ("OnLoadStart") };
+    }
+    if (state == State::partlyShown)
+        state = State::linkLoads;
+    return {};
 }
 
-// The next page has taken the place of the page on show.
+// Tells the main program that the next page has appeared. If it is the wrong one, the wanted page is requested again.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (state == State::wantedPageRequested)
-    {
-        // The page on show has led to another one before the wanted page could begin. A foreign page could stop the wanted one, so it is ended.
-        kindOnShow = kindOfNextPage;
-        return kindOnShow == PageKind::foreign ? bringWantedPage() : BrowserActions();
-    }
-
+        return pageAppearedBeforeWanted();
     kindOnShow = address == blankPage ? PageKind::blank : kindOfNextPage;
     if (state == State::browserStarts || state == State::failed)
-        return {};                                       // this is the first blank page or an error page
-    if (kindOnShow == PageKind::blank)
-    {
-        const bool isOtherPageRequested = wantedPage.address != blankPage;       // since the blank page was requested
-        state = isOtherPageRequested ? State::wantedPageRequested : State::partlyShown;
         return {};
-    }
+    if (kindOnShow == PageKind::blank)
+        return blankPageAppeared();
     if (hasOtherPageComeInstead (address))
         return bringWantedPage();
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
 }
 
-// WebKit gives up a load, because the page on show has just led elsewhere, or because the address leads to a file that is no page. If WebKit gives up
-// once more after a second request, it is a file, and the page on show stays.
+// Another page has appeared before the wanted one began to load. A foreign page could stop the wanted one, so it is ended.
+BrowserActions PageNavigation::pageAppearedBeforeWanted()
+{
+    kindOnShow = kindOfNextPage;
+    return kindOnShow == PageKind::foreign ? bringWantedPage() : BrowserActions();
+}
+
+// An empty page has appeared. Mostly, the wanted page comes next.
+BrowserActions PageNavigation::blankPageAppeared()
+{
+    const bool isBlankPageWanted = wantedPage.address == blankPage;
+    state = isBlankPageWanted ? State::partlyShown : State::wantedPageRequested;
+    return {};
+}
+
+// Requests an interrupted page once more. After a second interruption, the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
         return {};
-    const bool isFile = isSameObstacleAgain ("WebKit gave up");
-    if (! isFile)
+    const bool isSecondInterruption = isSameObstacleAgain ("interrupted");
+    if (! isSecondInterruption)
         return bringWantedPage();
     state = State::complete;
     return { tell ("OnLoadEnd") };
 }
 
-// WebKit has stopped loading. Mostly, the page on show is complete now.
+// The browser has stopped loading. Mostly, the page on show is complete now.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     switch (state)
     {
-        case State::browserStarts:                       // WebKit is ready for the first page, which may be wanted already
-            state = State::complete;
-            return wantedPage.address.empty() ? BrowserActions() : bringWantedPage();
-
-        case State::wantedPageRequested:
-            if (wantedPage.isInHistory)                  // the way back has led to another heading of the same page, which needs no load
-            {
-                state = State::complete;
-                scrollsWhenComplete = false;
-            }
-            return {};                                   // otherwise, a load of the page before has ended
-
-        case State::wantedPageLoads:                     // WebKit gave up this load for a second request of the same page, which begins next
-            state = State::wantedPageRequested;
-            addressBeforeGoingBack = {};                 // so that the user may go back further at once
-            return {};
-
+        case State::browserStarts:       return bringFirstPage();
+        case State::wantedPageRequested: return finishWayBackInPage();
+        case State::wantedPageLoads:     return waitForNextLoad();
         case State::linkLoads:
-        case State::partlyShown:
-            state = State::complete;
-            return kindOnShow == PageKind::blank ? BrowserActions() : finishPage (address);
-
+        case State::partlyShown:         return finishPage (address);
         case State::complete:
-        case State::failed:
-            break;
+        case State::failed:              break;
     }
     return {};
 }
 
-// Tells the main program that the page is complete. If the user has gone back to the page or loaded it again, he finds his place in it.
+// The browser is ready for the first page, which the main program may have asked for already.
+BrowserActions PageNavigation::bringFirstPage()
+{
+    state = State::complete;
+    return wantedPage.address.empty() ? BrowserActions() : bringWantedPage();
+}
+
+// If the user has gone back to another heading of the same page, the page is complete at once.
+BrowserActions PageNavigation::finishWayBackInPage()
+{
+    if (wantedPage.isInHistory)
+    {
+        state = State::complete;
+        scrollsWhenComplete = false;
+    }
+    return {};
+}
+
+// The browser has given up a load because the same page was requested again.
+BrowserActions PageNavigation::waitForNextLoad()
+{
+    state = State::wantedPageRequested;
+    addressBeforeGoingBack.clear();
+    return {};
+}
+
+// Tells the main program that the page is complete, and leads the user to his former place in it.
 BrowserActions PageNavigation::finishPage (const std::string& address)
 {
+    state = State::complete;
+    if (kindOnShow == PageKind::blank)
+        return {};
     BrowserActions actions { tell ("OnLoadEnd") };
     if (scrollsWhenComplete)
         actions.push_back ({ BrowserAction::scroll, {}, scrollPositions[withoutSkin (address)] });
@@ -297,18 +310,17 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     return actions;
 }
 
-// A page can't be loaded. The user is told of that, unless he has left the page since.
+// Tells the user that a page can't be loaded, unless he has left it.
 BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
-    const bool isErrorPageComing = state == State::failed;
     const bool hasUserLeftPage = state == State::wantedPageRequested && address != wantedPage.address;
-    if (state == State::browserStarts || isErrorPageComing || hasUserLeftPage)
+    if (state == State::browserStarts || state == State::failed || hasUserLeftPage)
         return {};
     return hasOtherPageComeInstead (address) ? bringWantedPage() : showErrorPage (address);
 }
 
-// The page on show hangs or has opened a dialog while another page loads. If the user is leaving the page on show, it is ended.
-BrowserActions PageNavigation::shownPageHangs()
+// Ends a page that the user is leaving, because it keeps the next one from loading.
+BrowserActions PageNavigation::shownPageBlocksNext()
 {
     const bool isBeingLeft = state == State::wantedPageRequested || state == State::wantedPageLoads;
     if (! isBeingLeft || kindOnShow == PageKind::blank)
@@ -316,32 +328,33 @@ BrowserActions PageNavigation::shownPageHangs()
     return endPageAndBringWanted();
 }
 
-// The process that runs the page has broken down. The page comes back by itself, but not twice within a minute.
+// Loads a page again that has crashed. If a page crashes twice within a minute, the user gets an error page.
 BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, int64_t seconds)
 {
     kindOnShow = PageKind::blank;
     if (! isWantedPageOnItsWay())
         wantedPage = { getPresentAddress (webKitAddress) };
-    if (wantedPage.address.empty() || wantedPage.address == blankPage)
+    const bool wasPageEmpty = wantedPage.address.empty() || wantedPage.address == blankPage;
+    if (wasPageEmpty)
     {
         state = State::complete;
         return {};
     }
-    const bool isSecondWithinMinute = lastBreakdown && seconds - *lastBreakdown < 60;
-    lastBreakdown = seconds;
+
+    const bool isSecondWithinMinute = lastCrash && seconds - *lastCrash < 60;
+    lastCrash = seconds;
     if (isSecondWithinMinute)
         return showErrorPage (wantedPage.address);
     scrollsWhenComplete = true;
     return bringWantedPage();
 }
 
-// A page tells how far down the user has scrolled. The main program hears of this only from the page that it opened.
+// Remembers how far down the user has scrolled. The main program does the same for the page that it opened.
 BrowserActions PageNavigation::pageScrolled (const std::string& address, int pixels)
 {
     const auto page = withoutSkin (address);
     scrollPositions[page] = pixels;
-    if (page != withoutSkin (openedAddress))
-        return {};
-    return { tellScrollPosition (pixels) };
+    const bool isOpenedByMainProgram = page == withoutSkin (openedAddress);
+    return isOpenedByMainProgram ? BrowserActions { tellScrollPosition (pixels) } : BrowserActions();
 }
 }

@@ -39,7 +39,7 @@ public:
 
     // What the main program and the user want. webKitAddress: what WebKit names as the page on show at that moment; it may be the next one
     BrowserActions open (const std::string& address, const std::string& content = {});
-    void setScrollPositionOfNextPage (int pixels) { startPositionOfNextPage = pixels; }
+    void setStartPosition (int pixels) { startPositionOfNextPage = pixels; }
     BrowserActions loadAgain (const std::string& webKitAddress);
     BrowserActions beginNewDay (const std::string& webKitAddress);
     BrowserActions goBack (const std::string& webKitAddress, const std::vector<std::string>& history);
@@ -52,7 +52,7 @@ public:
     BrowserActions loadInterrupted();
     BrowserActions loadEnded (const std::string& address);
     BrowserActions loadFailed (const std::string& address);
-    BrowserActions shownPageHangs();
+    BrowserActions shownPageBlocksNext();
     BrowserActions processBroke (const std::string& webKitAddress, int64_t seconds);     // seconds: of any clock
     BrowserActions pageScrolled (const std::string& address, int pixels);
 
@@ -70,7 +70,7 @@ private:
         complete,
         failed                                           // the wanted page can't be loaded, and the error page takes its place
     };
-    enum class PageKind { blank, own, foreign, unknown };        // own: the main program's; unknown: no server has answered yet
+    enum class PageKind { blank, trusted, foreign, unknown };    // trusted: the main program's; unknown: no server has answered yet
 
     bool isWantedPageOnItsWay() const
     {
@@ -82,11 +82,17 @@ private:
     std::string getPresentAddress (const std::string& webKitAddress) const;
     BrowserActions bringWantedPage();
     BrowserActions endPageAndBringWanted();
+    BrowserAction endPage();
     BrowserActions requestWantedPage();
     bool isWantedPage (const std::string& address) const;
     bool hasOtherPageComeInstead (const std::string& address);
     bool isSameObstacleAgain (const std::string& obstacle);
     BrowserActions showErrorPage (const std::string& address);
+    BrowserActions pageAppearedBeforeWanted();
+    BrowserActions blankPageAppeared();
+    BrowserActions bringFirstPage();
+    BrowserActions finishWayBackInPage();
+    BrowserActions waitForNextLoad();
     BrowserActions finishPage (const std::string& address);
 
     const TrustedPages& trustedPages;
@@ -98,6 +104,6 @@ private:
     std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels
     int startPositionOfNextPage = 0;                     // how far down the main program opens it, in pixels
     bool scrollsWhenComplete = false;                    // the page on its way scrolls to the place where the user was
-    std::optional<int64_t> lastBreakdown;                // in seconds
+    std::optional<int64_t> lastCrash;                    // in seconds
 };
 }

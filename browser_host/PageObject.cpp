@@ -85,8 +85,24 @@ std::string toDecimalText (double number)
     return { text, end };
 }
 
-// Writes an argument that a page has given to a function of qzClient. The main program gets all arguments in one text, where ";" ends an argument and
-// "@" divides the elements of a list. From a list, it gets the texts only.
+// Writes the texts in a JavaScript list for the main program, with "@" between them.
+std::string joinTexts (JSCValue* list)
+{
+    std::string joined;
+    const ScriptValue length (jsc_value_object_get_property (list, "length"));
+    const auto count = static_cast<unsigned> (jsc_value_to_int32 (length.get()));
+    for (unsigned i = 0; i < count; ++i)
+    {
+        const ScriptValue element (jsc_value_object_get_property_at_index (list, i));
+        if (jsc_value_is_string (element.get()))
+            joined += escapeSigns (";\\@", toText (element.get())) + "@";
+    }
+    if (! joined.empty())
+        joined.pop_back();
+    return joined;
+}
+
+// Writes a JavaScript value as a text for the main program.
 std::string toArgument (JSCValue* value)
 {
     if (jsc_value_is_boolean (value))
@@ -95,24 +111,10 @@ std::string toArgument (JSCValue* value)
         return toDecimalText (jsc_value_to_double (value));
     if (jsc_value_is_string (value))
         return escapeSigns (";\\", toText (value));
-    if (! jsc_value_is_array (value))
-        return {};
-
-    std::string list;
-    const ScriptValue length (jsc_value_object_get_property (value, "length"));
-    const auto count = static_cast<unsigned> (jsc_value_to_int32 (length.get()));
-    for (unsigned i = 0; i < count; ++i)
-    {
-        const ScriptValue element (jsc_value_object_get_property_at_index (value, i));
-        if (jsc_value_is_string (element.get()))
-            list += "@" + escapeSigns (";\\@", toText (element.get()));
-    }
-    list.erase (0, 1);                                   // the "@" before the first element
-    return list;
+    return jsc_value_is_array (value) ? joinTexts (value) : std::string();
 }
 
-// One function of qzClient in one document. Whether it may be called depends on that document alone: a page can hold the function while
-// another comes into the frame.
+// A function of the object qzClient in one page.
 struct PageFunctionCall
 {
     const browser_host::PageFunction* function;
@@ -129,7 +131,7 @@ void keepTextForPage (const std::string& user, const std::string& key, const std
         g_warning ("A text of a page was not kept");
 }
 
-// Carries out a function of qzClient that returns a text to the page: it tells of the user, or keeps a text for the page and finds it again.
+// Carries out a function of the object qzClient that returns a text.
 std::string getTextForPage (const std::string& function, JSCContext* context, GPtrArray* arguments)
 {
     if (function == "getUserInfo")    return mainProgramData["userInfo"];
@@ -157,8 +159,7 @@ std::string getTextForPage (const std::string& function, JSCContext* context, GP
     return {};
 }
 
-// Carries out a function of qzClient that returns true or false: isLogin, whether the user has signed in, or inMyStock, whether his watch list has a
-// share.
+// Tells a page whether the user has signed in, or whether his watch list has a share.
 bool getTruthForPage (const std::string& function, JSCContext* context, GPtrArray* arguments)
 {
     if (function == "isLogin")
@@ -211,27 +212,30 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointer)
     return jsc_value_new_undefined (context);
 }
 
-// Gives a new document the object qzClient before the document's own scripts run.
+// Pages call a function RegisterFunc, which has nothing to do here.
+void addFunctionWithoutEffect (JSCContext* context) { g_object_unref (jsc_context_evaluate (context, "RegisterFunc = () => true", -1)); }
+
+// Adds a function to the object qzClient of a page.
+void addFunction (JSCContext* context, JSCValue* pageObject, const PageFunctionCall& call)
+{
+    const auto* name = call.function->name;
+    const auto deleteCall = [] (gpointer pointer) { delete static_cast<PageFunctionCall*> (pointer); };
+    const ScriptValue function (jsc_value_new_function_variadic (context, name, G_CALLBACK (answerPage), new PageFunctionCall (call), deleteCall,
+                                                                 JSC_TYPE_VALUE));
+    jsc_value_object_set_property (pageObject, name, function.get());
+}
+
+// Gives a new page the JavaScript object qzClient, with which it can call the main program.
 void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const ScriptContext context (webkit_frame_get_js_context_for_script_world (frame, world));
-    // The page itself is asked for its address, because WebKit may already name the page that comes next.
     const ScriptValue address (jsc_context_evaluate (context.get(), "location.href", -1));
     const bool isTrusted = trustedPages->isTrusted (toText (address.get()));
-
     const ScriptValue pageObject (jsc_value_new_object (context.get(), nullptr, nullptr));
     for (const auto& function : browser_host::pageFunctions)
-    {
-        auto* call = new PageFunctionCall { &function, webkit_web_page_get_id (page), isTrusted };
-        const auto deleteCall = [] (gpointer pointer) { delete static_cast<PageFunctionCall*> (pointer); };
-        const auto* name = function.name;
-        const ScriptValue script (jsc_value_new_function_variadic (context.get(), name, G_CALLBACK (answerPage), call, deleteCall, JSC_TYPE_VALUE));
-        jsc_value_object_set_property (pageObject.get(), name, script.get());
-    }
+        addFunction (context.get(), pageObject.get(), { &function, webkit_web_page_get_id (page), isTrusted });
     jsc_context_set_value (context.get(), "qzClient", pageObject.get());
-
-    // Pages also call a function RegisterFunc, which has nothing to do here.
-    g_object_unref (jsc_context_evaluate (context.get(), "RegisterFunc = () => true", -1));
+    addFunctionWithoutEffect (context.get());
 }
 
 // Whether the keyboard focus of a page is in a field where the user can type. A frame of the page may have such a field, so it counts as one.
@@ -272,21 +276,17 @@ void pageCreated (WebKitWebExtension*, WebKitWebPage* page, gpointer)
 }
 }
 
-// WebKit calls this once in each process that runs pages. The settings come from Browser::pageProcessStarts.
-extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (WebKitWebExtension* newExtension, GVariant* settings)
+// WebKit calls this once in each process that runs pages, with the data that the browser has for them.
+extern "C" G_MODULE_EXPORT void webkit_web_extension_initialize_with_user_data (WebKitWebExtension* newExtension, GVariant* data)
 {
     extension = newExtension;
-    const char *trustedHosts, *folderOfLocalPages, *fileOfKeptTexts;
-    GVariantIter* data;
-    g_variant_get (settings, "(&s&s&sa{ss})", &trustedHosts, &folderOfLocalPages, &fileOfKeptTexts, &data);
-    trustedPages = std::make_unique<browser_host::TrustedPages> (trustedHosts, folderOfLocalPages);
-    keptTextsFile = fileOfKeptTexts;
-
+    GVariantIter iterator;
+    g_variant_iter_init (&iterator, data);
     const char *name, *value;
-    while (g_variant_iter_next (data, "{&s&s}", &name, &value))
+    while (g_variant_iter_next (&iterator, "{&s&s}", &name, &value))
         mainProgramData[name] = value;
-    g_variant_iter_free (data);
-
+    trustedPages = std::make_unique<browser_host::TrustedPages> (mainProgramData["trustedHosts"], mainProgramData["folderOfLocalPages"]);
+    keptTextsFile = mainProgramData["keptTextsFile"];
     g_signal_connect (webkit_script_world_get_default(), "window-object-cleared", G_CALLBACK (addPageObject), nullptr);
     g_signal_connect (extension, "page-created", G_CALLBACK (pageCreated), nullptr);
 }

@@ -7,10 +7,8 @@
 
 namespace browser_host
 {
-namespace
-{
 // The type of a content that a server has sent, by the ending of its path. Without a known ending, the first character tells JSON from a page.
-const char* findContentType (const std::string& path, std::string_view content)
+static const char* findContentType (const std::string& path, std::string_view content)
 {
     constexpr std::pair<const char*, const char*> types[] { { ".css", "text/css" }, { ".js", "text/javascript" }, { ".json", "application/json" },
                                                             { ".png", "image/png" }, { ".jpg", "image/jpeg" }, { ".svg", "image/svg+xml" },
@@ -20,7 +18,6 @@ const char* findContentType (const std::string& path, std::string_view content)
             return type;
     const bool isJson = content.starts_with ('{') || content.starts_with ('[');
     return isJson ? "application/json" : "text/html";
-}
 }
 
 // From now on, WebKit asks this object for all addresses of the web servers that the main program simulates.
@@ -34,7 +31,7 @@ PageRequests::PageRequests (WebKitWebContext* context, MainProgram& program, std
     webkit_security_manager_register_uri_scheme_as_cors_enabled (security, simulatedScheme);
 }
 
-// A page wants a content from a simulated web server. The main program is asked for "12;https://web.x.test/a", and answers under the same number.
+// Asks the main program for a content that a page needs.
 void PageRequests::requestArrived (WebKitURISchemeRequest* request)
 {
     const std::string address = webkit_uri_scheme_request_get_uri (request);
@@ -67,7 +64,6 @@ void PageRequests::answerArrived (const std::string& answer)
     g_object_unref (request);
 }
 
-// Gives the page the content that it has asked for.
 void PageRequests::sendContent (WebKitURISchemeRequest* request, std::string_view content)
 {
     auto* bytes = g_bytes_new (content.data(), content.size());
@@ -86,7 +82,6 @@ std::string PageRequests::readErrorPage() const
     const bool isRead = g_file_get_contents (errorPageFile.c_str(), &fileContent, nullptr, nullptr);
     std::string page = isRead ? fileContent : "<meta charset=utf-8>页面加载失败";
     g_free (fileContent);
-
     const std::string skinMark = "#style#";
     const auto skinPlace = page.find (skinMark);
     if (skinPlace != std::string::npos)

@@ -1,24 +1,27 @@
-// Lets signals and later turns of the event loop call functions of an object.
+// Lets signals and later turns of the event loop call functions of an object, and pages run scripts.
 #pragma once
 
 #include <type_traits>
 
-#include <glib-object.h>
+#include <webkit2/webkit2.h>
 
 namespace browser_host
 {
-// The function that GTK calls for a signal. It hands over to a member function of `owner`, without the object that has sent the signal.
 template <auto function, typename = decltype (function)> struct SignalHandler;
 template <auto function, typename Owner, typename Result, typename... Arguments>
 struct SignalHandler<function, Result (Owner::*) (Arguments...)>
 {
-    static gboolean handle (gpointer, Arguments... arguments, gpointer owner)
+    // Calls the function of the owner. True: nobody else hears of the signal.
+    static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer owner)
     {
         auto& object = *static_cast<Owner*> (owner);
         if constexpr (std::is_same_v<Result, bool>)
             return (object.*function) (arguments...);
-        (object.*function) (arguments...);
-        return FALSE;                                    // others hear of the signal, too
+        else
+        {
+            (object.*function) (arguments...);
+            return FALSE;
+        }
     }
 };
 
@@ -26,6 +29,15 @@ struct SignalHandler<function, Result (Owner::*) (Arguments...)>
 template <auto function, typename Owner> void connect (gpointer sender, const char* signal, Owner* owner)
 {
     g_signal_connect (sender, signal, G_CALLBACK (SignalHandler<function>::handle), owner);
+}
+
+// Has each page run a script when it loads. The page can't reach the scripts of another "world".
+inline void runInEachPage (WebKitWebView* view, const char* source, const char* world)
+{
+    auto* script = webkit_user_script_new_for_world (source, WEBKIT_USER_CONTENT_INJECT_TOP_FRAME, WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START,
+                                                     world, nullptr, nullptr);
+    webkit_user_content_manager_add_script (webkit_web_view_get_user_content_manager (view), script);
+    webkit_user_script_unref (script);
 }
 
 // Calls a member function of `owner` as soon as the event loop has nothing else to do.

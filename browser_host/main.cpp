@@ -7,16 +7,13 @@
 
 #include "browser_host/Browser.h"
 
-namespace
-{
 // The value of an argument of this program: "black" for the name "--style" and the argument "--style=black". Empty: there is no such argument.
-std::string valueOf (int argc, char** argv, const std::string& name)
+static std::string valueOf (int argc, char** argv, const std::string& name)
 {
     for (int i = 1; i < argc; ++i)
         if (std::string (argv[i]).starts_with (name + "="))
             return argv[i] + name.size() + 1;
     return {};
-}
 }
 
 // Shows web pages for the main program, which starts this program and puts its window into one of its own.

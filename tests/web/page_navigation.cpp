@@ -37,11 +37,11 @@ public:
         words >> event >> name;
         const auto address = toAddress (name);
         if (event == "open")          return carryOut (navigation.open (address));
-        if (event == "place")         return navigation.setScrollPositionOfNextPage (std::stoi (name)), "";
+        if (event == "place")         return navigation.setStartPosition (std::stoi (name)), "";
         if (event == "back")          return carryOut (navigation.goBack (getNamed(), { history.begin(), history.end() }));
         if (event == "again")         return carryOut (navigation.loadAgain (getNamed()));
         if (event == "day")           return carryOut (navigation.beginNewDay (getNamed()));
-        if (event == "heldup")        return carryOut (navigation.shownPageHangs());
+        if (event == "heldup")        return carryOut (navigation.shownPageBlocksNext());
         if (event == "frame")         return navigation.serverSentFrame (address), "";
         if (event == "failed")        return carryOut (navigation.loadFailed (address));
         if (event == "scrolled")      return carryOut (navigation.pageScrolled (address, 700));
