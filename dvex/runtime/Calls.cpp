@@ -5,12 +5,12 @@
 
 namespace runtime
 {
-// "QZdata_getPE" for "dvex::QZdata_getPE": whoever uses dvexctl may leave out the namespaces "dvex" and "v1". All others stay.
-static std::string_view withoutGeneralNamespace (std::string_view callName)
+// The name of a call without "dvex::" or "v1::" before it.
+static std::string_view shortName (std::string_view callName)
 {
-    for (const std::string_view generalNamespace : { "dvex::", "v1::" })
-        if (callName.starts_with (generalNamespace))
-            return callName.substr (generalNamespace.size());
+    for (const std::string_view prefix : { "dvex::", "v1::" })
+        if (callName.starts_with (prefix))
+            return callName.substr (prefix.size());
     return callName;
 }
 
@@ -24,30 +24,23 @@ void Calls::record (const std::string& name, const Arguments& arguments)
         calls.pop_front();
 }
 
-std::vector<Calls::Call> Calls::latest() const
-{
-    std::lock_guard lock (mutex);
-    return { calls.begin(), calls.end() };
-}
-
 void Calls::planOutcome (const std::string& name, const Outcome& outcome, int times)
 {
     std::lock_guard lock (mutex);
-    plans.push_back ({ std::string (withoutGeneralNamespace (name)), outcome, times });
+    plans.push_back ({ std::string (shortName (name)), outcome, times });
 }
 
-// Tests use dvexctl to plan that the next answers to a call fail, come late or say something else. Without a plan, the answer is the usual one.
+// The result that a test has planned for this call. Without a plan, it is the usual one.
 Outcome Calls::takePlannedOutcome (const std::string& callName)
 {
     std::lock_guard lock (mutex);
     const auto plan = std::find_if (plans.begin(), plans.end(), [&] (const Plan& candidate)
     {
         const bool isForAllCalls = candidate.callName == "*";
-        return isForAllCalls || candidate.callName == withoutGeneralNamespace (callName);
+        return isForAllCalls || candidate.callName == shortName (callName);
     });
     if (plan == plans.end())
         return {};
-
     const auto outcome = plan->outcome;
     --plan->timesLeft;
     if (plan->timesLeft <= 0)

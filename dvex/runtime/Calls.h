@@ -24,7 +24,7 @@ public:
     struct Call { int64_t time; std::string name; Arguments arguments; };
 
     void record (const std::string& name, const Arguments& arguments);
-    std::vector<Call> latest() const;                    // at most 100, oldest first
+    std::vector<Call> latest() const { std::lock_guard lock (mutex); return { calls.begin(), calls.end() }; }    // oldest first
 
     void planOutcome (const std::string& name, const Outcome& outcome, int times);               // "*" is any call
     Outcome takePlannedOutcome (const std::string& callName);

@@ -15,18 +15,6 @@ public:
     void tellOfReturn() { runInTurn ([this] { send (true); }); }
 };
 
-uint64_t Connection::number() const
-{
-    std::lock_guard lock (mutex);
-    return presentConnection;
-}
-
-bool Connection::isBlocked() const
-{
-    std::lock_guard lock (mutex);
-    return blocked;
-}
-
 void Connection::lose()
 {
     std::lock_guard lock (mutex);
@@ -58,8 +46,7 @@ void Connection::endOutage (uint64_t outage)
 // All registrations hear that the connection is lost. The caller holds the lock.
 void Connection::disconnect()
 {
-    const bool isConnected = presentConnection != 0;
-    if (! isConnected)
+    if (! hasConnection())
         return;
     presentConnection = 0;
     log ("The connection is lost");
@@ -81,30 +68,31 @@ void Connection::restore()
 void Connection::connectIfPossible()
 {
     std::lock_guard lock (mutex);
-    const bool isConnected = presentConnection != 0;
-    if (isConnected || blocked || isConnecting)
+    if (hasConnection() || blocked || isConnecting)
         return;
     isConnecting = true;
     executor.postAfter (timeToConnect, [this] { finishConnecting(); });
 }
 
-// The connection is there. All registrations send a new snapshot of their data, and then monitors hear of the connection.
+// Makes an object that starts a task as soon as nobody holds it any more.
+static std::shared_ptr<void> startWhenReleased (Executor& executor, const Executor::Task& task)
+{
+    return { nullptr, [&executor, task] (void*) { executor.post (task); } };
+}
+
+// Tells all registrations that the connection has returned, and the monitors after them.
 void Connection::finishConnecting()
 {
     std::lock_guard lock (mutex);
     isConnecting = false;
-    const bool isConnected = presentConnection != 0;
-    if (blocked || isConnected)
+    if (blocked || hasConnection())
         return;
     ++latestConnection;
     presentConnection = latestConnection;
     log ("Connected");
-
-    // Each registration keeps a copy of this pointer until it has sent its snapshot. The end of the last copy starts the task to tell the monitors.
-    const auto startTask = [this, connection = latestConnection] (void*) { executor.post ([=, this] { tellMonitorsOfReturn (connection); }); };
-    const std::shared_ptr<void> heldUntilSent (nullptr, startTask);
+    const auto heldUntilAllKnow = startWhenReleased (executor, [this, connection = latestConnection] { tellMonitorsOfReturn (connection); });
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (heldUntilSent);
+        registration->connectionReturned (heldUntilAllKnow);
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.

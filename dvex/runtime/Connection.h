@@ -13,19 +13,20 @@ public:
     Connection (Executor& threads, Registrations& registered) : executor (threads), registrations (registered) {}
 
     // Grows with each new connection; 0 while there is none. What began under another number has failed.
-    uint64_t number() const;
+    uint64_t number() const { std::lock_guard lock (mutex); return presentConnection; }
     bool isConnected() const { return number() != 0; }
 
     void lose();                                               // the next request connects anew
     void block (std::optional<int> seconds);                   // unreachable for a while, or until restore()
     void restore();
     void connectIfPossible();                                  // not at once: connecting takes a moment
-    bool isBlocked() const;
+    bool isBlocked() const { std::lock_guard lock (mutex); return blocked; }
     void waitUntilConnected (Clock::time_point deadline, std::function<void (bool)> answer);
 
     std::string addMonitor (std::function<void (bool)> monitor);
 
 private:
+    bool hasConnection() const { return presentConnection != 0; }      // the caller holds the lock
     void disconnect();
     void endOutage (uint64_t outage);
     void finishConnecting();

@@ -15,7 +15,7 @@ namespace runtime
 static const char* const socketFile = controlSocketAddress.sun_path;
 
 // The number that the file system has given to the socket's file, which another program may replace by its own. 0: there is no such file.
-static uint64_t findSocketFileNumber()
+static uint64_t findInodeOfSocket()
 {
     struct stat file {};
     return lstat (socketFile, &file) == 0 ? static_cast<uint64_t> (file.st_ino) : 0;
@@ -35,7 +35,7 @@ ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
         return;
     }
-    ownFileNumber = findSocketFileNumber();              // the destructor removes this file, but not that of a later program
+    ownInode = findInodeOfSocket();              // the destructor removes this file, but not that of a later program
     thread = std::thread ([this] { serveUntilStopped(); });
 }
 
@@ -43,10 +43,10 @@ ControlSocket::~ControlSocket()
 {
     if (thread.joinable())
     {
-        shutdown (listener, SHUT_RDWR);                  // ends the thread, which waits for the next connection
+        shutdown (listener, SHUT_RDWR);
         thread.join();
-        const bool isFileOfLaterProgram = findSocketFileNumber() != ownFileNumber;
-        if (! isFileOfLaterProgram)
+        const bool isOwnFile = findInodeOfSocket() == ownInode;
+        if (isOwnFile)
             unlink (socketFile);
     }
     if (listener >= 0)
@@ -116,7 +116,6 @@ void ControlSocket::serve (int connection) const
     const auto command = receiveAll (connection);
     if (! command)
         return;
-
     Arguments words;
     std::istringstream text (*command);
     for (std::string word; std::getline (text, word, '\0');)

@@ -28,7 +28,7 @@ private:
 
     const Answer answer;
     int listener = -1;
-    uint64_t ownFileNumber = 0;                          // of the socket's file, which a program that starts later may replace
+    uint64_t ownInode = 0;                               // of the socket's file, which a program that starts later may replace
     std::thread thread;
 };
 }

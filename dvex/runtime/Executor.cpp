@@ -8,6 +8,18 @@ namespace runtime
 {
 static thread_local bool isThreadOfExecutor = false;
 
+static void runAndLogFailure (const Executor::Task& task)
+{
+    try
+    {
+        task();
+    }
+    catch (const std::exception& error)
+    {
+        log (std::string ("A task failed: ") + error.what());
+    }
+}
+
 bool Executor::isOwnThread() { return isThreadOfExecutor; }
 
 Executor::Executor (unsigned threadCount)
@@ -27,33 +39,29 @@ void Executor::post (Task task)
     state->wakeOneThread();
 }
 
-// Runs the task after the delay.
 void Executor::postAfter (Milliseconds delay, Task task)
 {
     std::lock_guard lock (state->mutex);
     if (state->stopping)
         return;
-    const auto entry = state->laterTasks.emplace (Clock::now() + delay, std::move (task));
-    const bool isNextTask = entry == state->laterTasks.begin();
-    if (isNextTask && state->isClockWatched)
-        state->clockWatcherAlarm.notify_one();           // the clock watcher would sleep until a later task is due
-    else if (isNextTask)
-        state->wakeOneThread();
+    const auto entry = state->delayedTasks.emplace (Clock::now() + delay, std::move (task));
+    const bool isNextTask = entry == state->delayedTasks.begin();
+    if (isNextTask)
+        state->wakeTimerThread();
 }
 
 // Waits for the tasks that run. Tasks that haven't begun are dropped.
 void Executor::stop()
 {
-    // Dropped tasks are destroyed without the lock, because what they hold may use this executor.
     std::deque<Task> droppedReadyTasks;
-    std::multimap<Clock::time_point, Task> droppedLaterTasks;
+    std::multimap<Clock::time_point, Task> droppedDelayedTasks;
     {
         std::lock_guard lock (state->mutex);
         state->stopping = true;
         droppedReadyTasks.swap (state->readyTasks);
-        droppedLaterTasks.swap (state->laterTasks);
+        droppedDelayedTasks.swap (state->delayedTasks);
         state->idleThreadAlarm.notify_all();
-        state->clockWatcherAlarm.notify_all();
+        state->timerThreadAlarm.notify_all();
     }
 
     for (auto& thread : std::exchange (threads, {}))
@@ -66,68 +74,78 @@ void Executor::stop()
     }
 }
 
-// Wakes a thread that has nothing to do, or else the clock watcher.
 void Executor::State::wakeOneThread()
 {
     if (idleThreads > 0)
         idleThreadAlarm.notify_one();
-    else if (isClockWatched)
-        clockWatcherAlarm.notify_one();
+    else if (hasTimerThread)
+        timerThreadAlarm.notify_one();
 }
 
-// Runs tasks on one thread, until the executor is stopped. While there is nothing to do, one thread is the clock watcher, and sleeps until the next
-// later task is due. All others sleep until a task comes.
+// Wakes the thread that waits for the next delayed task, or else any thread, which then does that.
+void Executor::State::wakeTimerThread()
+{
+    if (hasTimerThread)
+        timerThreadAlarm.notify_one();
+    else
+        wakeOneThread();
+}
+
+// Runs tasks on one thread until the executor is stopped.
 void Executor::State::runTasks()
 {
     isThreadOfExecutor = true;
     std::unique_lock lock (mutex);
     while (! stopping)
     {
-        while (! laterTasks.empty() && laterTasks.begin()->first <= Clock::now())
-        {
-            readyTasks.push_back (std::move (laterTasks.begin()->second));
-            laterTasks.erase (laterTasks.begin());
-        }
-
+        collectDueTasks();
         if (! readyTasks.empty())
             runNextTask (lock);
-        else if (needsClockWatcher())
-        {
-            const auto dueTime = laterTasks.begin()->first;
-            isClockWatched = true;
-            clockWatcherAlarm.wait_until (lock, dueTime);
-            isClockWatched = false;
-        }
+        else if (needsTimerThread())
+            sleepUntilNextTaskIsDue (lock);
         else
-        {
-            ++idleThreads;
-            idleThreadAlarm.wait (lock);
-            --idleThreads;
-        }
+            sleepUntilWoken (lock);
     }
 }
 
-bool Executor::State::needsClockWatcher() const { return ! laterTasks.empty() && ! isClockWatched; }
+// Makes those delayed tasks ready whose time has come.
+void Executor::State::collectDueTasks()
+{
+    while (! delayedTasks.empty() && delayedTasks.begin()->first <= Clock::now())
+    {
+        readyTasks.push_back (std::move (delayedTasks.begin()->second));
+        delayedTasks.erase (delayedTasks.begin());
+    }
+}
 
-// Runs the first of the tasks that are ready, without the lock.
+void Executor::State::sleepUntilNextTaskIsDue (std::unique_lock<std::mutex>& lock)
+{
+    const auto dueTime = delayedTasks.begin()->first;
+    hasTimerThread = true;
+    timerThreadAlarm.wait_until (lock, dueTime);
+    hasTimerThread = false;
+}
+
+void Executor::State::sleepUntilWoken (std::unique_lock<std::mutex>& lock)
+{
+    ++idleThreads;
+    idleThreadAlarm.wait (lock);
+    --idleThreads;
+}
+
+bool Executor::State::needsTimerThread() const { return ! delayedTasks.empty() && ! hasTimerThread; }
+
+// Runs the next task, while other threads can take further ones.
 void Executor::State::runNextTask (std::unique_lock<std::mutex>& lock)
 {
     auto task = std::move (readyTasks.front());
     readyTasks.pop_front();
-    const bool isMoreToDo = ! readyTasks.empty() || needsClockWatcher();
+    const bool isMoreToDo = ! readyTasks.empty() || needsTimerThread();
     if (isMoreToDo)
         wakeOneThread();
-
     lock.unlock();
-    try
-    {
-        task();
-    }
-    catch (const std::exception& error)
-    {
-        log (std::string ("A task failed: ") + error.what());
-    }
-    task = nullptr;                                      // what the task holds is destroyed without the lock, too
+    runAndLogFailure (task);
+    task = nullptr;
     lock.lock();
 }
 }

@@ -32,16 +32,20 @@ private:
     struct State                                         // shared with the threads: a thread that stops the executor still needs it afterwards
     {
         std::mutex mutex;
-        std::condition_variable idleThreadAlarm, clockWatcherAlarm; // wake threads that sleep
+        std::condition_variable idleThreadAlarm, timerThreadAlarm; // wake threads that sleep
         std::deque<Task> readyTasks;
-        std::multimap<Clock::time_point, Task> laterTasks;       // by when they are due
-        unsigned idleThreads = 0;                        // without the clock watcher
-        bool isClockWatched = false, stopping = false;   // the clock watcher is a thread that sleeps until the next of the later tasks is due
+        std::multimap<Clock::time_point, Task> delayedTasks;       // by when they are due
+        unsigned idleThreads = 0;                        // without the timer thread
+        bool hasTimerThread = false, stopping = false;   // the timer thread sleeps until the next delayed task is due
 
         void runTasks();
         void runNextTask (std::unique_lock<std::mutex>& lock);
-        bool needsClockWatcher() const;
+        bool needsTimerThread() const;
         void wakeOneThread();
+        void wakeTimerThread();
+        void collectDueTasks();
+        void sleepUntilNextTaskIsDue (std::unique_lock<std::mutex>& lock);
+        void sleepUntilWoken (std::unique_lock<std::mutex>& lock);
     };
 
     std::shared_ptr<State> state = std::make_shared<State>();

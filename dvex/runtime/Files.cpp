@@ -46,23 +46,25 @@ std::optional<std::string> readOwnFile (const std::string& path)
     return reading == safe_file::Reading::done ? std::optional (std::move (content)) : std::nullopt;
 }
 
-// Replaces damaged bytes of a UTF-8 text by the character for unknown characters. Otherwise one damaged byte would make the whole text unreadable.
-static std::string repairUtf8 (const std::string& text)
+// Reads the next character. Of a damaged one, only the first byte is read.
+static unsigned readCharacter (rapidjson::MemoryStream& text)
 {
     constexpr unsigned unknownCharacter = 0xfffd;
+    const auto* start = text.src_;
+    unsigned character = 0;
+    if (rapidjson::UTF8<>::Decode (text, &character))
+        return character;
+    text.src_ = start + 1;
+    return unknownCharacter;
+}
+
+// Replaces damaged characters, so that the rest of the text can still be read.
+static std::string repairUtf8 (const std::string& text)
+{
     rapidjson::MemoryStream in (text.data(), text.size());
     rapidjson::StringBuffer out;
     while (in.Peek() != 0)
-    {
-        const auto* start = in.src_;
-        unsigned character = 0;
-        if (! rapidjson::UTF8<>::Decode (in, &character))
-        {
-            character = unknownCharacter;
-            in.src_ = start + 1;                         // the next byte may begin a whole character
-        }
-        rapidjson::UTF8<>::Encode (out, character);
-    }
+        rapidjson::UTF8<>::Encode (out, readCharacter (in));
     return out.GetString();
 }
 

@@ -81,7 +81,6 @@ std::string httpAddress (const std::string& base, unsigned port, const std::stri
     const auto host = hostOf (base);
     if (host.empty() || port > largestPort || ! path.starts_with ("/"))
         return {};
-
     std::string address = lowerCase (base).starts_with ("https") ? "https://" : "http://";
     address += host;
     if (port != 0)
@@ -154,7 +153,6 @@ void HttpClient::runTransfers()
         curl_multi_remove_handle (curlTransfers, handle);
 }
 
-// Hands a request over to curl.
 void HttpClient::begin (std::unique_ptr<Transfer> transfer)
 {
     const auto& request = transfer->request;

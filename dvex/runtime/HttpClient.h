@@ -24,7 +24,6 @@ struct HttpRequest
 
 struct HttpAnswer { int status = 0; std::string body; }; // status 0: no answer
 
-// "https://host", port and "/path?query" as one address; empty when a part is not what it should be.
 std::string httpAddress (const std::string& base, unsigned port, const std::string& path);
 std::string hostOf (const std::string& address);         // lower case, without port; empty: no http address
 

@@ -76,7 +76,7 @@ rapidjson::Document parse (std::string_view text)
     return document;
 }
 
-// Writes a JSON text with line breaks and indents, for people to read. Any other text stays as it is.
+// Writes a JSON text with line breaks and indents, for people to read.
 std::string pretty (std::string_view text)
 {
     const auto document = parse (text);
@@ -90,23 +90,33 @@ std::string pretty (std::string_view text)
     return buffer.GetString();
 }
 
-// Whether a value has the same types as an example: an object where the example has an object, and so on. In the example, a member "*" stands for all
-// members that the example doesn't name, and one element stands for all elements of an array. A number may stand in the place of a text.
+// Whether all members of an object are built like those of the example. There, "*" stands for any other name.
+static bool areMembersLike (const rapidjson::Value& object, const rapidjson::Value& example)
+{
+    for (const auto& entry : object.GetObject())
+    {
+        const auto* exampleOfMember = member (example, entry.name.GetString());
+        if (exampleOfMember == nullptr)
+            exampleOfMember = member (example, "*");
+        if (exampleOfMember != nullptr && ! isLike (entry.value, *exampleOfMember))
+            return false;
+    }
+    return true;
+}
+
+// Whether all elements of an array are built like the first one of the example.
+static bool areElementsLike (const rapidjson::Value& array, const rapidjson::Value& example)
+{
+    return example.Empty() || std::all_of (array.Begin(), array.End(), [&] (const auto& element) { return isLike (element, example[0]); });
+}
+
+// Whether a value is built like an example, with values of the same types.
 bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
 {
     if (example.IsObject())
-        return value.IsObject() && std::all_of (value.MemberBegin(), value.MemberEnd(), [&] (const auto& entry)
-        {
-            const auto* exampleOfMember = member (example, entry.name.GetString());
-            if (exampleOfMember == nullptr)
-                exampleOfMember = member (example, "*");
-            return exampleOfMember == nullptr || isLike (entry.value, *exampleOfMember);
-        });
+        return value.IsObject() && areMembersLike (value, example);
     if (example.IsArray())
-        return value.IsArray() && std::all_of (value.Begin(), value.End(), [&] (const auto& element)
-        {
-            return example.Empty() || isLike (element, example[0]);
-        });
+        return value.IsArray() && areElementsLike (value, example);
     if (example.IsString())
         return value.IsString() || value.IsNumber();
     if (example.IsBool())

@@ -72,7 +72,6 @@ inline Value serialized (const Value& value) { return Value (value.text); }     
 // Reading: null when the text is no JSON. Members that are missing or of another type give the default.
 rapidjson::Document parse (std::string_view text);
 std::string pretty (std::string_view text);
-// Whether everything that the example has, and the value has too, is of the same type. One element or a member "*" stands for all.
 bool isLike (const rapidjson::Value& value, const rapidjson::Value& example);
 const rapidjson::Value* member (const rapidjson::Value& object, const char* name);
 std::string text (const rapidjson::Value& object, const char* name);      // numbers as their text

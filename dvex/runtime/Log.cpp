@@ -16,7 +16,6 @@ void log (const std::string& line)
     static bool isFailureTold = false;
     constexpr auto file = "market/log.txt";
     constexpr size_t sizeLimit = 2'000'000;
-
     std::lock_guard lock (mutex);
     makeFolder ("market");
     const bool isWritten = tryToAppendLine (file, market::timeText (std::time (nullptr)) + " " + line, sizeLimit);

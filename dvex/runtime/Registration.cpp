@@ -17,34 +17,33 @@ void Registration::runInTurn (std::function<void()> step)
     executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
+// Runs the steps that wait, one after the other.
 void Registration::runNextStep()
 {
-    std::function<void()> step;
-    {
-        std::lock_guard lock (mutex);
-        if (steps.empty())
-        {
-            isRunningSteps = false;
-            return;
-        }
-        step = std::move (steps.front());
-        steps.pop_front();
-    }
+    auto step = takeNextStep();
+    if (step == nullptr)
+        return;
     step();
-    step = nullptr;                                      // destroys what the step holds before the next step can begin
-    executor.post ([self = shared_from_this()] { self->runNextStep(); });       // other registrations get their turn between two steps
+    step = nullptr;
+    executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
-// Calls the registered callback once. False: the registration was closed, so the callback isn't called any more.
+std::function<void()> Registration::takeNextStep()
+{
+    std::lock_guard lock (mutex);
+    isRunningSteps = ! steps.empty();
+    if (steps.empty())
+        return nullptr;
+    auto step = std::move (steps.front());
+    steps.pop_front();
+    return step;
+}
+
+// Calls the registered callback. False: the registration is closed.
 bool Registration::deliver (const std::function<void()>& call)
 {
-    {
-        std::lock_guard lock (mutex);
-        if (closed)
-            return false;
-        callingThread = std::this_thread::get_id();
-    }
-
+    if (! beginCall())
+        return false;
     try
     {
         call();
@@ -53,31 +52,39 @@ bool Registration::deliver (const std::function<void()>& call)
     {
         log (kind + " " + label + ": the callback threw: " + error.what());
     }
+    endCall();
+    return true;
+}
 
-    if (closedByCallback)                                // close() couldn't destroy the callback while it was running
+bool Registration::beginCall()
+{
+    std::lock_guard lock (mutex);
+    if (! closed)
+        callingThread = std::this_thread::get_id();
+    return ! closed;
+}
+
+void Registration::endCall()
+{
+    if (closedByCallback)
         destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();
     callEnded.notify_all();
-    return true;
 }
 
-// Destroys the callback, so that it is never called again. If it runs at this moment on another thread, this waits for its end. If the callback
-// itself closes its registration, deliver() destroys it at its end.
+// Destroys the callback as soon as it no longer runs. It is never called again.
 void Registration::close()
 {
-    std::deque<std::function<void()>> droppedSteps;      // destroyed without the lock, because what they hold may use this registration
-    {
-        std::unique_lock lock (mutex);
-        closed = true;
-        droppedSteps.swap (steps);
-        if (callingThread == std::this_thread::get_id())
-        {
-            closedByCallback = true;
-            return;
-        }
-        callEnded.wait (lock, [this] { return ! callingThread; });
-    }
+    std::deque<std::function<void()>> droppedSteps;
+    std::unique_lock lock (mutex);
+    closed = true;
+    droppedSteps.swap (steps);
+    closedByCallback = callingThread == std::this_thread::get_id();
+    if (closedByCallback)
+        return;
+    callEnded.wait (lock, [this] { return ! callingThread; });
+    lock.unlock();
     destroyCallback();
 }
 }

@@ -46,6 +46,9 @@ protected:
 
 private:
     void runNextStep();
+    std::function<void()> takeNextStep();
+    bool beginCall();
+    void endCall();                                      // destroys the callback if it has closed its registration
 
     std::mutex mutex;
     std::condition_variable callEnded;

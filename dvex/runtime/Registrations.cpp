@@ -7,21 +7,21 @@ namespace runtime
 {
 constexpr Milliseconds checkInterval { 1000 };
 
-// Adds a registration under this key, and closes the registration that had the key before. After closeAll(), the new registration is closed at once.
+// Adds a registration, and closes the one that had the same key.
 void Registrations::add (const std::string& key, Pointer registration)
 {
-    Pointer registrationToClose = registration;
+    std::unique_lock lock (mutex);
+    if (closedForGood)
     {
-        std::lock_guard lock (mutex);
-        if (! closedForGood)
-        {
-            registrationToClose = std::exchange (entries[key], registration);
-            if (registration->needsChecks() && ! isCheckScheduled)
-                scheduleCheck();
-        }
+        lock.unlock();
+        return registration->close();
     }
-    if (registrationToClose != nullptr)
-        registrationToClose->close();
+    const auto formerRegistration = std::exchange (entries[key], registration);
+    if (registration->needsChecks() && ! isCheckScheduled)
+        scheduleCheck();
+    lock.unlock();
+    if (formerRegistration != nullptr)
+        formerRegistration->close();
 }
 
 // Closes a registration: when this returns, none of its calls runs any more. False: no registration has this key.
@@ -57,7 +57,6 @@ std::vector<Registrations::Pointer> Registrations::all() const
     return result;
 }
 
-// Closes all registrations. From now on, no new ones are taken.
 void Registrations::closeAll()
 {
     std::unordered_map<std::string, Pointer> closedEntries;
