@@ -134,9 +134,9 @@ TEST (ValueRange, mergesIndicatorsByValueAndSecuritiesByChange)
     range.setSeries ({ .name = "MA", .maximum = 11, .minimum = 7 });
     EXPECT_EQ (range.getRange(), juce::Range<double> (7, 11));
     range.removeSeries ("MA");
-    range.setSeries ({ .name = "SH600001", .type = 2, .maximum = 22, .minimum = 18, .base = 20 });
+    range.setSeries ({ .name = "SH600001", .type = 2, .maximum = 22, .minimum = 18, .firstClose = 20 });
     EXPECT_EQ (range.getRange(), juce::Range<double> (8, 10));                       // ten percent, the candles have eleven
-    range.setSeries ({ .name = "SH600001", .type = 2, .maximum = 40, .minimum = 18, .base = 20 });
+    range.setSeries ({ .name = "SH600001", .type = 2, .maximum = 40, .minimum = 18, .firstClose = 20 });
     EXPECT_EQ (range.getRange(), juce::Range<double> (8, 18));
     range.setSeries ({ .name = "x", .maximum = DBL_MAX, .minimum = 0 });
     EXPECT_EQ (range.getRange(), juce::Range<double> (8, 18));

@@ -53,7 +53,8 @@ void CShapeOverlay_Data::reportPrices()
     const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
     const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
     const double firstClose = getFirstClose();
-    paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest, .base = firstClose });
+    paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest,
+                           .firstClose = firstClose });
 }
 
 // The first close of this security among the bars on show. The result is invalidValue if the security wasn't traded in that time.

@@ -60,28 +60,26 @@ void CK_Data::reset()
     isWaitingForEarlier = false;
     earlierBarsExist = true;
     earliestNeededTime = std::numeric_limits<int64_t>::max();
-    postponedMove = nullptr;
+    pendingMove = nullptr;
     bars.clear();
-    barsLoadedAnew.clear();
-    zoom.clearWindows();
+    replacement.clear();
+    zoom.forgetFormerWindows();
     CGraphBasicData::reset();
     findPriceRange();
 }
 
-// Begins to load the bars of the chosen security, and to follow its trades. `count` is the number of bars that fit into the chart. False: the
-// market data library doesn't know the security.
-bool CK_Data::subscribe (int count)
+// Begins to load the bars of the chosen security, and to follow its trades. False: the security is unknown.
+bool CK_Data::subscribe (int barCount)
 {
     reset();
     if (code.isEmpty())
         return false;
-
-    setBarCount (count);
-    const LabelExK label { code.toStdString(), period };
-    live = std::make_unique<LiveObject<IKStock>> (label, [this] (const norvek::GluedK& answer) { liveBarsArrived (convert (answer)); },
+    setBarCount (barCount);
+    const LabelExK codeAndPeriod { code.toStdString(), period };
+    live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, [this] (const auto& answer) { takeNewestBars (convert (answer)); },
                                                   [this] { subscriptionFailed(); });
-    const auto preloaded = CK_HistoryDataMgr::getInstance()->takePreloaded (label);
-    liveBarsArrived (convert (preloaded));               // the chart shows these until the subscription brings its own
+    const auto preloadedBars = convert (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));
+    takeNewestBars (preloadedBars);
     return live->isKnownToLibrary();
 }
 
@@ -103,27 +101,36 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
 // ---------------------------------------------------------------------------------------------------------------------
 // Arriving bars
 
-// The market data library sends the newest bars at first and after each trade. If they don't continue those held, all bars are loaded anew.
-void CK_Data::liveBarsArrived (const HeldBars::Bars& newest)
+// Adds the newest bars to the chart. If they don't fit to its other bars, all are loaded again.
+void CK_Data::takeNewestBars (const HeldBars::Bars& newest)
 {
     if (newest.empty())
         return;
-    if (isLoadingAnew() || ! bars.areContinuedBy (newest, period))
-        return loadAnew (newest);
-    changeBars ([&] { bars.addNewest (newest, period); });
+    if (isReplacementLoading())
+        updateReplacement (newest);
+    else if (bars.areContinuedBy (newest, period))
+        changeBars ([&] { bars.addNewest (newest, period); });
+    else
+        loadReplacement (newest);
 }
 
-// Loads all bars anew, for instance because a dividend has changed all adjusted prices. The former bars stay on show until earlier ones have come.
-void CK_Data::loadAnew (const HeldBars::Bars& newest)
+// Begins to load all bars again. Until they have come, the chart shows the former ones.
+void CK_Data::loadReplacement (const HeldBars::Bars& newest)
 {
-    const bool haveChangedAgain = isLoadingAnew() && ! barsLoadedAnew.areContinuedBy (newest, period);
-    if (haveChangedAgain)
-        return barsLoadedAnew.clear();                   // the next live bars begin once more
-    barsLoadedAnew.addNewest (newest, period);
+    replacement.addNewest (newest, period);
     requestEarlierBars();
 }
 
-// Takes the answer to requestEarlierBars().
+// Adds the newest bars to those that will soon replace the bars in the chart, or drops the replacement if they don't fit to it.
+void CK_Data::updateReplacement (const HeldBars::Bars& newest)
+{
+    if (replacement.areContinuedBy (newest, period))
+        loadReplacement (newest);
+    else
+        replacement.clear();
+}
+
+// Adds earlier bars to the chart, or to those that will soon replace the bars in the chart.
 void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status)
 {
     isWaitingForEarlier = false;
@@ -131,65 +138,75 @@ void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_in
     const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestReached;
     if (hasRequestFailed)
     {
-        postponedMove = nullptr;                         // the user's next step asks again
+        pendingMove = nullptr;
         return;
     }
 
     earlierBarsExist = ! isOldestReached;
-    if (isLoadingAnew())
-        addToBarsLoadedAnew (earlier);
+    if (isReplacementLoading())
+        addToReplacement (earlier);
     else
         addEarlierBars (earlier);
 }
 
-// Puts earlier bars in front of those held. The same bars stay on show, unless the user has scrolled or zoomed out and waits for the earlier ones.
+// Puts earlier bars in front of the others. The chart moves on to them if the user has been waiting for them.
 void CK_Data::addEarlierBars (const HeldBars::Bars& earlier)
 {
     const int count = bars.addEarlier (earlier, period);
-    shown.first += count;                                // the same bars have higher indices now
-    shown.last += count;
+    shown = shown.movedBy (count);
     findExtremes();
     zoom.earlierBarsAdded (count);
-
-    if (postponedMove != nullptr)
-        finishPostponedMove();
+    if (pendingMove != nullptr)
+        finishPendingMove();
     else if (count > 0)
         changed.call (Event::barsChanged);
-    loadBackTo (earliestNeededTime);                     // the user may have drawn something at still earlier bars
+    loadBackTo (earliestNeededTime);
 }
 
-// Puts earlier bars in front of those that were loaded anew. Once these reach back to the first bar on show, they replace the former bars.
-void CK_Data::addToBarsLoadedAnew (const HeldBars::Bars& earlier)
+// Adds earlier bars to those that will replace the bars in the chart, and replaces these once there are enough.
+void CK_Data::addToReplacement (const HeldBars::Bars& earlier)
 {
-    barsLoadedAnew.addEarlier (earlier, period);
-    const bool reachFirstOnShow = barsLoadedAnew.get().front().time <= getBarTime (shown.first);
-    if (! reachFirstOnShow && earlierBarsExist)
-        return requestEarlierBars();
-
-    zoom.clearWindows();                                 // their bars have other indices now
-    changeBars ([this] { bars = std::exchange (barsLoadedAnew, {}); });
-    finishPostponedMove();
+    replacement.addEarlier (earlier, period);
+    const bool reachesBackFarEnough = replacement.get().front().time <= getBarTime (shown.first);
+    if (reachesBackFarEnough || ! earlierBarsExist)
+        useReplacement();
+    else
+        requestEarlierBars();
 }
 
-// Adds or replaces bars. A chart that showed the newest bar shows the new one. Any other chart goes on showing the same days.
+// Replaces all bars in the chart by those that were loaded again.
+void CK_Data::useReplacement()
+{
+    zoom.forgetFormerWindows();
+    changeBars ([this] { bars = std::exchange (replacement, {}); });
+    finishPendingMove();
+}
+
+// Adds or replaces bars. The chart goes on showing the newest bar, or else the same days.
 void CK_Data::changeBars (const std::function<void()>& addOrReplace)
 {
     const bool wasNewestOnShow = isShowingNewest();
     const auto firstTimeOnShow = getBarTime (shown.first);
     addOrReplace();
-
-    auto window = shown;
-    window.first = std::max (bars.indexCovering (firstTimeOnShow, period), 0);   // the same day may have another index now
-    window.last = std::min (window.first + shown.size(), bars.size()) - 1;
+    auto window = findWindowFrom (firstTimeOnShow);
     if (wasNewestOnShow)
-        window.show (std::max (bars.size() - shown.barCapacity, 0), bars.size() - 1);
+        window.show (std::max (bars.size() - window.barCapacity, 0), bars.size() - 1);
     showBars (window, Event::barsChanged);
+}
+
+// As many bars as are on show, from the given time on.
+BarWindow CK_Data::findWindowFrom (int64_t time) const
+{
+    auto window = shown;
+    window.first = std::max (bars.indexCovering (time, period), 0);
+    window.last = std::min (window.first + shown.size(), bars.size()) - 1;
+    return window;
 }
 
 // Asks the market data library for so many bars that are earlier than those loaded. Until it has answered, nothing more is asked for.
 void CK_Data::requestEarlierBars (int count)
 {
-    const auto& loaded = isLoadingAnew() ? barsLoadedAnew : bars;
+    const auto& loaded = isReplacementLoading() ? replacement : bars;
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
 
@@ -214,7 +231,7 @@ void CK_Data::requestBarsInAdvance()
         requestEarlierBars();
 }
 
-// Loads bars until they reach back to this time, at which the user may have drawn something.
+// Loads bars until they reach back to this time.
 void CK_Data::loadBackTo (int64_t time)
 {
     earliestNeededTime = std::min (earliestNeededTime, time);
@@ -237,48 +254,42 @@ bool CK_Data::scrollBy (int count)
 {
     if (bars.isEmpty())
         return false;
-    postponedMove = nullptr;                             // the user no longer waits for earlier bars
+    pendingMove = nullptr;
     return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
 
-// False: the newest bar is on show already.
+// Scrolls towards the newest bar. False: it is on show already.
 bool CK_Data::scrollToNewer (int distance)
 {
     if (isShowingNewest())
         return false;
     auto window = shown;
     window.last = std::min (shown.last + distance, bars.size() - 1);
-    const int firstInFullChart = window.last - shown.barCapacity + 1;
-    window.first = std::max (shown.first, firstInFullChart);                     // a chart with free room fills it first
+    const int firstThatFits = window.last - window.barCapacity + 1;
+    window.first = std::max (shown.first, firstThatFits);
     showBars (window, Event::rangeMoved);
     return true;
 }
 
-// Scrolls back as far as bars are held. If earlier ones exist, the chart scrolls on when they have come. False: the oldest bar held is on show.
+// Scrolls to older bars, and later on to those that have yet to be loaded. False: the chart hasn't moved yet.
 bool CK_Data::scrollToOlder (int distance)
 {
-    const int possibleDistance = std::min (distance, shown.first);
-    const int missingBars = distance - possibleDistance;         // so many of the wanted ones aren't loaded yet
-    if (missingBars > 0 && earlierBarsExist)
-        postponedMove = [this, missingBars] { finishScrolling (missingBars); };
-
-    if (possibleDistance > 0)
-    {
-        auto window = shown;
-        window.first -= possibleDistance;
-        window.last -= possibleDistance;
-        showBars (window, Event::rangeMoved);
-    }
+    const int barsBeforeChart = shown.first;
+    const int distanceNow = std::min (distance, barsBeforeChart), distanceLater = distance - distanceNow;
+    if (distanceLater > 0 && earlierBarsExist)
+        pendingMove = [this, distanceLater] { scrollToLoadedBars (distanceLater); };
+    if (distanceNow > 0)
+        showBars (shown.movedBy (-distanceNow), Event::rangeMoved);
     requestBarsInAdvance();
-    return possibleDistance > 0;
+    return distanceNow > 0;
 }
 
-// Earlier bars have come: the chart scrolls the rest of the way that the user wanted.
-void CK_Data::finishScrolling (int distance)
+// Scrolls to older bars that have just been loaded.
+void CK_Data::scrollToLoadedBars (int distance)
 {
     auto window = shown;
-    window.first = std::max (shown.first - distance, 0);
-    window.last = std::min (window.first + shown.barCapacity, bars.size()) - 1;
+    window.first = std::max (window.first - distance, 0);
+    window.last = std::min (window.first + window.barCapacity, bars.size()) - 1;
     showBars (window, Event::barsChanged);
     requestBarsInAdvance();
 }
@@ -289,27 +300,22 @@ bool CK_Data::zoomIn()
     auto window = shown;
     if (! zoom.zoomIn (window, bars.size()))
         return false;
-    postponedMove = nullptr;                             // the user no longer waits for earlier bars
+    pendingMove = nullptr;
     showBars (window, Event::rangeMoved);
     return true;
 }
 
-// Shows more bars: the former ones if the user had zoomed to marked bars, or else the next larger number. If too few are held for that, the chart
-// zooms out when earlier ones have come. False: all bars are on show already.
+// Shows more bars, as soon as they are loaded. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
-
-    const bool returnsToFormerBars = zoom.leadsBack();
-    const int missingBars = returnsToFormerBars ? 0 : zoom.nextStep (shown.barCapacity) - bars.size();
-    if (missingBars > 0 && earlierBarsExist)
-    {
-        postponedMove = [this] { zoomOutOverHeldBars (Event::barsChanged); };
-        requestEarlierBars (missingBars + barsInReserve);
-        return true;
-    }
-    return zoomOutOverHeldBars (Event::rangeMoved);
+    const int missingBars = zoom.countMissingBars (shown.barCapacity, bars.size());
+    if (missingBars <= 0 || ! earlierBarsExist)
+        return zoomOutOverHeldBars (Event::rangeMoved);
+    pendingMove = [this] { zoomOutOverHeldBars (Event::barsChanged); };
+    requestEarlierBars (missingBars + barsInReserve);
+    return true;
 }
 
 // Shows more of the bars that are held. `event` tells the chart whether some of them have just been loaded.
@@ -322,15 +328,14 @@ bool CK_Data::zoomOutOverHeldBars (Event event)
     return hasChanged;
 }
 
-// Shows so many more bars to the left and to the right of those on show.
+// Shows so many more bars at the left and at the right edge of the chart.
 void CK_Data::widenVisible (int left, int right)
 {
-    const bool hasFreeRoom = shown.size() < shown.barCapacity;
-    if (hasFreeRoom)                                     // all bars are on show already
+    const bool areAllOnShow = shown.size() < shown.barCapacity;
+    if (areAllOnShow)
         return;
     auto window = shown;
-    window.show (std::max (shown.first - left, 0), std::min (shown.last + right, bars.size() - 1));
-    window.barCapacity = window.size();
+    window.fillWith (std::max (shown.first - left, 0), std::min (shown.last + right, bars.size() - 1));
     showBars (window, Event::rangeMoved);
 }
 
@@ -342,10 +347,10 @@ void CK_Data::zoomToSlots (int firstSlot, int lastSlot)
         showBars (window, Event::rangeMoved);
 }
 
-// The user has scrolled or zoomed out beyond the oldest bar held. Now that earlier bars have come, the chart follows.
-void CK_Data::finishPostponedMove()
+// Scrolls or zooms out as the user wanted before the bars for it were loaded.
+void CK_Data::finishPendingMove()
 {
-    const auto move = std::exchange (postponedMove, nullptr);
+    const auto move = std::exchange (pendingMove, nullptr);
     if (move != nullptr)
         move();
 }
@@ -358,42 +363,41 @@ void CK_Data::showBars (const BarWindow& window, Event event)
     changed.call (event);
 }
 
-// Finds the range of the prices on show, and tells it to the price pane. There, changes in percent count from the first close on show.
+// Finds the range of the prices on show, and tells it to the price pane.
 void CK_Data::findPriceRange()
 {
     findExtremes();
-    const v1::HisQuote noBar;
-    const double highest = getBar (highestIndex).value_or (noBar).high;
-    const double lowest = getBar (lowestIndex).value_or (noBar).low;
-    const double firstClose = getBar (shown.first).value_or (noBar).close;
-
-    // If the price never changed, the range would have no height. It gets a fifth of the price above and below.
-    const bool isPriceConstant = highestIndex >= 0 && highest <= lowest;
-    const double room = isPriceConstant ? 0.2 * std::abs (highest) : 0;
-    priceRange = { lowest - room, highest + room };
+    priceRange = getRangeOfExtremes();
+    const double firstClose = getBar (shown.first).value_or (v1::HisQuote()).close;
     if (pricePaneRange != nullptr)
-        pricePaneRange->reset (highest + room, lowest - room, firstClose);
+        pricePaneRange->reset (priceRange.getEnd(), priceRange.getStart(), firstClose);
+}
+
+// The range from the lowest to the highest price on show. If the price never changed, there is some room around it.
+juce::Range<double> CK_Data::getRangeOfExtremes() const
+{
+    const auto highestBar = getBar (highestIndex), lowestBar = getBar (lowestIndex);
+    if (! highestBar.has_value() || ! lowestBar.has_value())
+        return { invalidValue, invalidValue };
+    const double highest = highestBar->high, lowest = lowestBar->low;
+    const double room = highest <= lowest ? 0.2 * std::abs (highest) : 0;
+    return { lowest - room, highest + room };
 }
 
 // Finds the bars with the highest and the lowest price on show.
 void CK_Data::findExtremes()
 {
     highestIndex = lowestIndex = -1;
-    double highest = invalidValue, lowest = DBL_MAX;
+    const auto* allBars = bars.get().data();
     for (int i = shown.first; i <= shown.last; ++i)
     {
-        const auto& bar = bars.get()[static_cast<size_t> (i)];
-        const bool hasPrices = bar.high > invalidValue && bar.low > invalidValue;
-        if (hasPrices && bar.high > highest)
-        {
-            highest = bar.high;
+        const bool hasPrices = allBars[i].high > invalidValue && allBars[i].low > invalidValue;
+        if (! hasPrices)
+            continue;
+        if (highestIndex < 0 || allBars[i].high > allBars[highestIndex].high)
             highestIndex = i;
-        }
-        if (hasPrices && bar.low < lowest)
-        {
-            lowest = bar.low;
+        if (lowestIndex < 0 || allBars[i].low < allBars[lowestIndex].low)
             lowestIndex = i;
-        }
     }
 }
 

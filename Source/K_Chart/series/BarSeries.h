@@ -24,7 +24,7 @@ public:
     void setPeriod (int newPeriod) override;
     void setAdjustMode (int mode);
     int getAdjustMode() const { return adjustMode; }
-    bool subscribe (int count);                          // count: how many are on show at first. False: unknown security
+    bool subscribe (int barCount);                       // barCount: how many are on show at first. False: unknown security
     bool hasFailed() const { return hasSubscriptionFailed && bars.isEmpty(); }   // no bars could be had; they are asked for again
     void reset() override;
 
@@ -64,35 +64,39 @@ public:
 private:
     HeldBars::Bars convert (const norvek::GluedK& answer) const;
     void subscriptionFailed();
-    void liveBarsArrived (const HeldBars::Bars& newest);
-    bool isLoadingAnew() const { return ! barsLoadedAnew.isEmpty(); }
-    void loadAnew (const HeldBars::Bars& newest);
+    void takeNewestBars (const HeldBars::Bars& newest);
+    bool isReplacementLoading() const { return ! replacement.isEmpty(); }
+    void loadReplacement (const HeldBars::Bars& newest);
+    void updateReplacement (const HeldBars::Bars& newest);
     void earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status);
     void addEarlierBars (const HeldBars::Bars& earlier);
-    void addToBarsLoadedAnew (const HeldBars::Bars& earlier);
+    void addToReplacement (const HeldBars::Bars& earlier);
+    void useReplacement();
     void changeBars (const std::function<void()>& addOrReplace);
+    BarWindow findWindowFrom (int64_t time) const;
     void requestEarlierBars (int count);
     void requestEarlierBars();
     void requestBarsInAdvance();
 
     bool scrollToNewer (int distance);
     bool scrollToOlder (int distance);
-    void finishScrolling (int distance);
+    void scrollToLoadedBars (int distance);
     bool zoomOutOverHeldBars (Event event);
-    void finishPostponedMove();
+    void finishPendingMove();
     void showBars (const BarWindow& window, Event event);
     void findPriceRange();
+    juce::Range<double> getRangeOfExtremes() const;
     void findExtremes();
 
     CCalc_MaxMinValue* const pricePaneRange;             // what all that is in the price pane needs; may be null
     HeldBars bars;
-    HeldBars barsLoadedAnew;                             // until they can replace the bars held; else empty
+    HeldBars replacement;                                // all bars, loaded again, until they replace those held; else empty
     std::unique_ptr<LiveObject<IKStock>> live;
     RequestNumber earlierRequest;
     bool isWaitingForEarlier = false, earlierBarsExist = true, hasSubscriptionFailed = false;
     int64_t earliestNeededTime = std::numeric_limits<int64_t>::max();
     CalcKRang zoom;
-    std::function<void()> postponedMove;                 // scrolls or zooms out once earlier bars have come; may be empty
+    std::function<void()> pendingMove;                   // scrolls or zooms out once earlier bars have come; may be empty
 
     int adjustMode = adjustedForward, configuredBarCount = 0;
     int highestIndex = -1, lowestIndex = -1;

@@ -38,15 +38,14 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// Finds one value for each bar from records by day. `getValue` reads it from the record of the bar's day, or gets null if that day has none.
-// Bars after the last record have no value: their records aren't published yet.
+// Finds a value for each bar, up to the last day that has a record. On days without one, `getValue` gets null and the value of the bar before.
 template <typename Record, typename Function> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Function getValue)
 {
     DayValues result;
     if (bars.empty() || records.empty())
         return result;
-
     result.values.assign (bars.size(), invalidValue);
+    double value = invalidValue;
     auto record = records.lower_bound (dayOf (bars.front()));
     for (size_t i = 0; i < bars.size(); ++i)
     {
@@ -54,10 +53,10 @@ template <typename Record, typename Function> DayValues alignDays (const Bars& b
         while (record != records.end() && record->first < day)
             ++record;
         if (record == records.end())
-            break;
-
+            return result;
         const bool hasRecord = record->first == day;
-        result.values[i] = getValue (hasRecord ? &record->second : nullptr);
+        value = getValue (hasRecord ? &record->second : nullptr, value);
+        result.values[i] = value;
         if (hasRecord && result.firstValid < 0)
             result.firstValid = static_cast<int> (i);
     }
@@ -106,8 +105,8 @@ void CExtend_MTrading::answerArrived (const juce::var& answer)
 // The purchases on credit and the debts on each bar's day. On a day without a record there were none.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
-    const auto getNetBuying = [] (const Record* record) { return record != nullptr ? record->netBuying : 0.0; };
-    const auto getBalance = [] (const Record* record) { return record != nullptr ? record->balance : 0.0; };
+    const auto getNetBuying = [] (const Record* record, double) { return record != nullptr ? record->netBuying : 0.0; };
+    const auto getBalance = [] (const Record* record, double) { return record != nullptr ? record->balance : 0.0; };
     return { alignDays (bars, records, getNetBuying), alignDays (bars, records, getBalance) };
 }
 
@@ -129,11 +128,11 @@ std::vector<CForecast_F10::Report> CForecast_F10::readReports (const juce::var& 
     std::vector<Report> reports;
     for (const auto& entry : readElements (answer, list))
     {
-        const auto endOfYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
+        const auto endOfLastYear = readDay (entry, "sj"), publicationDay = readDay (entry, "dt");
         const Figures figures { .income = readFigure (entry, "zysr"), .profit = readFigure (entry, "jlr") };
-        const bool hasDates = endOfYear >= 0 && publicationDay >= 0;
+        const bool hasDates = endOfLastYear >= 0 && publicationDay >= 0;
         if (hasDates)
-            reports.push_back ({ endOfYear, publicationDay, figures });
+            reports.push_back ({ endOfLastYear, publicationDay, figures });
     }
     return reports;
 }
@@ -146,31 +145,36 @@ static double getGrowth (double value, double formerValue)
     return areKnown && haveSameSign ? (value - formerValue) / std::abs (formerValue) * 100.0 : invalidValue;
 }
 
-// Reads a company's yearly results ("nianbao") and forecasts ("yuce"). Each forecast names the past year with whose results it is compared.
+// Reads the yearly results of a company and the forecasts for it, and compares each forecast with the results of the year before.
 void CForecast_F10::answerArrived (const juce::var& answer)
 {
     if (answer.isObject())
     {
         clear();
-        std::map<int64_t, Figures> results;              // by the end of their year
-        for (const auto& report : readReports (answer, "nianbao"))
-            results.emplace (report.endOfYear, report.figures);  // the newest report of a year comes first, and stays
+        const auto results = readReports (answer, "nianbao");
         for (const auto& forecast : readReports (answer, "yuce"))
         {
-            const auto& [income, profit] = forecast.figures;
-            const auto& resultsOfPastYear = results[forecast.endOfYear];
+            const auto yearBefore = findFigures (results, forecast.endOfLastYear);
             forecasts[forecast.publicationDay] = forecast.figures;
-            growth[forecast.publicationDay] = { getGrowth (income, resultsOfPastYear.income), getGrowth (profit, resultsOfPastYear.profit) };
+            growth[forecast.publicationDay] = { getGrowth (forecast.figures.income, yearBefore.income),
+                                                getGrowth (forecast.figures.profit, yearBefore.profit) };
         }
     }
     changed.call();
 }
 
+// A company's results of a year, as last published.
+CForecast_F10::Figures CForecast_F10::findFigures (const std::vector<Report>& newestFirst, int64_t endOfYear)
+{
+    const auto found = std::ranges::find (newestFirst, endOfYear, &Report::endOfLastYear);
+    return found != newestFirst.end() ? found->figures : Figures();
+}
+
 // Puts income and profit on the bars of their days. All other bars have no value.
 CForecast_F10::Aligned CForecast_F10::alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays)
 {
-    const auto getIncome = [] (const Figures* figures) { return figures != nullptr ? figures->income : invalidValue; };
-    const auto getProfit = [] (const Figures* figures) { return figures != nullptr ? figures->profit : invalidValue; };
+    const auto getIncome = [] (const Figures* figures, double) { return figures != nullptr ? figures->income : invalidValue; };
+    const auto getProfit = [] (const Figures* figures, double) { return figures != nullptr ? figures->profit : invalidValue; };
     return { alignDays (bars, figuresOfDays, getIncome), alignDays (bars, figuresOfDays, getProfit) };
 }
 
@@ -234,12 +238,13 @@ void CExtend_LDQK::newestDayArrived (const juce::var& answer)
     changed.call();
 }
 
-// The kinds of buyers on each bar's day, as bits. 0: there were none.
+// The kinds of buyers that a share had on each bar's day. Each bit of a value stands for one kind.
 DayValues CExtend_LDQK::align (const Bars& bars) const
 {
-    auto buyers = newestBuyers;
-    buyers.insert (pastBuyers.begin(), pastBuyers.end());        // leaves the days that are there already as they are
-    return alignDays (bars, buyers, [] (const int* buyersOfDay) { return buyersOfDay != nullptr ? *buyersOfDay : 0.0; });
+    auto buyersByDay = pastBuyers;
+    for (const auto& [day, buyers] : newestBuyers)
+        buyersByDay[day] = buyers;
+    return alignDays (bars, buyersByDay, [] (const int* buyers, double) { return buyers != nullptr ? *buyers : 0.0; });
 }
 
 //======================================================================================================================
@@ -309,17 +314,24 @@ static std::vector<DayRatio> ratiosOfTradedDays (const std::map<int64_t, double>
     return ratios;
 }
 
-// Ratios are published after the close. On the bars after the last published one, the ratio changes by the same percentage as the price.
+// The price-earnings ratio of a share after its price has changed. The change is a fraction: 0.1 is a rise by ten percent.
+static double changeRatio (double ratio, double change) { return ratio > invalidValue ? ratio * (1.0 + change) : invalidValue; }
+
+// Computes the ratios of the newest days, which aren't published yet, from the price of the share.
 static void addUnpublishedRatios (std::vector<DayRatio>& ratios, const Bars& bars)
 {
     const auto firstUnpublished = std::ranges::upper_bound (bars, ratios.back().day, {}, dayOf);
     for (auto bar = firstUnpublished; bar != bars.end(); ++bar)
     {
-        const double formerRatio = ratios.back().ratio;
         const double change = bar->previousClose > 0 ? (bar->close - bar->previousClose) / bar->previousClose : 0.0;
-        const double ratio = formerRatio > invalidValue ? formerRatio * (1.0 + change) : invalidValue;
-        ratios.push_back ({ dayOf (*bar), ratio });
+        ratios.push_back ({ dayOf (*bar), changeRatio (ratios.back().ratio, change) });
     }
+}
+
+static void keepNewest (std::vector<DayRatio>& ratios, int count)
+{
+    if (std::ssize (ratios) > count)
+        ratios.erase (ratios.begin(), ratios.end() - count);
 }
 
 // The ratio of a day, or of the last day before it that has one.
@@ -329,31 +341,26 @@ static double latestRatio (const std::map<int64_t, double>& published, int64_t d
     return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
 }
 
-// The price-earnings ratios of the share on the newest trading days (`days` says how many), and the medians of its industry on the same days.
+// The price-earnings ratios of a share on the newest trading days, and those that are usual in its industry.
 CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
 {
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
-
-    const auto numberPublished = ratios.size();
+    const auto lastPublishedDay = ratios.back().day;
     addUnpublishedRatios (ratios, bars);
-    const bool isNewestUnpublished = ratios.size() > numberPublished;
-    const auto numberTooOld = std::ssize (ratios) - days;
-    if (numberTooOld > 0)
-        ratios.erase (ratios.begin(), ratios.begin() + numberTooOld);
+    keepNewest (ratios, days);
 
     Series result;
     for (const auto& [day, ratio] : ratios)
+    {
         result.share.push_back (ratio);
-    if (industryRatios.empty())
-        return result;
-
-    for (const auto& [day, ratio] : ratios)
-        result.industry.push_back (latestRatio (industryRatios, day));
-    auto& newestMedian = result.industry.back();
-    if (isNewestUnpublished && newestMedian > invalidValue)
-        newestMedian *= 1.0 + industryChange;            // until today's median is published, it follows the prices of the industry
+        if (! industryRatios.empty())
+            result.industry.push_back (latestRatio (industryRatios, day));
+    }
+    const bool isTodayPublished = ratios.back().day == lastPublishedDay;
+    if (! isTodayPublished && ! result.industry.empty())
+        result.industry.back() = changeRatio (result.industry.back(), industryChange);
     return result;
 }
 
@@ -398,13 +405,7 @@ void CExtend_Northbound::answerArrived (const juce::var& answer)
 // How many shares investors from Hong Kong held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
-    double latestHolding = invalidValue;
-    return alignDays (bars, holdings, [&latestHolding] (const double* holding)
-    {
-        if (holding != nullptr)
-            latestHolding = *holding;
-        return latestHolding;
-    });
+    return alignDays (bars, holdings, [] (const double* holding, double dayBefore) { return holding != nullptr ? *holding : dayBefore; });
 }
 
 //======================================================================================================================

@@ -73,12 +73,13 @@ public:
 
 private:
     struct Figures { double income = invalidValue, profit = invalidValue; };
-    struct Report { int64_t endOfYear, publicationDay; Figures figures; };       // days since 1970
+    struct Report { int64_t endOfLastYear, publicationDay; Figures figures; };       // days since 1970
 
     void clear() override;
     void ask() override;
     void answerArrived (const juce::var& answer);
     static std::vector<Report> readReports (const juce::var& answer, const char* list);
+    static Figures findFigures (const std::vector<Report>& newestFirst, int64_t endOfYear);
     static Aligned alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays);
 
     std::map<int64_t, Figures> forecasts, growth;        // by day of publication; growth: in percent

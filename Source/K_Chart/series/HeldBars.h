@@ -23,7 +23,7 @@ public:
     int indexCovering (int64_t time, int period) const;
 
 private:
-    void setPreviousCloses (size_t first);
+    void updatePreviousCloses (size_t first);
 
     Bars bars;
 };

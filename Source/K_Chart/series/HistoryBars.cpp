@@ -13,7 +13,7 @@ JUCE_IMPLEMENT_SINGLETON (CK_HistoryDataMgr)
 
 namespace
 {
-constexpr int64_t afterAllBars = 0x7fffffff;             // a time in the future, to ask for the newest bars
+constexpr int64_t farInFuture = 0x7fffffff;              // a time, to ask for the newest bars
 constexpr int allBars = 0;                               // in place of a number of bars
 constexpr juce::uint32 oneMinute = 60'000;               // in milliseconds
 }
@@ -26,14 +26,12 @@ struct CK_HistoryDataMgr::History
     {
     }
 
-    // The bars that are held so far. If they are older than a minute, or missing, they are requested, and `arrived` is called when they come.
+    // The bars that are held so far. If they are outdated, new ones are requested.
     const HeldBars::Bars& readOrRequest()
     {
-        constexpr int64_t secondsUntilOutdated = 60;
         lastReadTime = juce::Time::getMillisecondCounter();
-        const auto secondsSinceAnswer = std::abs (dvex::marketTime() - timeOfAnswer);        // the simulated exchange's clock may go back
-        const bool isOutdated = secondsSinceAnswer > secondsUntilOutdated;
-        if (isOutdated && ! isWaitingForAnswer)
+        const auto secondsSinceAnswer = std::abs (dvex::marketTime() - timeOfAnswer);
+        if (secondsSinceAnswer > 60 && ! isWaitingForAnswer)
             request();
         return bars.get();
     }
@@ -50,7 +48,7 @@ struct CK_HistoryDataMgr::History
         if (count == allBars)
             IKStock::GetAllKline (label, std::move (takeAnswer));
         else
-            IKStock::GetKline (label, static_cast<unsigned> (count), afterAllBars, std::move (takeAnswer));
+            IKStock::GetKline (label, static_cast<unsigned> (count), farInFuture, std::move (takeAnswer));
     }
 
     // Takes the answer to request(). After a failure, the library is asked again later.
@@ -138,26 +136,25 @@ void CK_HistoryDataMgr::preload (const juce::StringArray& codes, int period)
     for (const auto& code : codes)
     {
         const ChartKey chart { code.toStdString(), period };
-        if (code.isEmpty() || preloadedCharts.contains (chart))
-            continue;
-        preloadedCharts[chart].requestTime = now;
-        requestPreloaded (chart);
+        if (! code.isEmpty() && ! preloadedCharts.contains (chart))
+            requestPreloaded (chart);
     }
 }
 
-// Asks the library for the newest bars of a chart that isn't open yet. They are kept, unless the user has gone elsewhere in the meantime.
+// Loads the newest bars for a chart that the user may open soon.
 void CK_HistoryDataMgr::requestPreloaded (const ChartKey& chart)
 {
-    auto takeAnswer = [chart] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
+    preloadedCharts[chart].requestTime = juce::Time::getMillisecondCounter();
+    auto keepAnswer = [chart] (CK_HistoryDataMgr& self, const norvek::GluedK& answer, dvex::getter_indicator status)
     {
         const auto preloaded = self.preloadedCharts.find (chart);
         const bool isStillWanted = preloaded != self.preloadedCharts.end();
         if (isStillWanted && status != dvex::getter_indicator::failed)
             preloaded->second.answer = answer;
     };
-    constexpr unsigned barCount = 500;                   // as many as the library sends when a chart opens
+    constexpr unsigned barCount = 500;
     const auto& [code, period] = chart;
-    IKStock::GetKline ({ code, period }, barCount, afterAllBars, toMessageThread (*this, takeAnswer));
+    IKStock::GetKline ({ code, period }, barCount, farInFuture, toMessageThread (*this, keepAnswer));
 }
 
 bool CK_HistoryDataMgr::isPreloaded (const LabelExK& label) const

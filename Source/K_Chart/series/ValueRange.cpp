@@ -3,7 +3,7 @@
 // Other candles are on show. All that lies over them has to report its range again.
 void CCalc_MaxMinValue::reset (double highest, double lowest, double firstClose)
 {
-    candles = { .maximum = highest, .minimum = lowest, .base = firstClose };
+    candles = { .maximum = highest, .minimum = lowest, .firstClose = firstClose };
     seriesOverCandles.clear();
 }
 
@@ -16,9 +16,20 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
 
     const auto formerRange = getRange();
     std::erase_if (seriesOverCandles, [&series] (const auto& former) { return former.name == series.name; });
-    seriesOverCandles.push_back (series);
+    if (series.type == ValueSeries::values)
+        seriesOverCandles.push_back (series);
+    else if (candles.firstClose > 0 && series.firstClose > 0)
+        seriesOverCandles.push_back (scaleToCandles (series));
     if (getRange() != formerRange)
         triggerAsyncUpdate();
+}
+
+// Scales the prices of another security so that its line begins at the same height as the candles.
+ValueSeries CCalc_MaxMinValue::scaleToCandles (ValueSeries series) const
+{
+    series.maximum = series.maximum / series.firstClose * candles.firstClose;
+    series.minimum = series.minimum / series.firstClose * candles.firstClose;
+    return series;
 }
 
 void CCalc_MaxMinValue::removeSeries (const std::string& name)
@@ -27,26 +38,17 @@ void CCalc_MaxMinValue::removeSeries (const std::string& name)
     triggerAsyncUpdate();
 }
 
-// The range from the lowest to the highest value in the price pane. Another security counts by its change in percent: the pane shows both first
-// closes at the same height.
+// The range from the lowest to the highest value in the price pane.
 juce::Range<double> CCalc_MaxMinValue::getRange() const
 {
-    if (candles.maximum <= invalidValue)
+    const bool isPaneEmpty = candles.maximum <= invalidValue;
+    if (isPaneEmpty)
         return {};
-
     double highest = candles.maximum, lowest = candles.minimum;
     for (const auto& series : seriesOverCandles)
     {
-        if (series.type == ValueSeries::values)
-        {
-            highest = std::max (highest, series.maximum);
-            lowest = std::min (lowest, series.minimum);
-        }
-        else if (candles.base > 0 && series.base > 0)    // another security, whose prices are scaled to the first close of the candles
-        {
-            highest = std::max (highest, series.maximum / series.base * candles.base);
-            lowest = std::min (lowest, series.minimum / series.base * candles.base);
-        }
+        highest = std::max (highest, series.maximum);
+        lowest = std::min (lowest, series.minimum);
     }
     return { lowest, highest };
 }

@@ -16,7 +16,7 @@ struct ValueSeries
     std::string name {};                                 // the code of a security, or a name for the formulas of one type
     int type = values;
     double maximum = invalidValue, minimum = invalidValue;
-    double base = invalidValue;                          // the first close on show
+    double firstClose = invalidValue;                    // on show
 };
 
 class CCalc_MaxMinValue : private juce::AsyncUpdater
@@ -34,12 +34,13 @@ public:
     void markChangeAsHandled() { cancelPendingUpdate(); }        // the listener knows of the latest change
 
     juce::Range<double> getRange() const;                                        // empty: no candles are on show
-    double getBase() const { return candles.base; }
+    double getBase() const { return candles.firstClose; }
 
     Listener* listener = nullptr;
 
 private:
     void handleAsyncUpdate() override;
+    ValueSeries scaleToCandles (ValueSeries series) const;
 
     ValueSeries candles;
     std::vector<ValueSeries> seriesOverCandles;

@@ -22,30 +22,31 @@ int findFirstAroundMiddle (const BarWindow& window, int count)
     return window.first + hiddenOnLeft;
 }
 
-// Finds the first bar to show when the user zooms in to so many bars. The bar under the cross-hair comes as close to the middle as the bars on
-// show allow. Without a cross-hair, the newest bar stays at the right edge, and any other range keeps its middle.
+// Finds the first bar to show when the user zooms in to so many bars around the cross-hair.
+int findFirstAroundCrossHair (const BarWindow& window, int count)
+{
+    const int barsLeftOfMiddle = (count - 1) / 2;
+    const int wantedFirst = window.getBarUnderCrossHair() - barsLeftOfMiddle;
+    const int lastPossibleFirst = window.last - count + 1;
+    return std::max (window.first, std::min (wantedFirst, lastPossibleFirst));
+}
+
+// Finds the first bar to show when the user zooms in to so many bars.
 int findFirstBarForZoomIn (const BarWindow& window, int count, int barsHeld)
 {
-    const int firstIfLastStays = window.last - count + 1;
     if (window.crossHairSlot >= 0)
-    {
-        const int barUnderCrossHair = window.first + window.crossHairSlot;
-        const int barsLeftOfMiddle = (count - 1) / 2;
-        const int firstIfCentred = barUnderCrossHair - barsLeftOfMiddle;
-        return std::max (window.first, std::min (firstIfCentred, firstIfLastStays));
-    }
+        return findFirstAroundCrossHair (window, count);
     const bool isNewestOnShow = window.last == barsHeld - 1;
-    return isNewestOnShow ? firstIfLastStays : findFirstAroundMiddle (window, count);
+    return isNewestOnShow ? barsHeld - count : findFirstAroundMiddle (window, count);
 }
 }
 
-// Shows other bars. The cross-hair stays on its bar, which is in another slot now. If the bar leaves the chart on the left, the slot gets below 0:
-// there is no cross-hair any more.
+// Shows other bars. The cross-hair stays on its bar.
 void BarWindow::show (int newFirst, int newLast)
 {
     const bool isCrossHairOnBar = crossHairSlot >= 0 && size() > 0;
     if (isCrossHairOnBar)
-        crossHairSlot += first - newFirst;
+        crossHairSlot = getBarUnderCrossHair() - newFirst;
     first = newFirst;
     last = newLast;
 }
@@ -57,63 +58,56 @@ int CalcKRang::nextStep (int count) const
     return next != steps.end() ? *next : count;
 }
 
-// So many earlier bars were put in front of those held. The bars to which zooming out leads back have higher indices now.
+// Keeps the bars to which the user can return, after so many others were put in front of them.
 void CalcKRang::earlierBarsAdded (int count)
 {
-    for (auto& window : windowsToReturnTo)
-    {
-        window.first += count;
-        window.last += count;
-    }
+    for (auto& window : formerWindows)
+        window = window.movedBy (count);
 }
 
-// Shows fewer bars: the next smaller step, for instance 50 in place of 80. False: no more bars are on show than the smallest step has.
+// Shows fewer bars. False: there are only a few on show already.
 bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
 {
     const int smallestStep = *steps.begin();
     if (window.size() <= smallestStep)
         return false;
-    const int nextSmallerStep = *std::prev (steps.lower_bound (window.barCapacity));
-    showBarsFrom (window, findFirstBarForZoomIn (window, nextSmallerStep, barsHeld), nextSmallerStep, barsHeld);
-    clearWindows();                                      // zooming out no longer leads back to what was on show before
+    const int count = previousStep (window.barCapacity);
+    const int first = findFirstBarForZoomIn (window, count, barsHeld);
+    showBarsFrom (window, first, count, barsHeld);
+    forgetFormerWindows();
     return true;
 }
 
-// Shows more bars: the former ones if the user had zoomed to marked bars, or else the next larger number. False: all bars are on show already, and
-// the chart has at least as much room as when it was opened (for configuredBarCount bars).
-bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int configuredBarCount)
+// Shows more bars, or those from before the user zoomed to some of them. False: all bars are on show already.
+bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int usualBarCount)
 {
-    const bool areAllOnShow = window.barCapacity > barsHeld;
-    const bool isAsWideAsAtFirst = window.barCapacity >= configuredBarCount;
-    if (areAllOnShow && isAsWideAsAtFirst)
+    const bool areAllOnShow = window.barCapacity > barsHeld && window.barCapacity >= usualBarCount;
+    if (areAllOnShow)
         return false;
-
-    if (leadsBack())
+    if (formerWindows.empty())
     {
-        const auto former = windowsToReturnTo.back();
-        windowsToReturnTo.pop_back();
-        window.barCapacity = former.barCapacity;
-        window.show (former.first, former.last);
+        const int count = nextStep (window.barCapacity);
+        const int first = findFirstAroundMiddle (window, count);
+        showBarsFrom (window, first, count, barsHeld);
         return true;
     }
-    const int nextLargerStep = nextStep (window.barCapacity);
-    showBarsFrom (window, findFirstAroundMiddle (window, nextLargerStep), nextLargerStep, barsHeld);
+    const auto former = formerWindows.back();
+    formerWindows.pop_back();
+    window.barCapacity = former.barCapacity;
+    window.show (former.first, former.last);
     return true;
 }
 
-// Shows only the bars that the user has marked, but at least ten. `firstSlot` and `lastSlot` count them from the first bar on show. Zooming out leads
-// back. False: the chart shows no more than ten bars anyway.
+// Shows only the bars that the user has marked, but at least ten. False: no more than ten are on show anyway.
 bool CalcKRang::zoomToSlots (BarWindow& window, int firstSlot, int lastSlot)
 {
     constexpr int fewestOnShow = 10;
     if (window.size() <= fewestOnShow)
         return false;
-
-    windowsToReturnTo.push_back (window);
+    formerWindows.push_back (window);
     const int count = std::max (lastSlot - firstSlot + 1, fewestOnShow);
-    const int lastSlotWithRoom = window.size() - count;  // if fewer than ten bars follow the first marked one, some before it are shown, too
-    const int first = window.first + std::min (firstSlot, lastSlotWithRoom);
-    window.barCapacity = count;
-    window.show (first, first + count - 1);
+    const int firstMarked = window.first + firstSlot, lastPossibleFirst = window.last - count + 1;
+    const int first = std::min (firstMarked, lastPossibleFirst);
+    window.fillWith (first, first + count - 1);
     return true;
 }
