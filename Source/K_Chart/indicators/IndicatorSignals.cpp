@@ -9,7 +9,11 @@ float getTopOfMarkBelow (const IndicatorCanvas& canvas, double lowestPrice, floa
     return std::min (canvas.getY (lowestPrice), canvas.pane.getBottom() - markLength);
 }
 
+const v1::HisQuote& getCandle (const IndicatorCanvas& canvas, int bar) { return canvas.indicator.getBars().getBars()[(size_t) bar]; }
+
+// The user chooses one of these prices of the bar with a signal (0 to 4), or of the next bar (5 to 9).
 enum PriceKind { averagePrice, openPrice, highPrice, lowPrice, closePrice, numPriceKinds };
+bool tradesAtNextBar (int priceChoice) { return priceChoice >= numPriceKinds; }
 
 double getPrice (const v1::HisQuote& bar, int priceKind)
 {
@@ -23,41 +27,36 @@ double getPrice (const v1::HisQuote& bar, int priceKind)
     }
 }
 
-// Adds an arrow or a triangle that points at a candle: from below for a purchase, from above for a sale. ENTERLONG buys a share, and EXITLONG sells
-// the share again. ENTERSHORT sells a borrowed share, and EXITSHORT buys the share back.
+// Adds an arrow or a triangle that points at a candle: from below for a purchase, from above for a sale.
 void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::string& signal, int bar)
 {
     const bool isPurchase = signal == "ENTERLONG" || signal == "EXITSHORT";
     const bool isArrow = signal == "ENTERLONG" || signal == "EXITLONG";
-    constexpr float arrowLength = 14, triangleHeight = 5, halfWidth = 5;
-    const float length = isArrow ? arrowLength : triangleHeight;
-    const float toBase = isPurchase ? length : -length;  // from the tip down, or up
-
-    // Above all candles, the pane has room for a mark. Below them, a mark may have to move up.
-    const auto& candle = canvas.indicator.getBars().getBars()[(size_t) bar];
+    constexpr float arrowLength = 14, triangleLength = 5, halfWidth = 5, shaftWidth = 5, headWidth = 10, headLength = 10;
+    const float length = isArrow ? arrowLength : triangleLength;
+    const auto& candle = getCandle (canvas, bar);
     const float tipY = isPurchase ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
-    const juce::Point<float> tip (canvas.getX (bar), tipY);
+    const juce::Point<float> tip (canvas.getX (bar), tipY), end = tip.translated (0, isPurchase ? length : -length);
     if (isArrow)
-    {
-        constexpr float shaftWidth = 5, headWidth = 10, headLength = 10;
-        marks.addArrow ({ tip.translated (0, toBase), tip }, shaftWidth, headWidth, headLength);
-    }
+        marks.addArrow ({ end, tip }, shaftWidth, headWidth, headLength);
     else
-        marks.addTriangle (tip.translated (-halfWidth, toBase), tip, tip.translated (halfWidth, toBase));
+        marks.addTriangle (end.translated (-halfWidth, 0), tip, end.translated (halfWidth, 0));
 }
 
-// Adds a small triangle that points from the left at the price of a trade. The user chooses at which price a trading system trades: choices 0 to 4
-// are the kinds of prices that the bar with the signal has, 5 to 9 are the same kinds at the next bar.
+// The price at which a trading system trades: one of the prices of the bar with the signal, or of the next bar.
+double getPriceOfTrade (const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
+{
+    const int barOfTrade = tradesAtNextBar (priceChoice) ? barOfSignal + 1 : barOfSignal;
+    const int latestBar = canvas.lastBar;
+    return getPrice (getCandle (canvas, std::min (barOfTrade, latestBar)), priceChoice % numPriceKinds);
+}
+
+// Adds a small triangle that points from the left at the price of a trade.
 void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
 {
-    const bool tradesAtNextBar = priceChoice >= numPriceKinds;
-    const float widthOfBar = canvas.slots.getStep();
-    const float x = canvas.getX (barOfSignal) + (tradesAtNextBar ? widthOfBar : 0);
-    const int nextBar = std::min (barOfSignal + 1, canvas.lastBar);              // if it has yet to come, the latest bar has the price
-    const int barOfTrade = tradesAtNextBar ? nextBar : barOfSignal;
-    const int priceKind = priceChoice % numPriceKinds;
-    const double price = getPrice (canvas.indicator.getBars().getBars()[(size_t) barOfTrade], priceKind);
-    const juce::Point<float> tip (x, canvas.getY (price));
+    const float distanceFromSignal = tradesAtNextBar (priceChoice) ? canvas.slots.getStep() : 0;
+    const float x = canvas.getX (barOfSignal) + distanceFromSignal;
+    const juce::Point<float> tip (x, canvas.getY (getPriceOfTrade (canvas, priceChoice, barOfSignal)));
     constexpr float length = 5, halfHeight = 5;
     marks.addTriangle (tip, tip.translated (-length, -halfHeight), tip.translated (-length, halfHeight));
 }
@@ -98,7 +97,7 @@ void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const
         if (! isSelected)
             continue;
 
-        const double lowestPrice = canvas.indicator.getBars().getBars()[(size_t) bar].low;
+        const double lowestPrice = getCandle (canvas, bar).low;
         const float poleLeft = std::floor (canvas.getX (bar)), poleTop = getTopOfMarkBelow (canvas, lowestPrice, poleLength);
         flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);
 

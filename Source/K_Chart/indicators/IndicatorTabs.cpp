@@ -68,6 +68,16 @@ juce::StringArray keepListed (juce::StringArray names)
     names.strings.removeIf ([] (const auto& name) { return checkIndicatorPermission (name) == FunctionRight::notListed; });
     return names;
 }
+
+// Whether the indicators on show are those of a group. Some groups may have another indicator beside them.
+bool isGroupShown (const juce::String& group, const juce::StringArray& shown)
+{
+    const juce::StringArray groupsWithAnother { "陆股通"_s, "盈利预期"_s, "融资透视"_s };
+    const auto names = getNamesOfGroup (group);
+    const int numOthers = shown.size() - names.size();
+    const bool isNumberRight = numOthers == 0 || (numOthers == 1 && groupsWithAnother.contains (group));
+    return isNumberRight && std::all_of (names.begin(), names.end(), [&] (const auto& name) { return shown.contains (name, true); });
+}
 }
 
 class CK_FormulaTools::TrapezoidBtn final : public juce::TextButton
@@ -86,16 +96,15 @@ public:
     const int width;
     bool isLast = false;
 
-    // The right edge of a tab slopes outwards, over the next tab. Unless the tab is chosen, the lower half of its edge is upright.
+    // Gives the tab a sloping right edge. Unless the tab is chosen, its lower right corner is cut off.
     void resized() override
     {
         const auto area = getLocalBounds().toFloat();
         const auto topRight = area.getTopRight().translated (-slopeWidth, 0);
-        constexpr int setBack = 8;                       // so that the lower half doesn't cover the next tab
-        const float uprightEdge = area.getRight() - setBack;
+        constexpr int widthOfCut = 8;
+        const float cutX = area.getRight() - widthOfCut;
         outlineWhenChosen = makeOutline ({ area.getTopLeft(), topRight, area.getBottomRight(), area.getBottomLeft() });
-        outline = makeOutline ({ area.getTopLeft(), topRight, { uprightEdge, area.getCentreY() }, { uprightEdge, area.getBottom() },
-                                 area.getBottomLeft() });
+        outline = makeOutline ({ area.getTopLeft(), topRight, { cutX, area.getCentreY() }, { cutX, area.getBottom() }, area.getBottomLeft() });
     }
 
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
@@ -273,24 +282,14 @@ void CK_FormulaTools::updateTabs()
         content.updateToggles (listener->getShownFormulaNames());
 }
 
-// The group that consists of exactly the indicators on show. Empty: there is none.
+// The group of indicators that the chart shows. Empty: there is none.
 juce::String CK_FormulaTools::findShownGroup() const
 {
-    const juce::StringArray groupsBelowCandles { "陆股通"_s, "盈利预期"_s, "融资透视"_s };   // they have no indicator over the candles
     const auto shown = listener->getShownFormulaNames();
-    if (shown.isEmpty())
-        return {};
-
-    for (const auto& group : getGroups())
-    {
-        auto names = getNamesOfGroup (group);
-        const auto& indicatorOverCandles = shown[0];     // any indicator may be there while such a group is on show
-        if (groupsBelowCandles.contains (group) && names.size() == shown.size() - 1)
-            names.add (indicatorOverCandles);
-        const bool areAllShown = std::all_of (names.begin(), names.end(), [&shown] (const auto& name) { return shown.contains (name, true); });
-        if (areAllShown && names.size() == shown.size())
-            return group;
-    }
+    if (! shown.isEmpty())
+        for (const auto& group : getGroups())
+            if (isGroupShown (group, shown))
+                return group;
     return {};
 }
 

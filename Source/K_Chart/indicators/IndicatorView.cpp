@@ -31,6 +31,18 @@ bool isOnLine (juce::Point<float> position, const IndicatorCanvas& canvas, const
     const auto before = canvas.getPoint (bar - 1, *line.data), after = canvas.getPoint (bar + 1, *line.data);
     return (before.has_value() && isNearLine (position, *point, *before)) || (after.has_value() && isNearLine (position, *point, *after));
 }
+
+// Paints a line, or marks in its place if the formula finds out when to buy, or which shares to choose.
+void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
+{
+    const auto formula = canvas.indicator.getFormula();
+    if (formula->formulaType == formula_types::trading)
+        paintTradeSignals (g, canvas, line, *formula);
+    else if (formula->formulaType == formula_types::selection)
+        paintSelectorMarks (g, canvas, line, colour);
+    else
+        paintLine (g, canvas, line, colour);
+}
 }
 
 void CFormula_View::relayout()
@@ -39,52 +51,40 @@ void CFormula_View::relayout()
     layOutBadges();
 }
 
-// Paints the lines, signals and drawings of an indicator's formula, each in its colour.
+// Paints the lines and drawings of an indicator, each in its colour.
 void CFormula_View::paint (juce::Graphics& g)
 {
-    const auto formula = series.getFormula();
     const IndicatorCanvas canvas (*this, series);
     const bool areBarsOnShow = canvas.lastBar >= canvas.firstBar;
-    if (formula == nullptr || ! areBarsOnShow)
+    if (series.getFormula() == nullptr || ! areBarsOnShow)
         return;
-
+    const bool showsBadgesInstead = badges != nullptr;
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {
         const auto& [line, drawing] = outputs[i];
-        const auto colour = series.getColour (i);
         if (line != nullptr && canvas.hasValueScale())
-        {
-            if (formula->formulaType == formula_types::trading)
-                paintTradeSignals (g, canvas, *line, *formula);
-            else if (formula->formulaType == formula_types::selection)
-                paintSelectorMarks (g, canvas, *line, colour);
-            else
-                paintLine (g, canvas, *line, colour);
-        }
-        const bool isReplacedByBadges = badges != nullptr;
-        if (drawing != nullptr && ! isReplacedByBadges)
-            paintDrawing (g, canvas, *drawing, colour);
+            paintLineOrMarks (g, canvas, *line, series.getColour (i));
+        if (drawing != nullptr && ! showsBadgesInstead)
+            paintDrawing (g, canvas, *drawing, series.getColour (i));
     }
 }
 
-// The indicator 轮动乾坤 shows badges in place of its formula's drawings: one for each kind of buyer that a bar had.
+// Marks each bar with a badge for each kind of buyer that the share had.
 void CFormula_View::layOutBadges()
 {
     if (badges == nullptr)
         return;
-
-    enum { condition = 0, kindsOfBuyers = 2 };           // arguments of the formula's drawing: which bars have a badge, and its kinds as bits
     std::map<float, int> buyersByX;
     const IndicatorCanvas canvas (*this, series);
     for (const auto& [line, drawing] : series.getResults())
     {
         if (drawing == nullptr)
             continue;
-        const auto& buyersOfBars = drawing->series[kindsOfBuyers];
-        canvas.forEachBarMeeting (drawing->series[condition], [&] (int bar)
+        const auto& hasBadges = drawing->series[0], &kindsOfBuyers = drawing->series[2];
+        canvas.forEachBarMeeting (hasBadges, [&] (int bar)
         {
-            const int buyers = (int) std::max (0.0, buyersOfBars.getValue (bar));
+            const int buyers = (int) std::max (0.0, kindsOfBuyers.getValue (bar));
             if (buyers > 0)
                 buyersByX[canvas.getX (bar)] = buyers;
         });
