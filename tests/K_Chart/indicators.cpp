@@ -344,7 +344,7 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
         data.setFormula (addFormula ("试画"_s, source, type));
         data.calculate();
         CFormula_View view (data);
-        view.hasTitleBand = false;
+        view.leavesRoomForTitle = false;
         view.setBounds ({ 0, 0, width, 406 });           // 400 high without its margins
         EXPECT_EQ (view.getArea().getHeight(), 400);
         juce::Image image (juce::Image::ARGB, 1000, 406, true);
@@ -432,7 +432,7 @@ TEST_F (IndicatorTest, drawsWhereTheFormulaSays)
     // A buy signal: an arrow that ends at the low, in the colour of its kind
     const auto signal = paint ("ENTERLONG:ISLASTBAR;", 2).first;
     CK_View<CK_Data> candles (bars);
-    candles.hasTitleBand = false;
+    candles.leavesRoomForTitle = false;
     candles.setBounds ({ 0, 0, 1000, 406 });
     const int low = (int) candles.getBars().back().lowPoint.y;
     EXPECT_EQ (signal.getPixelAt (centre, std::min (low + 5, 400)), juce::Colours::red);
@@ -693,7 +693,7 @@ TEST_F (IndicatorTest, panesOfOneIndicatorShareItsRange)
     addFormula ("资金雷达"_s);
     struct Chart final : CFormulaBlock::CListener
     {
-        void rangeChosen (const juce::String& range) override
+        void setRangeInAllPanes (const juce::String& range) override
         {
             for (auto& pane : panes)
                 pane.setRangeText (range);

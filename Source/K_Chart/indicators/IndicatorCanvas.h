@@ -38,19 +38,19 @@ public:
         return value > invalidValue && std::abs (value) > 0.000001;
     }
 
-    // Calls the function for each bar on show that is wanted. When bars lie so close that several share a pixel, only the first of these counts.
+    // Calls the function for the wanted bars on show, but only once where bars are too close to be told apart.
     template <typename Condition, typename Function> void forEachBarThat (Condition isWanted, Function function) const
     {
+        constexpr float leastDistance = 0.5f;            // pixels
         float xOfLastCall = -FLT_MAX;
         for (int bar = firstBar; bar <= lastBar; ++bar)
         {
             const float x = getX (bar);
-            const bool hasOwnPixel = x - xOfLastCall > 0.5f;
-            if (hasOwnPixel && isWanted (bar))
-            {
-                function (bar);
-                xOfLastCall = x;
-            }
+            const bool isFarEnough = x - xOfLastCall > leastDistance;
+            if (! isFarEnough || ! isWanted (bar))
+                continue;
+            function (bar);
+            xOfLastCall = x;
         }
     }
     template <typename Function> void forEachBar (Function function) const { forEachBarThat ([] (int) { return true; }, function); }

@@ -58,8 +58,8 @@ void moveToLaterBars (CDataArray& series, int numBars)
     series.firstValid = firstWithValue < series.size ? firstWithValue : -1;      // -1: all values are gone
 }
 
-// Moves a line or drawing to later bars, by as many as its formula asks for with SHIFT.
-void applyShift (FormulaResult& output)
+// Moves a line or drawing to later bars, by as many as its formula asks for.
+void shiftToLaterBars (FormulaResult& output)
 {
     if (output.line != nullptr)
         moveToLaterBars (*output.line->data, output.line->shift);
@@ -112,6 +112,15 @@ OptionalRange findRangeOfOutputs (const CResults& outputs, int first, int last)
     }
     return range;
 }
+
+// The bar under the cross-hair, or else the last bar on show.
+int findBarOfLegend (const CK_Data& bars)
+{
+    const int barsToCrossHair = bars.getAnchorOffset();
+    return barsToCrossHair >= 0 ? bars.getFirstIndex() + barsToCrossHair : bars.getLastIndex();
+}
+
+bool hasLegend (const FormulaLine& line) { return line.data->isValid() && line.name.find (nameOfHiddenLines) == std::string::npos; }
 }
 
 CFormula_Data::CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* rangeOfPricePane) : chartBars (bars), pricePaneRange (rangeOfPricePane) {}
@@ -119,32 +128,30 @@ CFormula_Data::CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* rangeOfPricePane
 CFormula_Data::~CFormula_Data()
 {
     masterReference.clear();
-    stopWideningPriceAxis();
+    removeFromPriceAxis();
 }
 
 // The name under which the range of the price pane knows this formula. The type is enough: only one formula of each type lies there.
 std::string CFormula_Data::getRangeName() const { return "formula " + std::to_string (formula->formulaType); }
 
-// The price pane no longer has to leave room for this indicator's lines.
-void CFormula_Data::stopWideningPriceAxis()
+void CFormula_Data::removeFromPriceAxis()
 {
-    if (pricePaneRange != nullptr && formula != nullptr)
+    if (isOverCandles() && formula != nullptr)
         pricePaneRange->removeSeries (getRangeName());
 }
 
-// Chooses the indicator that is computed, or takes over a new text or other parameters of the present one. Null changes nothing.
 void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
 {
     if (newFormula == nullptr)
         return;
     const bool isAnotherIndicator = newFormula->getName() != getFormulaName();
     if (isAnotherIndicator)
-        stopWideningPriceAxis();                         // for the former indicator
+    {
+        removeFromPriceAxis();
+        areFiguresMissing = false;
+        extraData = makePublishedFigures (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
+    }
     formula = newFormula;
-    if (! isAnotherIndicator)
-        return;
-    areFiguresMissing = false;
-    publishedFigures = makePublishedFigures (getFormulaName(), chartBars, [this] { moreDataArrived(); });
 }
 
 // False: there is no such formula, and the present one stays.
@@ -155,22 +162,20 @@ bool CFormula_Data::setFormulaByName (const juce::String& name)
     return found != nullptr;
 }
 
-//======================================================================================================================
-// Runs the indicator's formula over the bars of the chart. `run` hands the results to `onResults`. False: there is no formula, or no bar.
+// Computes the indicator for all bars of the chart. False: there is nothing to compute.
 bool CFormula_Data::calculate()
 {
     outputs.clear();
     valueRange = {};
     if (formula == nullptr || chartBars.size() == 0)
     {
-        stopWideningPriceAxis();
+        removeFromPriceAxis();
         return false;
     }
-
-    if (publishedFigures != nullptr)
+    if (extraData != nullptr)
     {
-        publishedFigures->setValuationDays (valuationDays);
-        publishedFigures->request (chartBars.getCode());             // when the figures come, the formula runs again
+        extraData->setValuationDays (valuationDays);
+        extraData->request (chartBars.getCode());
     }
     run (formula, chartBars.getCode().toStdString(), chartBars.getPeriod());
     findValueRange();
@@ -183,48 +188,45 @@ bool CFormula_Data::dependsOnScrolling() const
     return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM");
 }
 
-// Keeps the results of the formula. Published figures, such as margin balances, can't be computed from bars: they are written into the results.
+// Takes the lines and drawings that the formula has computed.
 void CFormula_Data::onResults (const CFormula&, const CResults& results)
 {
     outputs = results;
     for (auto& output : outputs)
-        applyShift (output);
-
+        shiftToLaterBars (output);
     areFiguresMissing = false;
-    if (publishedFigures != nullptr)
-    {
-        const bool hasFigures = publishedFigures->writeIntoOutputs (outputs, chartBars.getBars());
-        areFiguresMissing = ! hasFigures && publishedFigures->isAnswered();      // before the answer, they may still come
-    }
+    if (extraData == nullptr)
+        return;
+    const bool hasFigures = extraData->writeIntoOutputs (outputs, chartBars.getBars());
+    areFiguresMissing = extraData->isAnswered() && ! hasFigures;
 }
 
-// The bars that a formula computes with: those of the chart, or of another security or period that the formula names.
+// The price bars with which the formula computes.
 std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf, int barsPeriod)
 {
-    const juce::String wanted (barsOf);
-    const bool areBarsOfChart = wanted == chartBars.getCode() && barsPeriod == chartBars.getPeriod();
-    if (areBarsOfChart)
-    {
-        auto bars = chartBars.copyBars();
-        if (publishedFigures != nullptr)
-            publishedFigures->writeIntoBars (bars);
-        return bars;
-    }
+    const bool areInChart = juce::String (barsOf) == chartBars.getCode() && barsPeriod == chartBars.getPeriod();
+    if (! areInChart)
+        return loadOtherBars (juce::String (barsOf), barsPeriod);
+    auto bars = chartBars.copyBars();
+    if (extraData != nullptr)
+        extraData->writeIntoBars (bars);
+    return bars;
+}
 
-    // Other bars may still be on their way. The formula runs again when they come.
+// Loads price bars that aren't in the chart. The indicator is computed again when more of them arrive.
+std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& barsOf, int barsPeriod)
+{
     auto* histories = CK_HistoryDataMgr::getInstance();
     otherBarsArrived = histories->subscribeToNewBars ([this] { moreDataArrived(); });
-
-    // The formula compares these bars with the chart's, so both are adjusted for dividends in the same way. Only daily bars can be adjusted.
     const int adjustMode = chartBars.getPeriod() == dayBars ? chartBars.getAdjustMode() : notAdjusted;
-    return histories->loadHistory ({ .code = wanted, .period = barsPeriod, .adjustMode = adjustMode });
+    return histories->loadHistory ({ .code = barsOf, .period = barsPeriod, .adjustMode = adjustMode });
 }
 
 // Published figures that a formula reads by a name, such as price-earnings ratios. They are there only for the chart's security.
 ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
 {
     const bool isOfChart = juce::String (seriesOf) == chartBars.getCode();
-    return isOfChart && publishedFigures != nullptr ? publishedFigures->getSeries (chartBars.getBars()) : ExtraSeries();
+    return isOfChart && extraData != nullptr ? extraData->getSeries (chartBars.getBars()) : ExtraSeries();
 }
 
 // What a formula can ask about a security besides its bars: the name, the floating shares, and the main index of its exchange.
@@ -258,23 +260,19 @@ int64_t CFormula_Data::getTime() { return dvex::marketTime(); }
 // A formula may read the lines of another indicator only if the user may see that indicator.
 bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator (juce::String (other)); }
 
-//======================================================================================================================
-// Finds the lowest and the highest value that the indicator draws at the bars on show. The axis beside its lines has to reach from one to the other.
+// Finds the range of values that the axis has to show for this indicator.
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
     const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
     if (formula == nullptr || last < first || onlyMarksCandles (*formula))
         return;
-    const bool areLinesOnShow = getIndicatorNotice (*this).isEmpty();            // else a notice stands in their place
+    const bool areLinesOnShow = getIndicatorNotice (*this).isEmpty();
     const auto rangeOfLines = areLinesOnShow ? findRangeOfOutputs (outputs, first, last) : std::nullopt;
     if (! rangeOfLines.has_value())
-        return stopWideningPriceAxis();
-
-    const double roomAboveColumns = findMostTradedAfterClose();                  // 0 for all indicators but volumes and amounts
-    valueRange = rangeOfLines->withEnd (rangeOfLines->getEnd() + roomAboveColumns);
-    const bool isOverCandles = pricePaneRange != nullptr;
-    if (isOverCandles)                                   // the lines share the axis of the candles, which is widened for them
+        return removeFromPriceAxis();
+    valueRange = rangeOfLines->withEnd (rangeOfLines->getEnd() + findMostTradedAfterClose());
+    if (isOverCandles())
         pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = valueRange.getEnd(), .minimum = valueRange.getStart() });
     else
         valueRange = addRoomAroundLevelLine (valueRange);
@@ -301,7 +299,7 @@ double CFormula_Data::findMostTradedAfterClose() const
 // The range of values that the pane shows. What lies over the candles, or marks them, shares the range of the candles.
 juce::Range<double> CFormula_Data::getMaxMin() const
 {
-    const bool sharesRangeOfCandles = pricePaneRange != nullptr || (formula != nullptr && onlyMarksCandles (*formula));
+    const bool sharesRangeOfCandles = isOverCandles() || (formula != nullptr && onlyMarksCandles (*formula));
     return sharesRangeOfCandles ? chartBars.getMaxMin() : valueRange;
 }
 
@@ -325,44 +323,34 @@ juce::String CFormula_Data::getLegendName (size_t output) const
     if (isOwnAverage)
         return "MA" + juce::String (formula->params[output].getValue());
     const juce::String name (outputs[output].line->name);            // INDUST in it stands for the industry of the share
-    return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;
+    return extraData != nullptr ? name.replace ("INDUST", extraData->getIndustryName()) : name;
 }
 
-// What the title of the indicator says about one of its lines at a bar: the name, value and colour.
+// The name, value and colour of a line, as the title of the indicator shows them for a bar.
 IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
 {
     const auto& line = *outputs[output].line;
     IndicatorValue entry { getLegendName (output), line.data->getValue (bar), getColour (output), line.getDecimals() };
-    const bool isPrice = pricePaneRange != nullptr;      // all values over the candles are prices
-    if (isPrice && entry.decimals < 0)                   // the formula doesn't ask for a number of decimals
+    const bool hasOwnDecimals = entry.decimals >= 0;
+    if (isOverCandles() && ! hasOwnDecimals)
         entry.decimals = chartBars.getDecimal();
-
-    const bool hasOwnColour = line.colour > 0;           // black counts as none
-    const bool isInTwoColours = line.style == line_styles::colourStick && ! hasOwnColour;        // as the sticks of MACD: one above 0, one below
+    const bool isInTwoColours = line.style == line_styles::colourStick && line.colour <= 0;
     const bool isBelowZero = entry.value > invalidValue && entry.value < 0;
     if (isInTwoColours)
         entry.colour = getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise);
     return entry;
 }
 
-// What the title of the indicator says about its lines: names, colours, and values at the bar under the cross-hair, else at the last bar on show.
+// What the title of the indicator says about its lines.
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
-    const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
-    if (formula == nullptr || last < first)
+    if (formula == nullptr || chartBars.getLastIndex() < chartBars.getFirstIndex())
         return {};
-
-    const int barsToCrossHair = chartBars.getAnchorOffset();         // from the first bar on show; below 0: there is no cross-hair
-    const int bar = barsToCrossHair < 0 ? last : first + barsToCrossHair;
+    const int bar = findBarOfLegend (chartBars);
     std::vector<IndicatorValue> legend;
     for (size_t i = 0; i < outputs.size(); ++i)
-    {
-        const auto& line = outputs[i].line;
-        const bool hasLegend = line != nullptr && line->data->isValid() && line->name.find (nameOfHiddenLines) == std::string::npos;
-        if (hasLegend)
+        if (outputs[i].line != nullptr && hasLegend (*outputs[i].line))
             legend.push_back (getLegendEntry (i, bar));
-    }
-    // Without any value, the title says "--". Only a formula that draws nothing but icons and the like needs no values.
     const bool hasOnlyDrawings = ! outputs.empty() && std::ranges::all_of (outputs, [] (const auto& output) { return output.line == nullptr; });
     if (legend.empty() && ! hasOnlyDrawings)
         legend.push_back ({ .value = invalidValue, .colour = getSkinColour (skin::kline::line1) });

@@ -1,4 +1,4 @@
-// What the drawing functions of the formula language ask for. The comment above each painter names the arguments of its function.
+// What the drawing functions of the formula language ask for.
 #include "K_Chart/indicators/IndicatorCanvas.h"
 #include "QZ_Common/Text.h"
 #include "constants/Tables.h"
@@ -62,26 +62,31 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     });
 }
 
-// The ends of the line that DRAWLINE draws: the prices of the first two bars on show that meet its start or its end condition. A line can't end
-// before the first bar of the whole chart that meets the start condition. Fewer than two points: there is no line.
+// The first bar from the start on that meets a condition. If none does, it is the end.
+int findNextBar (const CDataArray& condition, int start, int end)
+{
+    int bar = start;
+    while (bar < end && ! Canvas::isTrue (condition, bar))
+        ++bar;
+    return bar;
+}
+
+// Finds the two points that a formula joins by a line. There is no line if it finds fewer.
 std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& startCondition = drawing.series[0], &startPrices = drawing.series[1];
     const auto& endCondition = drawing.series[2], &endPrices = drawing.series[3];
-    int firstStart = 0;
-    while (firstStart <= canvas.lastBar && ! Canvas::isTrue (startCondition, firstStart))
-        ++firstStart;
-
-    std::vector<juce::Point<float>> ends;
-    for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && ends.size() < 2; ++bar)
+    const int firstStart = findNextBar (startCondition, 0, canvas.lastBar + 1);
+    std::vector<juce::Point<float>> points;
+    for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && points.size() < 2; ++bar)
     {
-        const bool meetsEndCondition = bar > firstStart && Canvas::isTrue (endCondition, bar);
-        if (! meetsEndCondition && ! Canvas::isTrue (startCondition, bar))
+        const bool isEnd = bar > firstStart && Canvas::isTrue (endCondition, bar);
+        if (! isEnd && ! Canvas::isTrue (startCondition, bar))
             continue;
-        if (const auto price = canvas.getPoint (bar, meetsEndCondition ? endPrices : startPrices))
-            ends.push_back (*price);
+        if (const auto point = canvas.getPoint (bar, isEnd ? endPrices : startPrices))
+            points.push_back (*point);
     }
-    return ends;
+    return points;
 }
 
 // DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
@@ -103,18 +108,14 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
     strokeDrawing (g, path, drawing);
 }
 
-// POLYLINE (condition, price) draws a line from each bar that meets the condition to the next such bar.
+// Draws a line through the prices of all bars that meet a condition.
 void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& condition = drawing.series[0], &prices = drawing.series[1];
-
-    // The line enters the pane from the last such bar before the bars on show, and leaves the pane towards the next one after them.
-    int firstOfLine = canvas.firstBar - 1, lastOfLine = canvas.lastBar + 1;
+    const int lastOfLine = findNextBar (condition, canvas.lastBar + 1, condition.size);
+    int firstOfLine = canvas.firstBar - 1;
     while (firstOfLine >= 0 && ! Canvas::isTrue (condition, firstOfLine))
         --firstOfLine;
-    while (lastOfLine < condition.size && ! Canvas::isTrue (condition, lastOfLine))
-        ++lastOfLine;
-
     std::vector<juce::Point<float>> points;
     for (int bar = firstOfLine; bar <= lastOfLine; ++bar)
     {
@@ -169,49 +170,47 @@ double getStickWidth (const CDataArray& widths, int bar)
     return isLikeCandle ? 10.0 : std::min (width, widest);
 }
 
-// Paints the outline of a stick in the colour that is set. The stick hides what lies behind it.
-void paintHollowStick (juce::Graphics& g, juce::Rectangle<int> stick)
+void paintBox (juce::Graphics& g, juce::Rectangle<int> box, bool isFilled)
 {
+    const bool hasRoomForOutline = box.getHeight() > 1;
+    if (isFilled || ! hasRoomForOutline)
+        return g.fillRect (box);
     g.saveState();
     g.setColour (getSkinColour (skin::window::background));
-    g.fillRect (stick);
+    g.fillRect (box);
     g.restoreState();
-    g.drawRect (stick);
+    g.drawRect (box);
 }
 
-// STICKLINE (condition, price, other price, width, whether it is hollow) draws a stick between the two prices of each bar that meets the condition.
+juce::Range<int> getStickPixels (juce::Range<int> candle, double tenthsOfCandle)
+{
+    const int width = std::max (1, juce::roundToInt (candle.getLength() * tenthsOfCandle / 10.0));
+    return juce::Range<int>::withStartAndLength (candle.getStart() + (candle.getLength() - width) / 2, width);
+}
+
+// Draws a stick between two prices of a bar.
+void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing, int bar, const PricePair& prices)
+{
+    const float top = std::min (prices.first.y, prices.second.y), height = std::abs (prices.first.y - prices.second.y);
+    const double tenthsOfCandle = getStickWidth (drawing.series[3], bar);
+    const bool isThinLine = tenthsOfCandle <= 1.0, arePricesEqual = height < 0.05f;
+    if (isThinLine)
+        return g.fillRect (std::floor (prices.first.x), top, 1.0f, height);
+    const auto pixels = getStickPixels (canvas.getPixels (bar), tenthsOfCandle);
+    const int thickness = juce::roundToInt (getPenThickness (drawing));
+    if (arePricesEqual)
+        return g.fillRect (pixels.getStart(), juce::roundToInt (top) - thickness / 2, pixels.getLength(), thickness);
+    const bool isFilled = drawing.numbers[0] < 1.0;
+    paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), std::max (1, juce::roundToInt (height)) }, isFilled);
+}
+
+// Draws a stick between two prices of each bar that meets a condition.
 void paintSticksBetweenPrices (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& widths = drawing.series[3];
-    const bool areFilled = drawing.numbers[0] < 1.0;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        const auto prices = getPricePair (canvas, drawing, bar);
-        if (! prices.has_value())
-            return;
-        const float top = std::min (prices->first.y, prices->second.y);
-        const float height = std::abs (prices->first.y - prices->second.y);
-        const double tenthsOfCandle = getStickWidth (widths, bar);
-        const bool isThinLine = tenthsOfCandle <= 1.0;
-        if (isThinLine)
-            return g.fillRect (std::floor (prices->first.x), top, 1.0f, height);
-
-        const auto candle = canvas.getPixels (bar);
-        const int width = std::max (1, juce::roundToInt (candle.getLength() * tenthsOfCandle / 10.0));
-        const int left = candle.getStart() + (candle.getLength() - width) / 2;   // the stick and the candle have the same middle
-        const bool arePricesEqual = height < 0.05f;
-        if (arePricesEqual)                              // the stick is a level line, as thick as the formula says
-        {
-            const int thickness = juce::roundToInt (getPenThickness (drawing));
-            return g.fillRect (left, juce::roundToInt (top) - thickness / 2, width, thickness);
-        }
-
-        const juce::Rectangle<int> stick (left, juce::roundToInt (top), width, std::max (1, juce::roundToInt (height)));
-        const bool hasRoomForOutline = stick.getHeight() > 1;
-        if (areFilled || ! hasRoomForOutline)
-            g.fillRect (stick);
-        else
-            paintHollowStick (g, stick);
+        if (const auto prices = getPricePair (canvas, drawing, bar))
+            paintStick (g, canvas, drawing, bar, *prices);
     });
 }
 
@@ -302,37 +301,58 @@ PricePair moveSideways (const PricePair& pair, float distance)
     return { pair.first.translated (distance, 0), pair.second.translated (distance, 0) };
 }
 
-// DRAWBAND (condition, price, other price) fills the area between the two prices over the whole width of the bars that meet the condition.
-void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
+// Fills the area between the two prices of neighbouring bars, over the whole width of these bars.
+void fillBand (juce::Graphics& g, const std::vector<PricePair>& bars, float barWidth)
 {
-    std::vector<PricePair> pairs;                        // of neighbouring bars that meet the condition, each at the middle of its bar
-    const auto fillBand = [&]
-    {
-        if (pairs.empty())
-            return;
-        const float halfBar = canvas.slots.getStep() / 2;        // from the middle of the first and last bar to their outer edges
-        pairs.insert (pairs.begin(), moveSideways (pairs.front(), -halfBar));
-        pairs.push_back (moveSideways (pairs.back(), halfBar));
-        fillBetween (g, pairs);
-        pairs.clear();
-    };
-    canvas.forEachBar ([&] (int bar)
-    {
-        const auto pair = getPricePair (canvas, drawing, bar);
-        if (pair.has_value() && Canvas::isTrue (getCondition (drawing), bar))
-            pairs.push_back (*pair);
-        else
-            fillBand();
-    });
-    fillBand();
+    if (bars.empty())
+        return;
+    std::vector<PricePair> corners { moveSideways (bars.front(), -barWidth / 2) };
+    corners.insert (corners.end(), bars.begin(), bars.end());
+    corners.push_back (moveSideways (bars.back(), barWidth / 2));
+    fillBetween (g, corners);
 }
 
-// KLINE (open, high, low, close) draws candles of a formula's own prices, each in the colour of the chart's candle at that bar.
+// Fills the area between two prices at all bars that meet a condition.
+void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
+{
+    const float barWidth = canvas.slots.getStep();
+    std::vector<PricePair> neighbours;
+    canvas.forEachBar ([&] (int bar)
+    {
+        const auto prices = getPricePair (canvas, drawing, bar);
+        if (prices.has_value() && Canvas::isTrue (getCondition (drawing), bar))
+            return neighbours.push_back (*prices);
+        fillBand (g, neighbours, barWidth);
+        neighbours.clear();
+    });
+    fillBand (g, neighbours, barWidth);
+}
+
+struct CandleHeights { float open, high, low, close; };              // where its prices stand in the pane
+
+// Paints a candle: a box between the opening and the closing price, with thin lines to the highest and the lowest price.
+void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeights& candle, bool isOutlined)
+{
+    const float top = std::round (std::min (candle.open, candle.close)), bottom = std::round (std::max (candle.open, candle.close));
+    const float highest = std::round (candle.high), lowest = std::round (candle.low);
+    const float middle = (float) (pixels.getStart() + pixels.getLength() / 2);
+    g.fillRect (middle, highest, 1.0f, top - highest);
+    g.fillRect (middle, bottom, 1.0f, lowest - bottom);
+    const juce::Rectangle<float> box ((float) pixels.getStart(), top, (float) pixels.getLength(), std::max (bottom - top, 1.0f));
+    const bool hasRoomForOutline = box.getHeight() > 1 && box.getWidth() > 2;
+    if (isOutlined && hasRoomForOutline)
+        g.drawRect (box);
+    else
+        g.fillRect (box);
+}
+
+bool hasPrice (const CDataArray& prices, int bar) { return Canvas::isTrue (prices, bar); }
+
+// Draws candles from prices that a formula has computed.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& opens = drawing.series[0], &highs = drawing.series[1], &lows = drawing.series[2], &closes = drawing.series[3];
-    const auto hasOpeningPrice = [&] (int bar) { return Canvas::isTrue (opens, bar); };
-    canvas.forEachBarThat (hasOpeningPrice, [&] (int bar)
+    canvas.forEachBarThat ([&] (int bar) { return hasPrice (opens, bar); }, [&] (int bar)
     {
         const auto open = canvas.getPoint (bar, opens), high = canvas.getPoint (bar, highs);
         const auto low = canvas.getPoint (bar, lows), close = canvas.getPoint (bar, closes);
@@ -340,20 +360,7 @@ void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& d
             return;
         const bool isFalling = canvas.isFalling (bar);
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
-
-        const auto pixels = canvas.getPixels (bar);
-        const float bodyTop = std::round (std::min (open->y, close->y)), bodyBottom = std::round (std::max (open->y, close->y));
-        const float highest = std::round (high->y), lowest = std::round (low->y);
-        const float middle = (float) (pixels.getStart() + pixels.getLength() / 2);
-        g.fillRect (middle, highest, 1.0f, bodyTop - highest);                   // thin lines from the body up to the high, and down to the low
-        g.fillRect (middle, bodyBottom, 1.0f, lowest - bodyBottom);
-
-        const juce::Rectangle<float> body ((float) pixels.getStart(), bodyTop, (float) pixels.getLength(), std::max (bodyBottom - bodyTop, 1.0f));
-        const bool hasRoomForOutline = body.getHeight() > 1 && body.getWidth() > 2;
-        if (canvas.candleStyles.isOutlined (isFalling) && hasRoomForOutline)
-            g.drawRect (body);
-        else
-            g.fillRect (body);
+        paintCandle (g, canvas.getPixels (bar), { open->y, high->y, low->y, close->y }, canvas.candleStyles.isOutlined (isFalling));
     });
 }
 
@@ -363,19 +370,19 @@ juce::Colour getBackgroundColour (double number)
     return juce::Colour (0xff000000 | ((uint32_t) std::max (0.0, number) & 0xffffff)).withAlpha (0.5f);
 }
 
-// DRAWGBK (condition, colour, other colour, direction) fills the background with a gradient if the first bar on show meets the condition.
-// The formula gives the first colour as a number, or as a series with a number for each bar.
+// Fills the background of an indicator with a gradient from one colour to another.
 void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& condition = drawing.series[0], &coloursOfBars = drawing.series[1];
-    const auto [colour, otherColour, direction] = drawing.numbers;
-    if (! Canvas::isTrue (condition, canvas.firstBar))
+    const int bar = canvas.firstBar;
+    if (! Canvas::isTrue (getCondition (drawing), bar))
         return;
-    const double firstColour = coloursOfBars.isValid() ? coloursOfBars.getValue (canvas.firstBar) : colour;
+    const auto& coloursOfBars = drawing.series[1];
+    const auto [colourOfAllBars, endColour, direction] = drawing.numbers;
+    const double startColour = coloursOfBars.isValid() ? coloursOfBars.getValue (bar) : colourOfAllBars;
     const auto area = canvas.area.toFloat();
     const bool isDownwards = direction != 0.0;
     const auto end = isDownwards ? area.getBottomLeft() : area.getTopRight();
-    g.setGradientFill ({ getBackgroundColour (firstColour), area.getTopLeft(), getBackgroundColour (otherColour), end, false });
+    g.setGradientFill ({ getBackgroundColour (startColour), area.getTopLeft(), getBackgroundColour (endColour), end, false });
     g.fillRect (canvas.area);
 }
 
@@ -386,49 +393,48 @@ int thousandthToPixels (double thousandth, int length)
     return (int) ((limited + 1) * length / 1000);
 }
 
-// PLANELINEEX (condition, start, end, height) draws a level line if the first bar on show meets the condition. Places are thousandths of the pane.
+// Draws a horizontal line, whose ends and height a formula gives in thousandths of the pane.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& condition = drawing.series[0], &starts = drawing.series[1], &ends = drawing.series[2];
-    const double height = drawing.numbers[0];            // above the bottom
-    if (isHidden (drawing) || ! Canvas::isTrue (condition, canvas.firstBar))
+    const int bar = canvas.firstBar;
+    if (isHidden (drawing) || ! Canvas::isTrue (getCondition (drawing), bar))
         return;
     const auto area = canvas.area;
-    const int start = area.getX() + thousandthToPixels (starts.getValue (canvas.firstBar), area.getWidth());
-    const int end = area.getX() + thousandthToPixels (ends.getValue (canvas.firstBar), area.getWidth());
-    const int y = area.getBottom() - thousandthToPixels (height, area.getHeight());
-    const float top = (float) y - std::floor (drawing.thickness / 2);
-    g.fillRect ((float) std::min (start, end), top, (float) std::abs (end - start), drawing.thickness);
+    const int start = thousandthToPixels (drawing.series[1].getValue (bar), area.getWidth());
+    const int end = thousandthToPixels (drawing.series[2].getValue (bar), area.getWidth());
+    const int height = thousandthToPixels (drawing.numbers[0], area.getHeight());
+    const float top = (float) (area.getBottom() - height) - std::floor (drawing.thickness / 2);
+    g.fillRect ((float) (area.getX() + std::min (start, end)), top, (float) std::abs (end - start), drawing.thickness);
 }
 
-// DRAWSL (condition, price, slope per bar, number of bars, direction) draws a sloping line from the price of each bar that meets the condition.
+// Adds a sloping line to the path. It starts at the price of a bar, and ends so many bars further to the right.
+void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, float barsToTheRight)
+{
+    const auto& prices = drawing.series[1], &slopes = drawing.series[2];
+    const auto start = canvas.getPoint (bar, prices);
+    const double slope = slopes.getValue (bar);
+    const bool isSlopeMissing = slope <= invalidValue;
+    if (! start.has_value() || isSlopeMissing)
+        return;
+    path.startNewSubPath (*start);
+    path.lineTo (start->x + barsToTheRight * canvas.slots.getStep(), canvas.getY (prices.getValue (bar) + barsToTheRight * slope));
+}
+
+// Draws a sloping line from the price of each bar that meets a condition.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     enum Direction { toTheRight = 0, toTheLeft = 1, bothWays = 2 };
-    const auto& prices = drawing.series[1], &slopes = drawing.series[2], &numbersOfBars = drawing.series[3];
     const int direction = (int) drawing.numbers[0];
-    const float barWidth = canvas.slots.getStep();
+    const float barsAcrossPane = (float) canvas.area.getWidth() / canvas.slots.getStep();
     juce::Path path;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        const auto start = canvas.getPoint (bar, prices);
-        const double price = prices.getValue (bar), slope = slopes.getValue (bar);
-        const bool isSlopeMissing = slope <= invalidValue;
-        if (! start.has_value() || isSlopeMissing)
-            return;
-
-        const double givenNumber = numbersOfBars.getValue (bar);
-        const float barsAcrossPane = (float) canvas.area.getWidth() / barWidth;
-        const float numBars = givenNumber > 0 ? (float) givenNumber : barsAcrossPane;
-        const auto addLineOver = [&] (float barsToTheRight)
-        {
-            path.startNewSubPath (*start);
-            path.lineTo (start->x + barsToTheRight * barWidth, canvas.getY (price + barsToTheRight * slope));
-        };
+        const double givenLength = drawing.series[3].getValue (bar);
+        const float length = givenLength > 0 ? (float) givenLength : barsAcrossPane;
         if (direction == toTheLeft || direction == bothWays)
-            addLineOver (-numBars);
-        if (direction != toTheLeft)                      // also if the formula gives none of the three
-            addLineOver (numBars);
+            addSlope (path, canvas, drawing, bar, -length);
+        if (direction != toTheLeft)
+            addSlope (path, canvas, drawing, bar, length);
     });
     strokeDrawing (g, path, drawing);
 }

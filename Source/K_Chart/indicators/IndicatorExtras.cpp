@@ -10,6 +10,7 @@ namespace
 enum { condition = 0, price = 1, otherPrice = 2, icon = 2 };
 
 bool hasAnyValue (const DayValues& values) { return values.firstValid >= 0; }
+void removeAllValues (CDataArray& series)  { series.firstValid = -1; }
 
 // The condition of a drawing that shows the days whose value is known and passes the test: 1 on these days, 0 on all others.
 template <typename Test> DayValues markDays (const DayValues& values, Test test)
@@ -62,15 +63,15 @@ std::vector<CDataArray*> findLines (const CResults& outputs, const char* name)
     return lines;
 }
 
-// Gives the lines of this name the same value at each of their bars. If the value is missing, these lines vanish.
-void setLevel (const CResults& outputs, const char* name, double level)
+// Draws the lines of this name as level lines, or not at all if the value is missing.
+void drawLevelLine (const CResults& outputs, const char* name, double value)
 {
     for (auto* line : findLines (outputs, name))
     {
-        if (level <= invalidValue)
-            line->firstValid = -1;                       // no value at all
+        if (value <= invalidValue)
+            removeAllValues (*line);
         else if (line->isValid())
-            std::fill (line->values.begin() + line->firstValid, line->values.begin() + line->size, level);
+            std::fill (line->values.begin() + line->firstValid, line->values.begin() + line->size, value);
     }
 }
 
@@ -85,27 +86,26 @@ public:
     FiguresOf (CK_Data& bars, std::function<void()> onChanged) : PublishedFigures (findReader<Reader> (bars), std::move (onChanged)) {}
 
 protected:
+    auto getFigures (const Bars& bars) const { return published.align (bars); }
     Reader& published = static_cast<Reader&> (*reader);
 };
 
-//======================================================================================================================
 class ValuationLevels final : public FiguresOf<CExtend_Valuation>                // 估值顶底
 {
     using FiguresOf::FiguresOf;
     void setValuationDays (int days) override { published.days = days; }
-    ExtraSeries getSeries (const Bars& bars) const override { return { .pe = published.align (bars).share }; }
+    ExtraSeries getSeries (const Bars& bars) const override { return { .pe = getFigures (bars).share }; }
 
-    // Shows how a share is valued against its past by three level lines: 低位 at its lowest price-earnings ratio, 中位 at the middle one, and 高位 as
-    // far above the middle as the lowest is below. False: no ratios are known.
+    // Draws lines at a low, a middle and a high price of the share, compared with what its company earns. False: these aren't known.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto ratios = published.align (bars).share;
-        const auto [lowest, middle] = CExtend_Valuation::findLevels (ratios);
-        const double high = middle > invalidValue ? 2 * middle - lowest : invalidValue;
-        setLevel (outputs, "低位", lowest);
-        setLevel (outputs, "中位", middle);
-        setLevel (outputs, "高位", high);
-        return ! ratios.empty();
+        const auto priceEarningsRatios = getFigures (bars).share;
+        const auto [low, middle] = CExtend_Valuation::findLevels (priceEarningsRatios);
+        const double high = middle > invalidValue ? 2 * middle - low : invalidValue;
+        drawLevelLine (outputs, "低位", low);
+        drawLevelLine (outputs, "中位", middle);
+        drawLevelLine (outputs, "高位", high);
+        return ! priceEarningsRatios.empty();
     }
 };
 
@@ -116,72 +116,71 @@ class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>           
     juce::String getIndustryName() const override        { return published.getIndustryName(); }
     ExtraSeries getSeries (const Bars& bars) const override
     {
-        auto series = published.align (bars);
+        auto series = getFigures (bars);
         return { .pe = std::move (series.share), .industryPe = std::move (series.industry) };
     }
     // The formula has drawn the ratios already: getSeries gave them to it.
-    bool writeIntoOutputs (CResults&, const Bars& bars) const override { return ! published.align (bars).share.empty(); }
+    bool writeIntoOutputs (CResults&, const Bars& bars) const override { return ! getFigures (bars).share.empty(); }
 };
 
-//======================================================================================================================
 class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
     using FiguresOf::FiguresOf;
-    // The formula of 北向净买 has no name for the shares held by northbound investors. It reads them as opening prices.
+    // Passes the number of shares that foreign investors hold to the formula, which reads it in place of the opening price.
     void writeIntoBars (Bars& bars) const override
     {
-        const auto holdings = published.align (bars).values;
+        const auto holdings = getFigures (bars).values;
         for (size_t i = 0; i < bars.size(); ++i)
             bars[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
-    // The formula of 北向净买 draws how many shares northbound investors bought or sold since the bar before. It took unknown holdings for numbers, so
-    // what it drew from these is removed here. False: all holdings are unknown.
+    // Removes what was drawn for days on which the holdings of foreign investors aren't known. False: they are never known.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto holdings = published.align (bars).values;
-        const auto isKnown = [&] (size_t bar) { return bar < holdings.size() && holdings[bar] > invalidValue; };
-        const auto isChangeKnown = [&] (size_t bar) { return bar > 0 && isKnown (bar - 1) && isKnown (bar); };
-        const auto replaceUnknownChanges = [&] (CDataArray& series, double replacement)
-        {
-            for (size_t bar = 0; bar < static_cast<size_t> (series.size); ++bar)
-                if (! isChangeKnown (bar))
-                    series.values[bar] = replacement;
-        };
+        const auto holdings = getFigures (bars).values;
         for (const auto& [line, sticks] : outputs)
         {
             if (line != nullptr)
-                replaceUnknownChanges (*line->data, invalidValue);
+                replaceUnknownChanges (*line->data, holdings, invalidValue);
             if (sticks != nullptr)
             {
-                replaceUnknownChanges (sticks->series[condition], 0.0);          // so no stick is drawn there,
-                replaceUnknownChanges (sticks->series[otherPrice], invalidValue);        // and the axis leaves no room for a stick
+                replaceUnknownChanges (sticks->series[condition], holdings, 0.0);
+                replaceUnknownChanges (sticks->series[otherPrice], holdings, invalidValue);
             }
         }
         return ! holdings.empty();
+    }
+    static void replaceUnknownChanges (CDataArray& series, const std::vector<double>& holdings, double replacement)
+    {
+        for (size_t day = 0; day < static_cast<size_t> (series.size); ++day)
+            if (! isChangeKnown (holdings, day))
+                series.values[day] = replacement;
+    }
+    static bool isChangeKnown (const std::vector<double>& holdings, size_t day)
+    {
+        const bool hasDayBefore = day > 0 && day < holdings.size();
+        return hasDayBefore && holdings[day - 1] > invalidValue && holdings[day] > invalidValue;
     }
 };
 
 class NorthboundHolding final : public FiguresOf<CExtend_Northbound>             // 北向持股
 {
     using FiguresOf::FiguresOf;
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, published.align (bars)); }
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars)); }
 };
 
-//======================================================================================================================
 class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
     using FiguresOf::FiguresOf;
-    // Shows for how much money investors bought shares on credit each day, less what they paid back: as a line and as sticks. The formula draws
-    // sticks twice, in two colours: first for days above zero, then for those below. False: no day has a figure.
+    // Draws how much more money was lent for buying the share than was paid back each day. False: no day has a figure.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto netBuying = published.align (bars).netBuying;
-        const auto sticks = findDrawings (outputs);
-        for (size_t i = 0; i < sticks.size(); ++i)
+        const auto netBuying = getFigures (bars).netBuying;
+        const auto drawings = findDrawings (outputs);
+        for (auto* sticks : drawings)
         {
-            const auto days = i == 0 ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying);
-            showAsSticks (*sticks[i], days, netBuying);
+            const bool areForIncreases = sticks == drawings.front();
+            showAsSticks (*sticks, areForIncreases ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying), netBuying);
         }
         return showAsLine (outputs, netBuying);
     }
@@ -190,10 +189,9 @@ class MarginBuying final : public FiguresOf<CExtend_MTrading>                   
 class MarginBalance final : public FiguresOf<CExtend_MTrading>                   // 融资余额
 {
     using FiguresOf::FiguresOf;
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, published.align (bars).balance); }
+    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars).balance); }
 };
 
-//======================================================================================================================
 class ForecastResults final : public FiguresOf<CForecast_F10>                    // 预期业绩
 {
     using FiguresOf::FiguresOf;
@@ -203,7 +201,7 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
     // False: no day has a forecast.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto [income, profit] = published.align (bars);
+        const auto [income, profit] = getFigures (bars);
         writeLine (outputs, incomeLine, income);
         writeLine (outputs, profitLine, profit);
         writeSticks (outputs, incomeSticks, markKnownDays (income), income);
@@ -242,24 +240,23 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
 {
     using FiguresOf::FiguresOf;
 
-    // The indicator 轮动乾坤 shows below each day which kinds of buyers a share had, with a badge for each kind. Its formula only asks for icons by
-    // DRAWICON (condition, price, icon). The days and their kinds are written into these arguments, where the badges read them. False: none known.
+    // Shows a badge on each day for the kinds of investors who bought the share. False: they aren't known for any day.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto kindsOfBuyers = published.align (bars);
+        const auto kindsOfBuyers = getFigures (bars);
         for (auto* drawing : findDrawings (outputs))
-        {
-            if (drawing->drawCode != draw_codes::icons)
-                continue;
-            markKnownDays (kindsOfBuyers).writeTo (drawing->series[condition]);
-            kindsOfBuyers.writeTo (drawing->series[icon]);
-            drawing->series[price].firstValid = -1;      // no day has a price: badges stand at the bottom of the pane
-        }
+            if (drawing->drawCode == draw_codes::icons)
+                showAsBadges (*drawing, kindsOfBuyers);
         return hasAnyValue (kindsOfBuyers);
+    }
+    static void showAsBadges (FormulaDraw& badges, const DayValues& kinds)
+    {
+        markKnownDays (kinds).writeTo (badges.series[condition]);
+        kinds.writeTo (badges.series[icon]);
+        removeAllValues (badges.series[price]);
     }
 };
 
-//======================================================================================================================
 template <typename Figures> std::unique_ptr<PublishedFigures> make (CK_Data& bars, std::function<void()> onChanged)
 {
     return std::make_unique<Figures> (bars, std::move (onChanged));

@@ -47,37 +47,41 @@ void paintColumn (juce::Graphics& g, juce::Range<int> pixels, int top, int botto
         g.drawRect (column);
 }
 
-// Paints the volume or amount that was traded after the close: as a column of its own on top of the bar's usual column, whose upper end is given.
-void paintTradedAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int bar, int topOfUsualColumn, double traded)
+// Whether the indicator shows trading volumes of a share that is also traded after the close of the exchange.
+bool showsTradesAfterClose (const CFormula_Data& indicator)
 {
-    const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (traded)));
-    const bool isFalling = canvas.isFalling (bar);
-    g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
-    paintColumn (g, canvas.getPixels (bar), topOfUsualColumn - height, topOfUsualColumn, /*isFilled*/ isFalling);
+    const bool isTradedAfterClose = indicator.getBars().getSecurity().isSciTechInno();
+    return isTradedAfterClose && (indicator.isNamed ("AMOUNT") || indicator.isNamed ("VOL"));
 }
 
-// VOLSTICK: columns of volume or amount in the colours of the candles. On top of each column stands what was traded after the close.
+// Adds what was traded after the close of the exchange on top of a bar's volume column.
+void paintTradesAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, int index, int topOfColumn)
+{
+    const auto bar = canvas.indicator.getBars().getBar (index).value_or (v1::HisQuote());
+    const double traded = canvas.indicator.isNamed ("AMOUNT") ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
+    if (traded <= 0)
+        return;
+    const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (traded)));
+    const bool isFalling = canvas.isFalling (index);
+    g.setColour (getSkinColour (isFalling ? skin::kline::afterHoursFalling : skin::kline::afterHoursRising));
+    paintColumn (g, canvas.getPixels (index), topOfColumn - height, topOfColumn, isFalling);
+}
+
+// Draws trading volumes as columns in the colours of the candles.
 void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
-    const auto& bars = canvas.indicator.getBars();
-    const bool isAmount = canvas.indicator.isNamed ("AMOUNT"), isVolume = canvas.indicator.isNamed ("VOL");
-    const bool hasTradesAfterClose = bars.getSecurity().isSciTechInno() && (isAmount || isVolume);       // only shares of the STAR market have them
-
-    canvas.forEachBar ([&] (int index)
+    const bool hasTradesAfterClose = showsTradesAfterClose (canvas.indicator);
+    canvas.forEachBar ([&] (int bar)
     {
-        const auto point = canvas.getPoint (index, *line.data);
+        const auto point = canvas.getPoint (bar, *line.data);
         if (! point.has_value())
             return;
         const int top = (int) std::lround (point->y);
-        const bool isFalling = canvas.isFalling (index);
+        const bool isFalling = canvas.isFalling (bar);
         g.setColour (getSkinColour (isFalling ? skin::kline::fallingCandle : skin::kline::risingCandle));
-        paintColumn (g, canvas.getPixels (index), top, canvas.area.getBottom(), /*isFilled*/ isFalling);
-        if (! hasTradesAfterClose)
-            return;
-        const auto bar = bars.getBar (index).value_or (v1::HisQuote());
-        const double tradedAfterClose = isAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
-        if (tradedAfterClose > 0)
-            paintTradedAfterClose (g, canvas, index, top, tradedAfterClose);
+        paintColumn (g, canvas.getPixels (bar), top, canvas.area.getBottom(), isFalling);
+        if (hasTradesAfterClose)
+            paintTradesAfterClose (g, canvas, bar, top);
     });
 }
 
@@ -93,18 +97,22 @@ void paintDots (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaL
     g.fillPath (dots);
 }
 
-// Calls the function with the square around each value in which a cross or circle is drawn. It is as wide as a candle, but from 4 to 16 pixels.
+// Moves a square inside the pane, together with the pen that draws along its edge.
+juce::Rectangle<float> moveIntoPane (const IndicatorCanvas& canvas, juce::Rectangle<float> square, float penThickness)
+{
+    const auto squareWithPen = square.expanded (penThickness / 2);
+    return canvas.moveIntoPane (squareWithPen).reduced (penThickness / 2);
+}
+
+// Calls the function with a square around each value, in which a cross or circle is drawn.
 template <typename Function> void forEachSquare (const IndicatorCanvas& canvas, const FormulaLine& line, Function function)
 {
-    const float width = juce::jlimit (4.0f, 16.0f, canvas.slots.body);
-    const float halfPen = getPenThickness (line) / 2;    // the pen follows the edge of the square, so half of it lies outside
+    constexpr float smallest = 4, largest = 16;
+    const float width = juce::jlimit (smallest, largest, canvas.slots.body);
     canvas.forEachBar ([&] (int bar)
     {
-        const auto value = canvas.getPoint (bar, *line.data);
-        if (! value.has_value())
-            return;
-        const auto squareWithPen = juce::Rectangle<float> (width, width).withCentre (*value).expanded (halfPen);
-        function (canvas.moveIntoPane (squareWithPen).reduced (halfPen));
+        if (const auto value = canvas.getPoint (bar, *line.data))
+            function (moveIntoPane (canvas, juce::Rectangle<float> (width, width).withCentre (*value), getPenThickness (line)));
     });
 }
 

@@ -20,27 +20,24 @@ constexpr Rule rules[] {
 };
 }
 
-// Some indicators suit only certain securities or periods. This is what the user reads if the chart shows another one. Empty: the chart suits.
+// Tells the user why an indicator can't be shown for the security or period in the chart. Empty: it can.
 juce::String getMisfitNotice (const CFormula_Data& data)
 {
     const auto& security = data.getBars().getSecurity();
     const auto* rule = findRow (rules, &Rule::indicator, data.getFormulaName());
     if (rule == nullptr || security.code.empty())
         return {};
-
-    const bool suitsPeriod = rule->period == anyPeriod || rule->period == data.getBars().getPeriod();
-    const bool isUnsuitableBShare = rule->notForBShares && security.checkType (bShare);
-    const bool isUnsuitableIndex = rule->notForIndices && security.isIndex();
-    const bool suitsSecurity = ! isUnsuitableBShare && ! isUnsuitableIndex;
-
-    // If neither suits, the user reads only one reason: over the candles that of the period, below them that of the security.
-    const bool isOverCandles = data.getFormula()->onMainChart;
-    if (! suitsPeriod && (suitsSecurity || isOverCandles))
-        return "本指标不适用于当前周期"_s;
-    if (! suitsSecurity)
-        return "本指标不适用于当前品种"_s;
-    const bool lacksHongKongInvestors = rule->onlyStockConnect && ! security.checkLuGuTong (stockConnect);
-    return lacksHongKongInvestors ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
+    const juce::String wrongPeriod = "本指标不适用于当前周期"_s, wrongSecurity = "本指标不适用于当前品种"_s;
+    const bool isPeriodWrong = rule->period != anyPeriod && rule->period != data.getBars().getPeriod();
+    const bool isSecurityWrong = (rule->notForBShares && security.checkType (bShare)) || (rule->notForIndices && security.isIndex());
+    if (isPeriodWrong && isSecurityWrong)
+        return data.getFormula()->onMainChart ? wrongPeriod : wrongSecurity;
+    if (isPeriodWrong)
+        return wrongPeriod;
+    if (isSecurityWrong)
+        return wrongSecurity;
+    const bool needsStockConnect = rule->onlyStockConnect && ! security.checkLuGuTong (stockConnect);
+    return needsStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
 }
 
 // What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.

@@ -33,6 +33,13 @@ int findValuationDays (const juce::String& text)
 
 bool isValuation (const CFormula_Data& data) { return data.isNamed ("估值顶底") || data.isNamed ("估值方位"); }
 bool isFundRadar (const CFormula_Data& data) { return data.isNamed ("资金雷达"); }
+
+juce::StringArray getRangeChoices (const CFormula_Data& data)
+{
+    if (isValuation (data))
+        return { "6月"_s, "1年"_s, "2年"_s, "3年"_s };
+    return isFundRadar (data) ? juce::StringArray { "60", "30", "20", "10", "5" } : juce::StringArray();
+}
 }
 
 class CFormulaBlock::Lines final : public juce::Component
@@ -93,7 +100,6 @@ bool CFormulaBlock::attachFormulaByName (CK_Data& bars, const juce::String& name
     return setIndicatorName (name);
 }
 
-// Makes what the pane consists of. An indicator over the candles has only its lines. The others have an axis, a title and buttons, too.
 void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* pricePaneRange)
 {
     data = std::make_unique<CFormula_Data> (bars, pricePaneRange);
@@ -101,14 +107,16 @@ void CFormulaBlock::build (CK_Data& bars, CCalc_MaxMinValue* pricePaneRange)
     view = std::make_unique<CFormula_View> (*data);
     lines = std::make_unique<Lines> (*this);
     addAndMakeVisible (*lines);
-    if (isOverCandles())
-        return;
+    if (! isOverCandles())
+        addAxisAndTitle();
+}
 
+void CFormulaBlock::addAxisAndTitle()
+{
     cachePaintedContent (*this);
     setOpaque (true);
     axis = std::make_unique<CY_BasicCoordinate> (*data);
-    axis->hasTitleBand = false;                          // the title stands above the axis and the lines, not within
-    view->hasTitleBand = false;
+    axis->leavesRoomForTitle = view->leavesRoomForTitle = false;
     legend = std::make_unique<CLegend> (*data);
     addAndMakeVisible (*axis);
     addAndMakeVisible (*legend);
@@ -140,7 +148,6 @@ void CFormulaBlock::addButtons()
 
 void CFormulaBlock::loadCloseImages() { setPictures (closeButton, getEmbeddedImage (closePicture), getEmbeddedImage (litClosePicture)); }
 
-//======================================================================================================================
 // Shows another indicator in this pane, or the present one after its formula was edited. Null changes nothing.
 void CFormulaBlock::setFormula (const std::shared_ptr<CFormula>& formula)
 {
@@ -203,24 +210,23 @@ void CFormulaBlock::setUpBadges()
     view->badges = badges;
 }
 
-// For volumes and amounts of money, the axis has whole numbers, and a round one at each end. It counts volumes in lots, as the pane's title does.
+// Sets how the axis beside the indicator writes its numbers.
 void CFormulaBlock::setUpAxis()
 {
-    const NumberKind kindOfValues = isSpecialDataIndicator (*data->getFormula());        // tells volumes and amounts of money from plain numbers
-    const bool areLargeNumbers = kindOfValues != NumberKind::plain;
-    axis->wholeNumbers = areLargeNumbers;
-    axis->roundsRange = areLargeNumbers;
-    view->roundsRange = areLargeNumbers;
-    axis->lotSize = kindOfValues == NumberKind::volumes ? sharesPerLot : 1;
+    const NumberKind kindOfNumbers = isSpecialDataIndicator (*data->getFormula());
+    const bool areWholeNumbers = kindOfNumbers != NumberKind::plain;
+    axis->wholeNumbers = axis->roundsRange = view->roundsRange = areWholeNumbers;
+    axis->lotSize = kindOfNumbers == NumberKind::volumes ? sharesPerLot : 1;
 }
 
-// The chart has other bars, or the user has scrolled. The results cover all bars, so few formulas have to run again after scrolling.
+// Updates the pane when the chart has new data, or the user has scrolled.
 void CFormulaBlock::refresh (int event)
 {
-    const bool hasOnlyScrolled = event == CGraphBasicData::rangeMoved;
-    if (! hasOnlyScrolled || data->dependsOnScrolling())
-        return updateView();
-    data->syncVisibleRange();
+    const bool hasNewData = event != CGraphBasicData::rangeMoved;
+    if (hasNewData || data->dependsOnScrolling())
+        data->calculate();
+    else
+        data->syncVisibleRange();
     showResults();
 }
 
@@ -248,11 +254,7 @@ void CFormulaBlock::relayoutView()
     lines->repaint();
 }
 
-void CFormulaBlock::refreshLegend()
-{
-    if (legend != nullptr)
-        legend->update();
-}
+void CFormulaBlock::refreshLegend() { if (legend != nullptr) legend->update(); }
 
 // The scale of the price pane is linear, logarithmic or in percent. The lines over the candles follow it.
 void CFormulaBlock::setScaleType (int type)
@@ -290,32 +292,31 @@ void CFormulaBlock::setSelected (bool shouldBeSelected)
 std::string CFormulaBlock::getFormulaName() const            { return data != nullptr ? data->getFormulaName() : std::string(); }
 int CFormulaBlock::getFormulaType() const                    { return data->getFormula() != nullptr ? data->getFormula()->formulaType : 0; }
 
-//======================================================================================================================
-// Some indicators let the user choose in their title how far they look back: valuations "6月" to "3年", 资金雷达 5 to 60 days.
+// Adds the buttons with which the user chooses how far the indicator looks back.
 void CFormulaBlock::setUpRangeButton()
 {
     rangeButton = nullptr;
-    juce::StringArray choices;
-    if (isValuation (*data))
-        choices = { "6月"_s, "1年"_s, "2年"_s, "3年"_s };
-    else if (isFundRadar (*data))
-        choices = { "60", "30", "20", "10", "5" };
-    else
+    const auto choices = getRangeChoices (*data);
+    if (choices.isEmpty())
         return;
-
-    if (isValuation (*data) && listener != nullptr)
-        data->valuationDays = findValuationDays (listener->findValuationPanes());        // as the page's other valuations: all look back equally far
+    takeRangeOfOtherPanes();
     rangeButton = std::make_unique<NumberButton> (choices, getRangeText());
     rangeButtonWidth = rangeChoiceWidth * choices.size();
     rangeButton->getChosenText = [this] { return getRangeText(); };
-    rangeButton->onChosen = [this] (const juce::String& text)
+    rangeButton->onChosen = [this] (const juce::String& range)
     {
         if (listener != nullptr)
-            listener->rangeChosen (text);                // sets it in every pane, this one too
+            listener->setRangeInAllPanes (range);
         else
-            setRangeText (text);
+            setRangeText (range);
     };
     addAndMakeVisible (*rangeButton);
+}
+
+void CFormulaBlock::takeRangeOfOtherPanes()
+{
+    if (isValuation (*data) && listener != nullptr)
+        data->valuationDays = findValuationDays (listener->findValuationPanes());
 }
 
 // How far the indicator looks back, as its buttons write it: "1年" for a valuation, "20" for the days of 资金雷达.
@@ -328,28 +329,36 @@ juce::String CFormulaBlock::getRangeText() const
     return juce::String::fromUTF8 (range != nullptr ? range->text : defaultRange);
 }
 
-// The user chose how far indicators look back, and all panes are told. "1年" and the like are for valuations, mere numbers of days for 资金雷达.
+// Sets how far the indicator looks back: "1年" is a year, and "20" are 20 days.
 void CFormulaBlock::setRangeText (const juce::String& range)
 {
-    const auto formula = data->getFormula();
     const int valuationDays = findValuationDays (range);
-    const bool isForValuations = valuationDays > 0;
-    if (isForValuations)
-        data->valuationDays = valuationDays;             // also if another indicator is here, as a valuation may take its place
-    else if (isFundRadar (*data) && ! formula->params.empty())
-    {
-        formula->params[0].userValue = range.getFloatValue();
-        formula->changed = true;
-    }
-
-    const bool concernsIndicator = isForValuations ? isValuation (*data) : isFundRadar (*data);
-    if (concernsIndicator)
-        updateView();
+    if (valuationDays > 0)
+        setValuationDays (valuationDays);
+    else if (isFundRadar (*data))
+        setFundRadarDays (range.getFloatValue());
     if (rangeButton != nullptr)
         rangeButton->refreshToggles();
 }
 
-//======================================================================================================================
+void CFormulaBlock::setValuationDays (int days)
+{
+    data->valuationDays = days;
+    if (isValuation (*data))
+        updateView();
+}
+
+void CFormulaBlock::setFundRadarDays (float days)
+{
+    const auto formula = data->getFormula();
+    if (! formula->params.empty())
+    {
+        formula->params[0].userValue = days;
+        formula->changed = true;
+    }
+    updateView();
+}
+
 // The axis shows the value beside the mouse, and the badges of a bar open under it.
 void CFormulaBlock::mouseMove (const juce::MouseEvent& event)
 {

@@ -22,7 +22,7 @@ public:
         virtual void paneSelected (CFormulaBlock& /*pane*/) {}                   // one of the pane's buttons was pressed: deselect the other panes
         virtual void changeRequested() {}                                        // the user wants another indicator in the selected pane (换指标)
         virtual juce::String findValuationPanes() const { return juce::String::fromUTF8 (defaultRange); } // range of the first valuation pane
-        virtual void rangeChosen (const juce::String& /*range*/) {}              // to be passed to setRangeText of every pane
+        virtual void setRangeInAllPanes (const juce::String& /*range*/) {}       // to be passed to setRangeText of every pane
     };
 
     CFormulaBlock();
@@ -79,6 +79,7 @@ private:
 
     bool isOverCandles() const { return overlay; }
     void build (CK_Data& bars, CCalc_MaxMinValue* pricePaneRange);
+    void addAxisAndTitle();
     void addButtons();
     void recordUsage (bool isShownNow);
     void formulaChanged();
@@ -86,6 +87,9 @@ private:
     void setUpAxis();
     void showResults();
     void setUpRangeButton();
+    void takeRangeOfOtherPanes();
+    void setValuationDays (int days);
+    void setFundRadarDays (float days);
     void layOutTitle (juce::Rectangle<int> title);
     void loadCloseImages();
 

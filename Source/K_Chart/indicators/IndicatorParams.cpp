@@ -154,35 +154,40 @@ private:
 };
 }
 
-//======================================================================================================================
-// Judges what the user has typed so far for a parameter: a permitted number, the beginning of one, or a text to be refused and replaced.
-TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
+// Whether a text is a number, or may become one when the user types on.
+static bool isBeginningOfNumber (const juce::String& text, bool mayBeNegative)
 {
     const bool isNegative = text.startsWithChar ('-');
     const auto digits = isNegative ? text.substring (1) : text;
     const bool hasOnePointAtMost = digits.indexOfChar ('.') == digits.lastIndexOfChar ('.');
-    const bool isNumber = digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.');
-    if (! isNumber || (isNegative && param.minimum >= 0))
-        return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
-    if (digits.isEmpty())
-        return { .result = TypedNumber::unfinished };
+    return digits.containsOnly ("0123456789.") && hasOnePointAtMost && ! digits.startsWithChar ('.') && (mayBeNegative || ! isNegative);
+}
 
+// Checks what the user has typed so far as the value of a parameter.
+TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
+{
+    const bool mayBeNegative = param.minimum < 0;
+    if (! isBeginningOfNumber (text, mayBeNegative))
+        return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
+    const bool hasDigits = text.isNotEmpty() && text != "-";
     const float value = text.getFloatValue();
-    if (isPermitted (param, value))
+    if (hasDigits && isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
-    const bool isTooLarge = value > param.maximum;
-    if (! isTooLarge)                                    // too small a number may still grow: "1" may become "12"
+    if (! hasDigits || value <= param.maximum)
         return { .result = TypedNumber::unfinished };
     return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complainAbout ("最大值"_s, param.maximum),
              .replacement = juce::String (formatParamValue (param.defaultValue)) };
 }
 
-// The number after a click on the arrow up or down. A number that was too small before becomes the least permitted one: "3" becomes 5, not 4.
+// Makes the value of a parameter greater or less, after a click on one of the arrows beside it.
 TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
     const bool isIncrease = difference > 0;
-    const float changed = text.getFloatValue() + (float) difference;
-    const float value = isIncrease ? std::max (changed, param.minimum) : std::min (changed, param.maximum);
+    float value = text.getFloatValue() + (float) difference;
+    if (isIncrease && value < param.minimum)
+        value = param.minimum;
+    if (! isIncrease && value > param.maximum)
+        value = param.maximum;
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
     const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
@@ -232,7 +237,6 @@ public:
         build();
     }
 
-    // Gives all parameters of the indicator their default values again, and shows these.
     void restoreDefaults()
     {
         if (rows.empty())                                // the user can't change this indicator
@@ -253,7 +257,6 @@ public:
         drawText (g, "本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred);
     }
 
-    // Places the parts of each row side by side: the tick box of a moving average, the parameter's name, its value, and the permitted range.
     void resized() override
     {
         auto area = getLocalBounds().reduced (10, rowGap);
@@ -315,7 +318,6 @@ private:
             addAndMakeVisible (child);
     }
 
-    // Lets the user turn a moving average on and off.
     void addTickBox (size_t i)
     {
         auto& row = *rows[i];
@@ -353,7 +355,6 @@ private:
     std::vector<MovingAverage> averages;                 // of the indicator MA; else empty
 };
 
-//======================================================================================================================
 class CFormulaParamter final : public juce::Component
 {
 public:

@@ -170,7 +170,7 @@ juce::String ChartIndicators::findValuationPanes() const
     return juce::String::fromUTF8 (CFormulaBlock::defaultRange);
 }
 
-void ChartIndicators::rangeChosen (const juce::String& chosen)
+void ChartIndicators::setRangeInAllPanes (const juce::String& chosen)
 {
     for (const auto& pane : panes)
         pane->setRangeText (chosen);

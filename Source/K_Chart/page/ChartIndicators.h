@@ -61,7 +61,7 @@ private:
     void indicatorChanged (const juce::String& name, bool isShownNow) override;
     void paneSelected (CFormulaBlock& pane) override { select (&pane); }
     void changeRequested() override { listener.chooseIndicator(); }
-    void rangeChosen (const juce::String& chosen) override;
+    void setRangeInAllPanes (const juce::String& chosen) override;
 
     bool goesOverCandles (const CFormula& formula) const;
     CFormulaBlock* findIndicatorToReplace (const CFormula& formula) const;
