@@ -33,7 +33,7 @@ bool isCollection (const juce::MemoryBlock& fontFile)
     return fontFile.getSize() > 2 * fontHeaderSize && std::equal (bytes, bytes + 4, "ttcf");
 }
 
-// A collection begins with a list of its faces, and the toolkit opens only the first one. So the wanted face is exchanged with the first in the list.
+// Makes the wanted face the first in a file with several faces, as only the first one is opened.
 void putFaceFirst (juce::MemoryBlock& fontFile, int index)
 {
     constexpr size_t entrySize = 4;
@@ -44,38 +44,47 @@ void putFaceFirst (juce::MemoryBlock& fontFile, int index)
     std::swap_ranges (bytes + firstEntry, bytes + firstEntry + entrySize, bytes + wantedEntry);
 }
 
-// The table "GPOS" of a font tells how much closer together letters such as "AV" may stand. Release 8 of the toolkit would follow this table, and
-// texts would look different than with release 7. So the table gets another name, under which the toolkit doesn't find it.
-void hideKerning (juce::MemoryBlock& fontFile)
+// Where the first face of a font file begins.
+size_t findFirstFace (const juce::MemoryBlock& fontFile)
 {
-    constexpr size_t entrySize = 16;
-    auto* bytes = static_cast<char*> (fontFile.getData());
-    const auto face = isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + fontHeaderSize) : 0;
-    const auto listOfTables = face + fontHeaderSize;
-    for (auto entry = listOfTables; entry + entrySize <= fontFile.getSize(); entry += entrySize)
-    {
-        auto* tableName = bytes + entry;
-        const bool isListOver = tableName[0] > 'G';      // the list is in alphabetical order
-        if (isListOver)
-            return;
-        if (std::equal (tableName, tableName + 4, "GPOS"))
-            tableName[3] = 'T';                          // GPOT has the same place in the alphabet
-    }
+    const auto* bytes = static_cast<const char*> (fontFile.getData());
+    return isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + fontHeaderSize) : 0;
 }
 
-// Reads a face from its font file. The bytes are changed before the toolkit gets them: otherwise the toolkit would open the first face of the file
-// instead of the wanted one, and its release 8 would put some letters closer together than release 7.
+// Finds the name of a table in the alphabetical list of a font's tables.
+char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
+{
+    constexpr size_t entrySize = 16, nameSize = 4;
+    auto* bytes = static_cast<char*> (fontFile.getData());
+    for (auto entry = findFirstFace (fontFile) + fontHeaderSize; entry + entrySize <= fontFile.getSize(); entry += entrySize)
+    {
+        const std::string_view name (bytes + entry, nameSize);
+        if (name == wantedName)
+            return bytes + entry;
+        if (name[0] > wantedName[0])
+            return nullptr;
+    }
+    return nullptr;
+}
+
+// Keeps letters such as "AV" from moving closer together, by renaming the table that asks for it.
+void turnOffKerning (juce::MemoryBlock& fontFile)
+{
+    if (auto* name = findTableName (fontFile, "GPOS"))
+        std::ranges::copy (std::string_view ("GPOT"), name);
+}
+
+// Loads a face from the folders in which fonts are installed.
 juce::Typeface::Ptr loadFace (const InstalledFace& face)
 {
     for (auto* folder : { "/usr/share/fonts/truetype", "/usr/local/share/fonts", "/usr/share/fonts" })
     {
-        juce::MemoryBlock bytes;
-        if (juce::File (folder).getChildFile (face.file).loadFileAsData (bytes))
-        {
-            putFaceFirst (bytes, face.index);
-            hideKerning (bytes);
-            return juce::Typeface::createSystemTypefaceFor (bytes.getData(), bytes.getSize());
-        }
+        juce::MemoryBlock fontFile;
+        if (! juce::File (folder).getChildFile (face.file).loadFileAsData (fontFile))
+            continue;
+        putFaceFirst (fontFile, face.index);
+        turnOffKerning (fontFile);
+        return juce::Typeface::createSystemTypefaceFor (fontFile.getData(), fontFile.getSize());
     }
     return nullptr;
 }
@@ -189,8 +198,7 @@ juce::String shorten (const MeasuredText& line, const juce::Font& font, float wi
     return line.text.substring (0, numFittingLetters);
 }
 
-// Where a text of this width begins in its area: at the left end of the line on which the letters stand. A justification without a vertical part
-// puts the text in the middle of the area's height.
+// Where a text of this width begins in its area: at the left end of the line on which the letters stand.
 juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
 {
     if (justification.getOnlyVerticalFlags() == 0)
@@ -256,8 +264,7 @@ bool mayStartLine (juce::juce_wchar character)
     return ! closing.containsChar (character);
 }
 
-// A line may end at a blank, and beside any Chinese character. But a closing mark, such as a comma, doesn't begin a line, and an opening bracket
-// doesn't end a line.
+// True if a line may end between two characters: behind a blank, or beside a Chinese character.
 bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
 {
     static const auto openingMarks = "（《【「『“‘([{"_s;
@@ -267,24 +274,23 @@ bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
     return isBesideChinese && mayStartLine (after) && ! openingMarks.containsChar (before);
 }
 
-// Adds the lines that a text without line breaks needs. Each line is broken at the last possible place before it becomes too wide.
+// Breaks a paragraph into lines that fit into the width.
 void wrapParagraph (const juce::Font& font, const juce::String& text, float width, juce::StringArray& lines)
 {
     const MeasuredText paragraph (font, text);
-    int lineStart = 0, lastBreak = 0;
+    int lineStart = 0, wordStart = 0;
     for (int i = 1; i < text.length(); ++i)
     {
         if (mayBreakBetween (text[i - 1], text[i]))
-            lastBreak = i;
-
-        const float widthUpToHere = paragraph.getWidthOfFirst (i + 1) - paragraph.getWidthOfFirst (lineStart);
-        const bool isBlank = juce::CharacterFunctions::isWhitespace (text[i]);   // nobody sees a blank beyond the width
-        if (widthUpToHere <= width || isBlank)
+            wordStart = i;
+        const float lineWidth = paragraph.getWidthOfFirst (i + 1) - paragraph.getWidthOfFirst (lineStart);
+        if (lineWidth <= width || juce::CharacterFunctions::isWhitespace (text[i]))
             continue;
 
-        const int lineEnd = lastBreak > lineStart ? lastBreak : i;
-        lines.add (text.substring (lineStart, lineEnd).trimEnd());
-        lineStart = lineEnd;
+        const bool isWordTooLong = wordStart <= lineStart;
+        const int nextLineStart = isWordTooLong ? i : wordStart;
+        lines.add (text.substring (lineStart, nextLineStart).trimEnd());
+        lineStart = nextLineStart;
     }
     lines.add (text.substring (lineStart));
 }

@@ -17,8 +17,7 @@ public:
 JUCE_IMPLEMENT_SINGLETON (KnownFonts)
 }
 
-// The Chinese fonts have no bold style: a bold character is drawn twice, once a little to the left and once to the right. Not higher as well: in
-// characters such as 停, strokes that lie close above each other would run together.
+// A bold character is drawn twice, once a little to the left and once a little to the right.
 static std::vector<float> getShiftsOfCopies (const juce::Font& font)
 {
     return font.isBold() ? std::vector { -0.02f, 0.02f } : std::vector { 0.0f };
@@ -34,20 +33,25 @@ juce::Path getGlyphOutline (const juce::Font& font, int glyph)
     return copies;
 }
 
-// The shapes of a font's characters on a screen with this scale. They are kept, so that each character is measured only once.
+// What two fonts must have in common to share the shapes of their characters.
+static KnownFonts::Key makeKey (const juce::Font& font, float scaleX, float scaleY)
+{
+    return { font.getTypefacePtr().get(), font.isBold(), font.getHeightInPoints(), font.getHorizontalScale() * scaleX, scaleY };
+}
+
+// The shapes of a font's characters on a screen with this scale.
 std::shared_ptr<GlyphShapes> GlyphShapes::of (const juce::Font& font, float scaleX, float scaleY)
 {
     constexpr size_t mostFonts = 200;
     auto& knownFonts = KnownFonts::getInstance()->fonts;
-    // The size is compared in points: two fonts of the same height may have letters of different sizes.
-    const KnownFonts::Key key { font.getTypefacePtr().get(), font.isBold(), font.getHeightInPoints(), font.getHorizontalScale() * scaleX, scaleY };
+    const auto key = makeKey (font, scaleX, scaleY);
     if (const auto known = knownFonts.find (key); known != knownFonts.end())
         return known->second;
 
     if (knownFonts.size() >= mostFonts)
         knownFonts.clear();
-    const auto toPixels = juce::AffineTransform::scale (font.getHeight() * font.getHorizontalScale() * scaleX, font.getHeight() * scaleY);
-    const auto shapes = std::make_shared<GlyphShapes> (font, toPixels);
+    const float width = font.getHeight() * font.getHorizontalScale() * scaleX, height = font.getHeight() * scaleY;
+    const auto shapes = std::make_shared<GlyphShapes> (font, juce::AffineTransform::scale (width, height));
     knownFonts.emplace (key, shapes);
     return shapes;
 }
@@ -64,34 +68,41 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
     return entry->second;
 }
 
-// Finds out how much of each pixel a character covers. A character may begin between two pixels, so each pixel is divided into columns. The character
-// is painted on a wide picture, which has a pixel for each column.
+// Paints the area within an outline on a picture of its own.
+static juce::Image paintOutline (const juce::Path& outline, const juce::AffineTransform& toPicture, int width, int height)
+{
+    juce::Image picture (juce::Image::SingleChannel, width, height, true, juce::SoftwareImageType());
+    juce::Graphics (picture).fillPath (outline, toPicture);
+    return picture;
+}
+
+// Raises each level to that of the same pixel in the picture, if that is higher.
+static void raiseLevels (std::vector<juce::uint8>& levels, const juce::Image& picture)
+{
+    const juce::Image::BitmapData pixels (picture, juce::Image::BitmapData::readOnly);
+    auto level = levels.begin();
+    for (int y = 0; y < pixels.height; ++y)
+    {
+        for (int x = 0; x < pixels.width; ++x, ++level)
+            *level = std::max (*level, pixels.getLinePointer (y)[x]);
+    }
+}
+
+// Paints a character on a wide picture, to find out how much of each pixel it covers.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
-    const auto thinOutline = getUnitHeightOutline (shownFont, glyph);
-    const bool isBlank = thinOutline.isEmpty();
-    if (isBlank)
+    const auto outline = getUnitHeightOutline (shownFont, glyph);
+    if (outline.isEmpty())
         return {};
+    const auto area = getGlyphOutline (shownFont, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
+    const int width = area.getWidth() * columnsPerPixel, height = area.getHeight();
+    const auto toPicture = toPixels.translated (-area.getPosition()).scaled (columnsPerPixel, 1);
 
-    const auto shownOutline = getGlyphOutline (shownFont, glyph);        // of a bold character: two copies of the thin outline, a little apart
-    const auto pixels = shownOutline.getBoundsTransformed (toPixels).getSmallestIntegerContainer();
-    const int pictureWidth = pixels.getWidth() * columnsPerPixel, pictureHeight = pixels.getHeight();
-    const auto toPicture = toPixels.translated (-pixels.getPosition()).scaled (columnsPerPixel, 1);
-
-    // The copies are painted one by one. Where they overlap, the higher level counts.
-    std::vector<juce::uint8> levels (static_cast<size_t> (pictureWidth * pictureHeight));
+    std::vector<juce::uint8> levels (static_cast<size_t> (width * height));
     for (const auto shift : getShiftsOfCopies (shownFont))
     {
-        const juce::Image picture (juce::Image::SingleChannel, pictureWidth, pictureHeight, true, juce::SoftwareImageType());
-        juce::Graphics (picture).fillPath (thinOutline, juce::AffineTransform::translation (shift, 0).followedBy (toPicture));
-
-        const juce::Image::BitmapData data (picture, juce::Image::BitmapData::readOnly);
-        auto level = levels.begin();
-        for (int y = 0; y < data.height; ++y)
-        {
-            for (int x = 0; x < data.width; ++x, ++level)
-                *level = std::max (*level, data.getLinePointer (y)[x]);
-        }
+        const auto toCopy = juce::AffineTransform::translation (shift, 0).followedBy (toPicture);
+        raiseLevels (levels, paintOutline (outline, toCopy, width, height));
     }
-    return { pixels, std::move (levels) };
+    return { area, std::move (levels) };
 }

@@ -16,16 +16,16 @@ static juce::var getPixels (const juce::Image& picture)
     return pixels.get();
 }
 
-// The picture's copy of twice the size, which windows paint on screens with a scale. The file of the copy is read when the copy is first needed.
+// The copy of a picture that is painted on screens with a scale, in twice the size.
 juce::Image getDoubleSizeCopy (const juce::Image& picture)
 {
-    auto* pathOrPixels = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
-    if (pathOrPixels == nullptr)
+    auto* copy = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
+    if (copy == nullptr)
         return {};
-    const bool isPath = pathOrPixels->isString();
-    if (isPath)
-        *pathOrPixels = getPixels (readWebImage (juce::File (pathOrPixels->toString())));
-    return juce::Image (dynamic_cast<juce::ImagePixelData*> (pathOrPixels->getObject()));
+    const bool isStillInFile = copy->isString();
+    if (isStillInFile)
+        *copy = getPixels (readWebImage (juce::File (copy->toString())));
+    return juce::Image (dynamic_cast<juce::ImagePixelData*> (copy->getObject()));
 }
 
 // Cuts out a part of a picture. If the picture has a copy of twice the size for screens with a scale, so has the part.
