@@ -14,38 +14,34 @@ public:
         setBounds (window.getLocalBounds());
         setAlwaysOnTop (true);
         window.addAndMakeVisible (this);
-        restartWait();
+        blockForASecond();
     }
 
-    // No click reaches the window before a second has passed without any press.
-    void restartWait()
+    // Keeps clicks from the window until nothing has been pressed for a second.
+    void blockForASecond()
     {
-        ticksWithoutInput = 0;
-        setVisible (true);                               // the guard lies over the window and takes its clicks
-        startTimer (tickInterval);
+        ticksLeft = ticksPerSecond;
+        setVisible (true);
+        startTimer (1000 / ticksPerSecond);
     }
 
-    // Whether what is pressed now is meant for the window.
-    bool isInputMeantForWindow() const { return ticksWithoutInput >= ticksToWait; }
-
-    void mouseDown (const juce::MouseEvent&) override { restartWait(); } // the second click of a double click is no answer either
+    bool isBlocking() const { return ticksLeft > 0; }
+    void mouseDown (const juce::MouseEvent&) override { blockForASecond(); }
 
 private:
-    // Counts the timer's ticks since the last press. After a second, the guard disappears, and clicks reach the window.
+    // Lets clicks reach the window after it has been on the screen for a second.
     void timerCallback() override
     {
-        const bool isWindowOnScreen = platform::DesktopWindows::isOpen (*this);
-        if (! isWindowOnScreen)
+        if (! platform::DesktopWindows::isOpen (*this))
             return;
-
-        ++ticksWithoutInput;
-        if (isInputMeantForWindow())
+        --ticksLeft;
+        if (! isBlocking())
         {
             stopTimer();
             setVisible (false);
         }
     }
 
-    static constexpr int tickInterval = 50, ticksToWait = 20;    // milliseconds; together a second
-    int ticksWithoutInput = 0;
+    static constexpr int ticksPerSecond = 20;
+    int ticksLeft = ticksPerSecond;
 };

@@ -6,7 +6,7 @@ namespace
 {
 constexpr int dismissCommand = 0x4f83a04b;
 constexpr int tickInterval = 100;                        // milliseconds
-constexpr int ticksToKeepKeyboard = 9;                   // after a box has opened
+constexpr int keyboardChecksAfterOpening = 9;            // one at each tick
 constexpr float corner = 4.0f, halfArrowWidth = 8.0f;
 
 enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
@@ -15,8 +15,7 @@ enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
 constexpr BoxSide getSide (CallOut::Placement placement) { return (BoxSide) (placement / 2); }
 constexpr CallOut::Placement getOpposite (CallOut::Placement placement) { return (CallOut::Placement) (placement ^ 2); }
 
-// The area of a box beside its target. A box at the right or left lies lower or higher than its target: four fifths of the box are below the middle
-// of the target, or above it.
+// The area of a box beside its target.
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placement placement, int distance, juce::Point<int> size)
 {
     const int right = target.getRight() + distance, left = target.getX() - distance - size.x;
@@ -50,6 +49,16 @@ bool hasRoomOnSide (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int>
     }
 }
 
+// The wanted placement, or the opposite one if there is room only on that side of the target.
+CallOut::Placement choosePlacement (CallOut::Placement wanted, juce::Rectangle<int> target, int distance, juce::Point<int> size,
+                                    juce::Rectangle<int> room)
+{
+    const auto opposite = getOpposite (wanted);
+    const bool fits = hasRoomOnSide (placeBeside (target, wanted, distance, size), getSide (wanted), room);
+    const bool fitsOpposite = hasRoomOnSide (placeBeside (target, opposite, distance, size), getSide (opposite), room);
+    return ! fits && fitsOpposite ? opposite : wanted;
+}
+
 // The area of a box together with the arrow that leads from the box towards its target.
 juce::Rectangle<int> addRoomForArrow (juce::Rectangle<int> box, BoxSide side, int arrowLength)
 {
@@ -75,32 +84,37 @@ juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce:
     }
 }
 
-// The outline of a box, together with an arrow towards its target if the window is larger than the box.
-juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> window, juce::Point<float> targetCentre)
+// The outline of a box and of the arrow that leads from the box to its target.
+juce::Path makeOutline (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> boxWithArrow, juce::Rectangle<int> target)
 {
-    const auto frame = box.reduced (0.5f);               // along the middle of the outer pixels
-    const bool hasArrow = window != box;
+    constexpr float halfLineWidth = 0.5f;
+    const auto frame = box.toFloat().reduced (halfLineWidth), frameWithArrow = boxWithArrow.toFloat();
+    const bool hasArrow = boxWithArrow != box;
     juce::Path outline;
     if (hasArrow)
-        outline.addBubble (frame, window, findArrowTip (frame, side, window, targetCentre), corner, halfArrowWidth);
+        outline.addBubble (frame, frameWithArrow, findArrowTip (frame, side, frameWithArrow, target.getCentre().toFloat()), corner, halfArrowWidth);
     else
         outline.addRoundedRectangle (frame, corner);
     return outline;
 }
 }
 
-// Opens a box, which deletes itself when it is closed. In its first second, the box takes the keyboard back if another window gets the keyboard.
+// Opens a box that closes by itself when the user turns to something else.
 juce::Component::SafePointer<CFixDockCallOutBox> CFixDockCallOutBox::launch (std::unique_ptr<juce::Component> content, const CallOut& options)
 {
-    auto* box = new CFixDockCallOutBox (std::move (content), options);
-    const juce::Component::SafePointer<CFixDockCallOutBox> handle (box);
-    box->setVisible (true);
-    constexpr bool deletesItself = true;
-    const bool takesKeyboard = box->isShowing();         // not within a parent that is hidden itself
-    box->enterModalState (takesKeyboard, nullptr, deletesItself);
-    box->ticksLeftToKeepKeyboard = takesKeyboard ? ticksToKeepKeyboard : 0;
-    box->startTimer (tickInterval);
-    return handle;
+    const juce::Component::SafePointer<CFixDockCallOutBox> box (new CFixDockCallOutBox (std::move (content), options));
+    box->open();
+    return box;
+}
+
+void CFixDockCallOutBox::open()
+{
+    setVisible (true);
+    constexpr bool isDeletedWhenClosed = true;
+    const bool takesKeyboard = isShowing();
+    enterModalState (takesKeyboard, nullptr, isDeletedWhenClosed);
+    keyboardChecksLeft = takesKeyboard ? keyboardChecksAfterOpening : 0;
+    startTimer (tickInterval);
 }
 
 CFixDockCallOutBox::CFixDockCallOutBox (std::unique_ptr<juce::Component> newContent, const CallOut& newOptions)
@@ -128,31 +142,28 @@ juce::Rectangle<int> CFixDockCallOutBox::getRoom() const
     return display != nullptr ? display->userArea : juce::Rectangle<int> (0, 0, 1920, 1080);
 }
 
-// Puts the box beside its target. If there isn't enough room on the side that its placement asks for, the box stands on the opposite side.
+// Puts the box beside its target, on a side where there is enough room.
 void CFixDockCallOutBox::updatePosition()
 {
     const auto room = getRoom();
     const auto target = options.parent != nullptr ? options.parent->getLocalArea (nullptr, options.target) : options.target;
-    const int shownArrowLength = isOpaque() ? 0 : juce::roundToInt (arrowLength);        // an opaque box has no arrow
+    const int shownArrowLength = isOpaque() ? 0 : juce::roundToInt (arrowLength);
     const int distance = shownArrowLength + juce::roundToInt (targetGap);
     const juce::Point<int> size (content->getWidth() + 2 * options.inset, content->getHeight() + 2 * options.inset);
+    const auto placement = choosePlacement (options.placement, target, distance, size, room);
+    const auto box = placeBeside (target, placement, distance, size) + offset.roundToInt();
+    moveTo (box.constrainedWithin (room), placement, shownArrowLength, target);
+}
 
-    auto side = getSide (options.placement);
-    auto box = placeBeside (target, options.placement, distance, size);
-    const auto oppositeSide = getSide (getOpposite (options.placement));
-    const auto oppositeBox = placeBeside (target, getOpposite (options.placement), distance, size);
-    if (! hasRoomOnSide (box, side, room) && hasRoomOnSide (oppositeBox, oppositeSide, room))
-    {
-        side = oppositeSide;
-        box = oppositeBox;
-    }
-    box = (box + offset.roundToInt()).constrainedWithin (room);
-
-    const auto window = addRoomForArrow (box, side, shownArrowLength);
-    const auto boxInWindow = box - window.getPosition(), targetInWindow = target - window.getPosition();
-    outline = makeOutline (boxInWindow.toFloat(), side, window.withZeroOrigin().toFloat(), targetInWindow.getCentre().toFloat());
-    setBounds (window);
-    content->setTopLeftPosition (boxInWindow.getPosition().translated (options.inset, options.inset));
+// Moves the box, and lets its arrow point at the target.
+void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target)
+{
+    const auto side = getSide (placement);
+    const auto boxWithArrow = addRoomForArrow (box, side, shownArrowLength);
+    const auto topLeft = boxWithArrow.getPosition();
+    outline = makeOutline (box - topLeft, side, boxWithArrow - topLeft, target - topLeft);
+    setBounds (boxWithArrow);
+    content->setTopLeftPosition (box.getPosition() - topLeft + juce::Point (options.inset, options.inset));
     repaint();
 }
 
@@ -211,42 +222,36 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Pressing a mouse button outside the box closes the box. On the target, which is usually the button that opens the box, the box closes only when the
-// mouse button is released: otherwise the same click would open the box again.
+// Closes the box after a click outside it.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
     const bool isOnTarget = options.target.contains (juce::Desktop::getMousePosition());
     if (! isOnTarget)
         return close();
-
-    // The first click of a double click has just opened the box. The second click doesn't close it.
-    const bool isSecondClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
-    if (! isSecondClick)
+    const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
+    if (! isDoubleClick)
         closesOnRelease = true;
 }
 
-// Closes the box after a click on its target, and when another program comes to the front.
+// Closes the box when the mouse button is released after a click on the target, or when another program comes to the front.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
         return close();
 
-    // The window manager may give the keyboard to the window in which the user has just clicked to open the box.
-    if (ticksLeftToKeepKeyboard > 0)
+    if (keyboardChecksLeft > 0)
     {
-        --ticksLeftToKeepKeyboard;
+        --keyboardChecksLeft;
         takeLostKeyboardBack();
     }
-
-    // Without a window manager, no program counts as being in front. The box doesn't get the keyboard then, and stays open.
-    hadKeyboard = hadKeyboard || hasKeyboardFocus (true);
+    if (hasKeyboardFocus (true))
+        hadKeyboard = true;
     const bool isOtherProgramInFront = hadKeyboard && ! juce::Process::isForegroundProcess();
     if (isOtherProgramInFront)
         close();
 }
 
-// Gives the keyboard to the box again if another window of this program has got it. The toolkit may not have noticed that, and still believe that the
-// content has the keyboard.
+// Gives the keyboard to the box again if another window of this program has got it.
 void CFixDockCallOutBox::takeLostKeyboardBack()
 {
     auto* window = getPeer();

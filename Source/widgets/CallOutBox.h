@@ -41,6 +41,8 @@ public:
 private:
     CFixDockCallOutBox (std::unique_ptr<juce::Component> content, const CallOut& options);
     juce::Rectangle<int> getRoom() const;
+    void moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target);
+    void open();
     void close();
     void timerCallback() override;
     void takeLostKeyboardBack();
@@ -49,7 +51,7 @@ private:
     CallOut options;
     juce::Path outline;
     bool hadKeyboard = false, closesOnRelease = false;
-    int ticksLeftToKeepKeyboard = 0;
+    int keyboardChecksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)
 };

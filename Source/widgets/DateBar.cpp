@@ -102,8 +102,7 @@ void CDateBar::mouseUp (const juce::MouseEvent& event)
         openCalendar();
 }
 
-// Paints the bar anew when its calendar has closed. The bar is lit under the mouse, and while the calendar is open, the toolkit doesn't report that
-// the mouse has left.
+// Paints the bar anew when its calendar has closed.
 void CDateBar::timerCallback()
 {
     const bool isCalendarOpen = isCurrentlyBlockedByAnotherModalComponent();
@@ -127,21 +126,32 @@ void CDateBar::openCalendar()
     calendarBox->updatePosition();
 }
 
-// The calendar opens at the bar's day, or at the latest day that can be chosen if the bar has none.
+// The chosen day, or else the latest day that can be chosen.
+Day CDateBar::getOpeningDay() const
+{
+    if (isSet (day))
+        return day;
+    return isSet (limits.latest) ? limits.latest : boost::gregorian::day_clock::local_day();
+}
+
+// How many months the user can turn back and forward in the calendar, if that is limited.
+std::optional<MonthRange> CDateBar::getMonthRange (Day shownMonth) const
+{
+    if (monthRangeOfOwner)
+        return monthRangeOfOwner;
+    if (! isSet (limits.earliest) || ! isSet (limits.latest))
+        return std::nullopt;
+    return MonthRange { .back = countMonths (limits.earliest, shownMonth), .forward = countMonths (shownMonth, limits.latest) };
+}
+
+// Makes the calendar in which the user chooses a day.
 std::unique_ptr<CCalendar> CDateBar::makeCalendar()
 {
-    const auto latestDay = isSet (limits.latest) ? limits.latest : boost::gregorian::day_clock::local_day();
-    const auto openingDay = isSet (day) ? day : latestDay;
-    const bool meansAllDays = clearable && ! isSet (day);                // the bar shows "全部", and the calendar marks no day
-    auto newCalendar = std::make_unique<CCalendar> (meansAllDays ? Day() : openingDay, clearable ? placeholder : juce::String());
+    const auto openingDay = getOpeningDay();
+    auto newCalendar = clearable ? std::make_unique<CCalendar> (day, placeholder) : std::make_unique<CCalendar> (openingDay);
     newCalendar->showMonth (isSet (limits.earliest) ? std::max (openingDay, limits.earliest) : openingDay);
-
-    // The user can turn the pages as far as the owner of the bar has set, or else as far as there are days to choose.
-    const auto shownMonth = newCalendar->getShownMonth();
-    if (monthRangeOfOwner)
-        newCalendar->setMonthRange (*monthRangeOfOwner);
-    else if (isSet (limits.earliest) && isSet (limits.latest))
-        newCalendar->setMonthRange ({ .back = countMonths (limits.earliest, shownMonth), .forward = countMonths (shownMonth, limits.latest) });
+    if (const auto months = getMonthRange (newCalendar->getShownMonth()))
+        newCalendar->setMonthRange (*months);
     newCalendar->setDayLimits (limits);
     newCalendar->setAllowedDays (allowedDays);
     newCalendar->setExcludedDays (excludedDays);

@@ -23,19 +23,20 @@ template <typename Condition> static bool isAnyDesktopWindow (Condition conditio
 static bool isKeptOnTop (const juce::Component& window) { return window.isVisible() && window.isAlwaysOnTop(); }
 bool isAnyWindowOnTop() { return isAnyDesktopWindow (isKeptOnTop); }
 
-// True for a temporary window that can be used beside dialogs, such as a notice that opens by itself: the window manager shows it above all dialogs.
-static bool liesAboveDialogs (const juce::Component& window)
+static bool canBeUsedBesideDialogs (const juce::Component& window) { return dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr; }
+
+// True for a notice that opens by itself, above all dialogs.
+static bool isNotice (const juce::Component& window)
 {
     const auto* peer = window.getPeer();
     const bool isTemporary = peer != nullptr && (peer->getStyleFlags() & juce::ComponentPeer::windowIsTemporary) != 0;
-    return isTemporary && dynamic_cast<const WindowBesideDialogs*> (&window) != nullptr;
+    return isTemporary && canBeUsedBesideDialogs (window);
 }
 
-// While some window is kept on top, a dialog has to be kept there as well, or it would open behind that window. Windows that lie above all dialogs
-// don't count: the toolkit would believe that a dialog kept on top covers them, and ignore clicks on them.
-static bool mustDialogsBeOnTop()
+// True if a new dialog would open behind another window, unless it is kept on top as well.
+static bool wouldDialogBeCovered()
 {
-    return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! liesAboveDialogs (window); });
+    return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! isNotice (window); });
 }
 
 CQZCommonDialog::CQZCommonDialog (const juce::String& title, juce::Component* newContent, const DialogOptions& options)
@@ -68,12 +69,9 @@ void CQZCommonDialog::joinDesktop()
     if (! belongsOnDesktop || isOnDesktop())
         return;
 
-    // Without the keyboard, a window can't be closed by its cross. So the dialog takes the keyboard if nothing in the content does.
     const bool contentTakesKeyboard = createKeyboardFocusTraverser()->getDefaultComponent (this) != nullptr;
     if (! contentTakesKeyboard)
         setWantsKeyboardFocus (true);
-
-    // The dialog is moved before its window opens: a window that moves while it opens may end up in the upper left corner.
     platform::moveToMainScreen (*this);
     juce::TopLevelWindow::addToDesktop();
 }
@@ -86,23 +84,19 @@ int CQZCommonDialog::runModal()
     const ModalCall cancelledWhenUserChanges ([this] { exitModalState (dialogCancel); });
     juce::PopupMenu::dismissAllActiveMenus();
     modal = true;
-
-    // A dialog that is opened by another dialog has to stay above that dialog, where the user can answer it. This is set before the window opens:
-    // the toolkit would later open another window in place of this one.
     const bool isOpenedByDialog = getCurrentlyModalComponent() != nullptr;
-    setAlwaysOnTop (isOpenedByDialog || mustDialogsBeOnTop());
+    setAlwaysOnTop (isOpenedByDialog || wouldDialogBeCovered());
     joinDesktop();
     enterModalState (true);
     takeKeyboardFromFormerWindow();
     return runModalLoop();
 }
 
-// When the dialog closes, the toolkit would give the keyboard back to the control that had it before, even if another window has opened meanwhile.
-// The toolkit doesn't do so if the window of that control has lost the keyboard.
+// Tells the window that had the keyboard before the dialog opened that it has lost the keyboard.
 void CQZCommonDialog::takeKeyboardFromFormerWindow()
 {
-    const auto* focusedControl = getCurrentlyFocusedComponent();
-    auto* formerWindow = focusedControl != nullptr ? focusedControl->getPeer() : nullptr;
+    const auto* formerControl = getCurrentlyFocusedComponent();
+    auto* formerWindow = formerControl != nullptr ? formerControl->getPeer() : nullptr;
     if (formerWindow != nullptr && formerWindow != getPeer())
         formerWindow->handleFocusLoss();
 }
@@ -110,8 +104,8 @@ void CQZCommonDialog::takeKeyboardFromFormerWindow()
 // Shows the dialog beside the other windows, which can be used meanwhile.
 void CQZCommonDialog::showNonModal()
 {
-    const bool isNewOnDesktop = belongsOnDesktop && ! isOnDesktop();
-    if (isNewOnDesktop && mustDialogsBeOnTop())          // The toolkit would replace a window that is open already.
+    const bool opensNewWindow = belongsOnDesktop && ! isOnDesktop();
+    if (opensNewWindow && wouldDialogBeCovered())
         setAlwaysOnTop (true);
     joinDesktop();
     modal = false;
@@ -123,8 +117,7 @@ juce::BorderSize<int> CQZCommonDialog::getBorderThickness() CONST_SINCE_JUCE_8
     return border ? juce::DocumentWindow::getBorderThickness() : juce::BorderSize<int>();
 }
 
-// Called by the close button, by Escape, and when the desktop asks to close the dialog. If another dialog waits above this one, the user has to
-// answer that dialog first.
+// Closes the dialog, unless the user has to answer another one first.
 void CQZCommonDialog::closeButtonPressed()
 {
     if (modal && isCurrentlyBlockedByAnotherModalComponent())
@@ -150,8 +143,7 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// Space presses the button that has the keyboard, and Escape closes the dialog. Modifier keys are ignored: after Alt+F4, which may have opened the
-// dialog, the toolkit may believe that Alt is still held.
+// Space presses the button that has the keyboard, and Escape closes the dialog.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
     auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
@@ -170,15 +162,14 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return juce::DocumentWindow::keyPressed (key);
 }
 
-// While the dialog waits for its answer, the toolkit asks whether a click or key may still reach another window. Some windows may be used beside
-// dialogs. Keys for a window that has just closed go there, too, and do nothing: otherwise the dialog would get them.
+// Decides whether a click or key still reaches another window while the dialog waits for its answer.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     const auto* window = target != nullptr ? target->getTopLevelComponent() : nullptr;
     if (window == nullptr)
         return false;
-    const bool hasClosed = ! window->isVisible();
-    return hasClosed || dynamic_cast<const WindowBesideDialogs*> (window) != nullptr;
+    const bool hasJustClosed = ! window->isVisible();
+    return hasJustClosed || canBeUsedBesideDialogs (*window);
 }
 
 // The user moves the dialog by its frame. With dragFromContent, the content moves the dialog as well, except where a control stands.
@@ -228,21 +219,24 @@ DocumentTopWindow::DocumentTopWindow (const juce::String& name, juce::Colour bac
     setAlwaysOnTop (pinned);
 }
 
-// Keeps the window above all others, or lets other windows cover it again. The toolkit replaces the desktop window for that. The content is hidden
-// meanwhile, because a web page in it would be lost with the old window. The window isn't maximised meanwhile, because the new window would take the
-// size of a maximised window for its normal size.
+// Pins the window above all others, or unpins it.
 void DocumentTopWindow::togglePin()
 {
     pinned = ! pinned;
     showPinState();
+    keepOnTop (pinned);
+}
 
+// Keeps the window above all others, or no longer does so. The content is hidden while the window changes.
+void DocumentTopWindow::keepOnTop (bool isOnTop)
+{
     auto* content = getContentComponent();
-    const bool isMaximised = isFullScreen();
+    const bool wasMaximised = isFullScreen();
     if (content != nullptr)
         content->setVisible (false);
     setFullScreen (false);
-    setAlwaysOnTop (pinned);
-    setFullScreen (isMaximised);
+    setAlwaysOnTop (isOnTop);
+    setFullScreen (wasMaximised);
     if (content != nullptr)
         content->setVisible (true);
 }

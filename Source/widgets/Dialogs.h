@@ -96,6 +96,7 @@ public:
 
 private:
     void togglePin();
+    void keepOnTop (bool isOnTop);
     void showPinState();
 
     juce::ImageButton pin;

@@ -4,16 +4,14 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// True for the third of three quick clicks. The toolkit calls mouseDoubleClick for the second click, and once more for the third, which would undo
-// what the double click has done. Each mouseDoubleClick has to ask exactly once, as the time of the last double click is kept here.
+// True for the third of three quick clicks, which is no second double click.
 inline bool isThirdClick (const juce::MouseEvent& event)
 {
     static juce::Time lastDoubleClick;
     const auto timeSinceDoubleClick = event.mouseDownTime - lastDoubleClick;
-    const bool isRightAfterDoubleClick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    // If the user makes two double clicks with a short pause between them, the toolkit may count three clicks for the second one, too.
-    const bool isThird = event.getNumberOfClicks() > 2 && isRightAfterDoubleClick;
-    lastDoubleClick = isThird ? juce::Time() : event.mouseDownTime;      // none after a third click: a fourth one makes a double click with it
+    const bool isQuick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const bool isThird = isQuick && event.getNumberOfClicks() > 2;
+    lastDoubleClick = isThird ? juce::Time() : event.mouseDownTime;
     return isThird;
 }
 

@@ -196,15 +196,14 @@ void LookAndFeelBase::drawComboBox (juce::Graphics& g, int width, int height, bo
     g.strokePath (makeChevron (button.toFloat().withSizeKeepingCentre (9.0f, 4.5f)), juce::PathStrokeType (1.5f));
 }
 
-// When a list closes, release 9 of the toolkit gives the keyboard to its box if that is accessible, also where the user has clicked
-// into a text field meanwhile.
+// Makes the text of a combo box, which doesn't take the keyboard back when its list closes.
 juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
 {
     box.setAccessible (false);
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// The list of a combo box opens below the box. Release 9 of the toolkit lays the list over the box if an item has to be visible, so none has to.
+// Lets the list of a combo box open below the box instead of over it.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
     constexpr int noItem = 0;

@@ -41,36 +41,32 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// A menu opens at the mouse. If the user held the mouse button for a moment, letting it go would choose the entry under the mouse. So the menu moves
-// a little aside.
-void moveOffMouse (juce::Component& menuWindow, juce::Point<int> mouse)
+// How far a new menu moves to the right, or to the left if below 0, to keep away from the mouse.
+int getShiftFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
-    const auto area = menuWindow.getBounds();
-    const int distance = mouse.x < area.getCentreX() ? 4 : -4;
-    menuWindow.setTopLeftPosition (area.getX() + distance, area.getY());
-}
-
-// On its way to a submenu at the left, the mouse crosses the edge of the menu. The toolkit would close a submenu that touches this edge.
-void leaveGapToMenuAtRight (juce::Component& submenuWindow)
-{
-    constexpr int gap = 1;
-    submenuWindow.setTopLeftPosition (submenuWindow.getX() - gap, submenuWindow.getY());
+    const bool touchesMouse = menu.expanded (1, 0).contains (mouse);
+    if (touchesMouse)
+        return mouse.x < menu.getCentreX() ? 4 : -4;
+    const bool isLeftOfMouse = mouse.x > menu.getRight() && menu.getVerticalRange().contains (mouse.y);
+    return isLeftOfMouse ? -1 : 0;
 }
 
 struct ReturnKeyOfMenus final : juce::KeyListener
 {
-    // Return chooses the marked entry of a menu, or opens the submenu of the entry. The toolkit alone wouldn't open a submenu by Return.
+    // Lets the Return key choose the marked entry of a menu, or open its submenu.
     bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
     {
         if (! key.isKeyCode (juce::KeyPress::returnKey))
             return false;
         const juce::Component::SafePointer<juce::Component> menu (window);
         menu->keyPressed (key);
-        const bool wasEntryChosen = menu == nullptr || ! menu->isVisible();
-        if (! wasEntryChosen)
-            menu->keyPressed (juce::KeyPress (juce::KeyPress::rightKey));        // opens the submenu
+        const bool isStillOpen = menu != nullptr && menu->isVisible();
+        if (isStillOpen)
+            openSubmenu (*menu);
         return true;
     }
+
+    static void openSubmenu (juce::Component& menu) { menu.keyPressed (juce::KeyPress (juce::KeyPress::rightKey)); }
 };
 }
 
@@ -139,18 +135,11 @@ void LookAndFeelBase::getIdealPopupMenuItemSize (const juce::String& text, bool 
     height = 28;
 }
 
-// Called before a menu or submenu opens.
+// Prepares a menu that is about to open.
 void LookAndFeelBase::preparePopupMenuWindow (juce::Component& menuWindow)
 {
-    const auto area = menuWindow.getBounds();
-    const auto mouse = juce::Desktop::getMousePosition();
-    const bool isUnderMouse = area.expanded (1, 0).contains (mouse);
-    const bool isLeftSubmenu = mouse.x > area.getRight() && area.getVerticalRange().contains (mouse.y);
-    if (isUnderMouse)
-        moveOffMouse (menuWindow, mouse);
-    else if (isLeftSubmenu)
-        leaveGapToMenuAtRight (menuWindow);
-
+    const int shift = getShiftFromMouse (menuWindow.getBounds(), juce::Desktop::getMousePosition());
+    menuWindow.setTopLeftPosition (menuWindow.getX() + shift, menuWindow.getY());
     static ReturnKeyOfMenus returnKey;
     menuWindow.addKeyListener (&returnKey);
 }

@@ -4,8 +4,7 @@
 
 namespace
 {
-// Keys may still be meant for what the user did before the dialog opened. So the window keeps the keyboard itself, where keys do nothing, until Tab
-// leads into the content.
+// Keeps the keyboard in the window itself, where keys do nothing, until Tab leads into the content.
 class DialogThatOpensByItself final : public CQZCommonDialog
 {
 public:
@@ -14,15 +13,15 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // Tab gives the keyboard to the dialog's content, but not if Tab follows soon after another key: the user may still be typing for another window.
+    // Lets Tab lead into the dialog, unless the user may still be typing for another window.
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool isMeantForThisWindow = inputGuard.isInputMeantForWindow();
-        inputGuard.restartWait();
+        const bool isStillTyping = inputGuard.isBlocking();
+        inputGuard.blockForASecond();
         const bool leadsIntoContent = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
         if (! leadsIntoContent)
             return CQZCommonDialog::keyPressed (key);
-        if (isMeantForThisWindow)
+        if (! isStillTyping)
             content.grabKeyboardFocus();
         return true;
     }
