@@ -149,7 +149,7 @@ void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
     {
         removeFromPriceAxis();
         areFiguresMissing = false;
-        extraData = makePublishedFigures (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
+        extraData = makeExtraData (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
     }
     formula = newFormula;
 }
@@ -198,7 +198,7 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
     if (extraData == nullptr)
         return;
     const bool hasFigures = extraData->writeIntoOutputs (outputs, chartBars.getBars());
-    areFiguresMissing = extraData->isAnswered() && ! hasFigures;
+    areFiguresMissing = extraData->isLoaded() && ! hasFigures;
 }
 
 // The price bars with which the formula computes.
@@ -271,15 +271,15 @@ void CFormula_Data::findValueRange()
     const auto rangeOfLines = areLinesOnShow ? findRangeOfOutputs (outputs, first, last) : std::nullopt;
     if (! rangeOfLines.has_value())
         return removeFromPriceAxis();
-    valueRange = rangeOfLines->withEnd (rangeOfLines->getEnd() + findMostTradedAfterClose());
+    valueRange = rangeOfLines->withEnd (rangeOfLines->getEnd() + findRoomForTradesAfterClose());
     if (isOverCandles())
         pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = valueRange.getEnd(), .minimum = valueRange.getStart() });
     else
         valueRange = addRoomAroundLevelLine (valueRange);
 }
 
-// The most that was traded after the close at a bar on show. The indicators of volume and amount draw it on top of the bar's column. Others: 0.
-double CFormula_Data::findMostTradedAfterClose() const
+// How much room the axis needs above the volume columns for what was traded after the close. Other indicators need none.
+double CFormula_Data::findRoomForTradesAfterClose() const
 {
     const bool showsAmount = isNamed ("AMOUNT");
     const bool showsVolume = isNamed ("VOL") || isNamed ("成交量");
@@ -335,13 +335,13 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     if (isOverCandles() && ! hasOwnDecimals)
         entry.decimals = chartBars.getDecimal();
     const bool isInTwoColours = line.style == line_styles::colourStick && line.colour <= 0;
-    const bool isBelowZero = entry.value > invalidValue && entry.value < 0;
+    const bool hasValue = entry.value > invalidValue, isBelowZero = hasValue && entry.value < 0;
     if (isInTwoColours)
         entry.colour = getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise);
     return entry;
 }
 
-// What the title of the indicator says about its lines.
+// What the title of the indicator says about its lines. If they have no values, it says "--".
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
     if (formula == nullptr || chartBars.getLastIndex() < chartBars.getFirstIndex())

@@ -74,7 +74,7 @@ private:
 
     std::vector<v1::HisQuote> loadOtherBars (const juce::String& barsOf, int barsPeriod);
     void findValueRange();
-    double findMostTradedAfterClose() const;
+    double findRoomForTradesAfterClose() const;
     juce::String getLegendName (size_t output) const;
     IndicatorValue getLegendEntry (size_t output, int bar) const;
     std::string getRangeName() const;

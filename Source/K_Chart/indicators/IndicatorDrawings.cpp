@@ -346,6 +346,7 @@ void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeight
         g.fillRect (box);
 }
 
+// A price of 0 counts as none.
 bool hasPrice (const CDataArray& prices, int bar) { return Canvas::isTrue (prices, bar); }
 
 // Draws candles from prices that a formula has computed.
@@ -370,7 +371,7 @@ juce::Colour getBackgroundColour (double number)
     return juce::Colour (0xff000000 | ((uint32_t) std::max (0.0, number) & 0xffffff)).withAlpha (0.5f);
 }
 
-// Fills the background of an indicator with a gradient from one colour to another.
+// Fills the background with a colour gradient if the first bar on show meets a condition.
 void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const int bar = canvas.firstBar;
@@ -393,7 +394,7 @@ int thousandthToPixels (double thousandth, int length)
     return (int) ((limited + 1) * length / 1000);
 }
 
-// Draws a horizontal line, whose ends and height a formula gives in thousandths of the pane.
+// Draws a horizontal line if the first bar on show meets a condition. Its ends and height are given in thousandths of the pane.
 void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const int bar = canvas.firstBar;
@@ -423,17 +424,18 @@ void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawin
 // Draws a sloping line from the price of each bar that meets a condition.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    enum Direction { toTheRight = 0, toTheLeft = 1, bothWays = 2 };
+    enum Direction { toTheLeft = 1, bothWays = 2 };
     const int direction = (int) drawing.numbers[0];
+    const bool goesLeft = direction == toTheLeft || direction == bothWays, goesRight = direction != toTheLeft;
     const float barsAcrossPane = (float) canvas.area.getWidth() / canvas.slots.getStep();
     juce::Path path;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
         const double givenLength = drawing.series[3].getValue (bar);
         const float length = givenLength > 0 ? (float) givenLength : barsAcrossPane;
-        if (direction == toTheLeft || direction == bothWays)
+        if (goesLeft)
             addSlope (path, canvas, drawing, bar, -length);
-        if (direction != toTheLeft)
+        if (goesRight)
             addSlope (path, canvas, drawing, bar, length);
     });
     strokeDrawing (g, path, drawing);

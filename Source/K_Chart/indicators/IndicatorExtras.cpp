@@ -144,7 +144,7 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
                 replaceUnknownChanges (*line->data, holdings, invalidValue);
             if (sticks != nullptr)
             {
-                replaceUnknownChanges (sticks->series[condition], holdings, 0.0);
+                replaceUnknownChanges (sticks->series[condition], holdings, /*isDrawn*/ 0.0);
                 replaceUnknownChanges (sticks->series[otherPrice], holdings, invalidValue);
             }
         }
@@ -249,6 +249,7 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
                 showAsBadges (*drawing, kindsOfBuyers);
         return hasAnyValue (kindsOfBuyers);
     }
+    // Places a badge at the bottom of the pane for each day whose buyers are known.
     static void showAsBadges (FormulaDraw& badges, const DayValues& kinds)
     {
         markKnownDays (kinds).writeTo (badges.series[condition]);
@@ -275,7 +276,7 @@ PublishedFigures::PublishedFigures (std::shared_ptr<ExtendReader> source, std::f
     : reader (std::move (source)), changes (reader->changed.subscribe (std::move (onChanged))) {}
 
 // The figures that an indicator needs beyond the bars of the chart, such as valuations. Null: it needs none.
-std::unique_ptr<PublishedFigures> makePublishedFigures (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
+std::unique_ptr<PublishedFigures> makeExtraData (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged)
 {
     const auto* entry = findRow (entries, &Entry::indicator, indicator);
     return entry != nullptr ? entry->make (bars, std::move (onChanged)) : nullptr;

@@ -17,7 +17,7 @@ public:
 
     void request (const juce::String& code) { reader->request (code); }
     void reload()                           { reader->reload(); }
-    bool isAnswered() const                 { return reader->isAnswered(); }
+    bool isLoaded() const                   { return reader->isAnswered(); }
 
     virtual void setValuationDays (int /*days*/) {}                  // how many days valuations look back
     virtual juce::String getIndustryName() const { return {}; }      // takes the place of "INDUST" in the names of lines
@@ -34,4 +34,4 @@ private:
 };
 
 // Null for an indicator that needs nothing but bars.
-std::unique_ptr<PublishedFigures> makePublishedFigures (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);
+std::unique_ptr<PublishedFigures> makeExtraData (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);

@@ -59,7 +59,8 @@ void paintTradesAfterClose (juce::Graphics& g, const IndicatorCanvas& canvas, in
 {
     const auto bar = canvas.indicator.getBars().getBar (index).value_or (v1::HisQuote());
     const double traded = canvas.indicator.isNamed ("AMOUNT") ? bar.afterHoursAmount : (double) bar.afterHoursVolume;
-    if (traded <= 0)
+    const bool hasTrades = traded > 0;
+    if (! hasTrades)
         return;
     const int height = std::max (1, (int) std::lround (canvas.getY (0) - canvas.getY (traded)));
     const bool isFalling = canvas.isFalling (index);
@@ -85,7 +86,6 @@ void paintVolumeColumns (juce::Graphics& g, const IndicatorCanvas& canvas, const
     });
 }
 
-// POINTDOT: a dot at each value.
 void paintDots (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     juce::Path dots;
@@ -116,7 +116,6 @@ template <typename Function> void forEachSquare (const IndicatorCanvas& canvas, 
     });
 }
 
-// CIRCLEDOT: a circle at each value.
 void paintCircles (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     juce::Path circles;
@@ -124,7 +123,6 @@ void paintCircles (juce::Graphics& g, const IndicatorCanvas& canvas, const Formu
     g.strokePath (circles, juce::PathStrokeType (getPenThickness (line)));
 }
 
-// CROSSDOT: a diagonal cross at each value.
 void paintCrosses (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line)
 {
     juce::Path crosses;

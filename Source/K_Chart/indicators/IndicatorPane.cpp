@@ -33,6 +33,7 @@ int findValuationDays (const juce::String& text)
 
 bool isValuation (const CFormula_Data& data) { return data.isNamed ("估值顶底") || data.isNamed ("估值方位"); }
 bool isFundRadar (const CFormula_Data& data) { return data.isNamed ("资金雷达"); }
+NumberKind getKindOfNumbers (const CFormula_Data& data) { return isSpecialDataIndicator (*data.getFormula()); }
 
 juce::StringArray getRangeChoices (const CFormula_Data& data)
 {
@@ -213,7 +214,7 @@ void CFormulaBlock::setUpBadges()
 // Sets how the axis beside the indicator writes its numbers.
 void CFormulaBlock::setUpAxis()
 {
-    const NumberKind kindOfNumbers = isSpecialDataIndicator (*data->getFormula());
+    const NumberKind kindOfNumbers = getKindOfNumbers (*data);
     const bool areWholeNumbers = kindOfNumbers != NumberKind::plain;
     axis->wholeNumbers = axis->roundsRange = view->roundsRange = areWholeNumbers;
     axis->lotSize = kindOfNumbers == NumberKind::volumes ? sharesPerLot : 1;

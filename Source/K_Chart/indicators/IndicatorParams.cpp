@@ -173,7 +173,8 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
     const float value = text.getFloatValue();
     if (hasDigits && isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
-    if (! hasDigits || value <= param.maximum)
+    const bool isTooLarge = hasDigits && value > param.maximum;
+    if (! isTooLarge)
         return { .result = TypedNumber::unfinished };
     return { .result = TypedNumber::refused, .value = param.defaultValue, .complaint = complainAbout ("最大值"_s, param.maximum),
              .replacement = juce::String (formatParamValue (param.defaultValue)) };
@@ -304,7 +305,6 @@ private:
         repaint();
     }
 
-    // A row has the name of a parameter, its value, and the range that is permitted.
     void addRow (size_t i, const juce::String& name)
     {
         const auto& param = formula->params[i];
@@ -332,7 +332,6 @@ private:
         addAndMakeVisible (row.tickBox);
     }
 
-    // The user has given the parameter in row i another value.
     void valueChanged (size_t i, float value)
     {
         const bool showsAverages = ! averages.empty();
@@ -401,7 +400,6 @@ public:
         viewport.setBounds (area);
     }
 
-    // Return confirms the dialog.
     bool keyPressed (const juce::KeyPress& key) override
     {
         if (key != juce::KeyPress::returnKey)
