@@ -17,7 +17,7 @@ public:
         blockForASecond();
     }
 
-    // Keeps clicks from the window until nothing has been pressed for a second.
+    // Covers the window, and so keeps clicks from it, until nothing has been pressed for a second.
     void blockForASecond()
     {
         ticksLeft = ticksPerSecond;
@@ -29,7 +29,7 @@ public:
     void mouseDown (const juce::MouseEvent&) override { blockForASecond(); }
 
 private:
-    // Lets clicks reach the window after it has been on the screen for a second.
+    // Uncovers the window after it has been on the screen for a second.
     void timerCallback() override
     {
         if (! platform::DesktopWindows::isOpen (*this))

@@ -111,9 +111,9 @@ void CFixDockCallOutBox::open()
 {
     setVisible (true);
     constexpr bool isDeletedWhenClosed = true;
-    const bool takesKeyboard = isShowing();
-    enterModalState (takesKeyboard, nullptr, isDeletedWhenClosed);
-    keyboardChecksLeft = takesKeyboard ? keyboardChecksAfterOpening : 0;
+    const bool canTakeKeyboard = isShowing();
+    enterModalState (canTakeKeyboard, nullptr, isDeletedWhenClosed);
+    keyboardChecksLeft = canTakeKeyboard ? keyboardChecksAfterOpening : 0;
     startTimer (tickInterval);
 }
 
@@ -228,8 +228,8 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
     const bool isOnTarget = options.target.contains (juce::Desktop::getMousePosition());
     if (! isOnTarget)
         return close();
-    const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
-    if (! isDoubleClick)
+    const bool wasOpenedByDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
+    if (! wasOpenedByDoubleClick)
         closesOnRelease = true;
 }
 

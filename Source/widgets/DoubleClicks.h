@@ -4,14 +4,14 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// True for the third of three quick clicks, which is no second double click.
-inline bool isThirdClick (const juce::MouseEvent& event)
+// True if a double click is only the third of three quick clicks.
+inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
-    const auto timeSinceDoubleClick = event.mouseDownTime - lastDoubleClick;
+    const auto timeSinceDoubleClick = doubleClick.mouseDownTime - lastDoubleClick;
     const bool isQuick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    const bool isThird = isQuick && event.getNumberOfClicks() > 2;
-    lastDoubleClick = isThird ? juce::Time() : event.mouseDownTime;
+    const bool isThird = isQuick && doubleClick.getNumberOfClicks() > 2;
+    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
     return isThird;
 }
 
