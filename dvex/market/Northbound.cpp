@@ -39,7 +39,7 @@ void addMinute (const v1::HisQuote& minute, double surplus, uint64_t keyOfDay, N
     total.sold += traded - bought;
     const double partWaiting = 0.03 + 0.02 * randomFraction (keyOfDay, 1);
     const double ordersWaiting = std::floor (total.bought * partWaiting);
-    total.quotaUsed = total.bought - total.sold + ordersWaiting;
+    total.netWithOpenOrders = total.bought - total.sold + ordersWaiting;
 }
 
 constexpr auto shanghaiIndex = "SH000001", shenzhenIndex = "SZ399106";

@@ -60,39 +60,55 @@ Row marginRow (const std::string& code, const MarginFigures& margin)
                      { "netShortSellingSellVol", margin.netSold() }, { "shortSellingSellVolRatio", percentOf (margin.netSold(), margin.volume) } } };
 }
 
-using MarginOfShares = std::map<std::string, std::optional<MarginFigures>>;              // empty for shares that aren't traded on margin
-
-// Adds up the margin trading of a sector's shares. A share belongs to several sectors, so `knownShares` keeps its figures for the next sector.
-std::optional<MarginFigures> sumOfSector (const market::Exchange& exchange, const v1::stBlock& sector, MarginOfShares& knownShares)
+// The latest margin trading of shares and sectors. It is computed only once for each share.
+struct MarginTrading
 {
-    std::optional<MarginFigures> sum;
-    for (const auto& code : sector.members)
+    std::optional<MarginFigures> ofShare (const std::string& code)
     {
-        const auto [entry, isNew] = knownShares.try_emplace (code);
-        auto& margin = entry->second;
+        const auto [share, isNew] = knownShares.try_emplace (code);
         if (isNew)
-            margin = exchange.figures().newestMargin (code);
-        if (margin && sum)
-            *sum += *margin;
-        else if (margin)
-            sum = margin;
+            share->second = exchange.figures().newestMargin (code);
+        return share->second;
     }
-    return sum;
-}
 
-// The rows of a ranking by margin trading. Shares and sectors without margin trading are left out.
+    std::optional<MarginFigures> ofSector (const v1::stBlock& sector)
+    {
+        std::optional<MarginFigures> sum;
+        for (const auto& code : sector.members)
+        {
+            const auto margin = ofShare (code);
+            if (margin && sum)
+                *sum += *margin;
+            else if (margin)
+                sum = margin;
+        }
+        return sum;
+    }
+
+    const market::Exchange& exchange;
+    std::map<std::string, std::optional<MarginFigures>> knownShares {};
+};
+
+// The rows of a ranking of shares or sectors by margin trading.
 std::vector<Row> marginRows (const market::Exchange& exchange, const std::vector<std::string>& codes)
 {
-    MarginOfShares sharesOfEarlierSectors;               // their figures aren't computed again
+    MarginTrading marginTrading { exchange };
     std::vector<Row> rows;
     for (const auto& code : codes)
     {
         const auto* sector = exchange.findBlock (code);
-        const auto margin = sector != nullptr ? sumOfSector (exchange, *sector, sharesOfEarlierSectors) : exchange.figures().newestMargin (code);
+        const auto margin = sector != nullptr ? marginTrading.ofSector (*sector) : marginTrading.ofShare (code);
         if (margin)
             rows.push_back (marginRow (code, *margin));
     }
     return rows;
+}
+
+// Finds a sector by its code, with or without the letters QZ in front.
+const v1::stBlock* findSector (const market::Exchange& exchange, const std::string& code)
+{
+    const auto* sector = exchange.findBlock (code);
+    return sector != nullptr ? sector : exchange.findBlock ("QZ" + code);
 }
 
 // The shares that northbound investors may buy, with what these investors hold. Each "lidu" tells how much the ratio of their holding has changed.
@@ -133,7 +149,7 @@ void dvex::QZdata_getFundFlow (const std::string& start, const std::string& end,
     });
 }
 
-// Ranks the shares or sectors of a list by a figure of margin trading. `memberBlock` may name a sector: then the shares of this sector are ranked.
+// Ranks the shares of a sector, or the members of another list, by a figure of margin trading.
 void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& memberBlock, const std::string& key, bool descending,
                                JsonCallback callback)
 {
@@ -141,17 +157,15 @@ void dvex::QZdata_getMTSSRank (const std::string& listId, const std::string& mem
                      std::move (callback), [=] (Library& library)
     {
         const auto& exchange = library.exchange;
-        const auto* rankedList = exchange.findBlock (memberBlock.empty() ? listId : memberBlock);
-        if (rankedList == nullptr)                       // the program may send the code of a sector without its first two letters, QZ
-            rankedList = exchange.findBlock ("QZ" + memberBlock);
-        if (rankedList == nullptr)
+        const auto* list = memberBlock.empty() ? exchange.findBlock (listId) : findSector (exchange, memberBlock);
+        if (list == nullptr)
             throw std::runtime_error ("there is no such list");
-        auto rows = marginRows (exchange, rankedList->members);
+        auto rows = marginRows (exchange, list->members);
         sortBy (rows, key, descending);
 
         json::Array data;
         for (const auto& row : rows)
-            data.add (withFigures ({ { "secName", exchange.find (row.code)->name }, { "marketCode", row.code } }, row));
+            data.add (withFigures (json::Object { { "secName", exchange.find (row.code)->name }, { "marketCode", row.code } }, row));
         constexpr int success = 0;
         return json::Object { { "code", success }, { "total", rows.size() }, { "data", data } }.text();
     });

@@ -5,27 +5,30 @@
 
 #include "services/Service.h"
 
-// The news that the chart of a security marks, by the midnight of the marked day in milliseconds.
-static v1::NewsOfDays newsByDay (const service::Library& library, const std::string& code)
+// The days in the chart of a security over the last year, today included.
+static std::vector<int64_t> daysOfChart (const market::Exchange& exchange, const std::string& code)
 {
     constexpr size_t barsOfYear = 260;
-    constexpr uint64_t millisecondsPerSecond = 1000;
-    const auto& exchange = library.exchange;
     const auto today = exchange.currentDay();
-    std::vector<int64_t> daysOfChart;
+    std::vector<int64_t> days;
     for (const auto& bar : exchange.dayBars (code, barsOfYear, today))
-        daysOfChart.push_back (bar.time);
-    daysOfChart.push_back (today);
+        days.push_back (bar.time);
+    days.push_back (today);
+    return days;
+}
 
+// The news that the chart of a security marks, by the marked day in milliseconds. News of a weekend belong to the next day with trade.
+static v1::NewsOfDays newsByDay (const service::Library& library, const std::string& code)
+{
+    constexpr uint64_t millisecondsPerSecond = 1000;
+    const auto days = daysOfChart (library.exchange, code);
     v1::NewsOfDays news;
     for (const auto& article : library.articles.ofSecurity (code))
     {
         const auto dayOfArticle = market::beijingMidnight (article.time);
-        if (dayOfArticle < daysOfChart.front())
-            continue;
-        // News of a weekend or of a suspension are marked on the next day with trade. The chart may not have this day yet.
-        const auto markedDay = std::ranges::lower_bound (daysOfChart, dayOfArticle);
-        if (markedDay != daysOfChart.end())
+        const auto markedDay = std::ranges::lower_bound (days, dayOfArticle);
+        const bool isInChart = dayOfArticle >= days.front() && markedDay != days.end();
+        if (isInChart)
             news[static_cast<uint64_t> (*markedDay) * millisecondsPerSecond].emplace_back (article.title, article.link);
     }
     return news;
@@ -58,23 +61,29 @@ static json::Value recordOf (const market::Article& article)
                           { "classiName", isPaper ? "个股研报" : "公司公告" }, { "content", isPaper ? article.link : "" } };
 }
 
-// Answers one page of the newest announcements or research papers, on these shares or, without codes, on all. The first page has the number 1.
+// Writes one page of a list of articles, the newest first. The first page has the number 1.
+static std::string writePage (const market::Articles& articles, market::Subject subject, const std::vector<std::string>& codes,
+                              int page, int pageSize)
+{
+    if (page < 1 || pageSize < 1)
+        throw std::invalid_argument ("there is no such page");
+    const auto size = static_cast<size_t> (pageSize);
+    const auto articlesBefore = (static_cast<size_t> (page) - 1) * size;
+    const auto found = articles.latest (subject, articlesBefore, size, codes);
+    const auto pages = (found.total + size - 1) / size;
+    const json::Object data { { "pageNum", page }, { "pageSize", pageSize }, { "total", found.total }, { "pages", pages },
+                              { "list", json::Array (found.articles | std::views::transform (recordOf)) } };
+    return json::Object { { "state", true }, { "data", data } }.text();
+}
+
+// Answers a request for announcements or research papers on some shares.
 static void answerList (const std::string& call, market::Subject subject, const std::vector<std::string>& codes, int page,
                         CodesCallback callback, int pageSize)
 {
-    answer (call, { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) },
-            toTextCallback (std::move (callback), codes), [=] (Library& library)
-    {
-        if (page < 1 || pageSize < 1)
-            throw std::invalid_argument ("there is no such page");
-        const auto size = static_cast<size_t> (pageSize);
-        const auto articlesBefore = (static_cast<size_t> (page) - 1) * size;
-        const auto found = library.articles.latest (subject, articlesBefore, size, codes);
-        const auto pages = (found.total + size - 1) / size;              // the last one may be shorter
-        const json::Object data { { "pageNum", page }, { "pageSize", pageSize }, { "total", found.total }, { "pages", pages },
-                                  { "list", json::Array (found.articles | std::views::transform (recordOf)) } };
-        return json::Object { { "state", true }, { "data", data } }.text();
-    });
+    const Arguments argumentsForLog { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) };
+    auto callbackWithCodes = toTextCallback (std::move (callback), codes);
+    answer (call, argumentsForLog, std::move (callbackWithCodes),
+            [=] (Library& library) { return writePage (library.articles, subject, codes, page, pageSize); });
 }
 }
 
