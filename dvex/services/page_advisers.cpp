@@ -23,11 +23,11 @@ struct Paper
     int64_t firstDay = 0;                                // of that close; 0: no result yet
     double  firstClose = 0, latestClose = 0;             // adjusted for what happened since
     double  change = 0, indexChange = 0;                 // percent; the index is the CSI 300
-    std::vector<double> dailyLeads;                      // how far the share was ahead of the index after 0, 1, 2 ... trading days, in percent
+    std::vector<double> percentAheadByDay;               // how far the share was ahead of the index after 0, 1, 2 ... trading days
 };
 
 // How far a share was ahead of the index at the end of each day, in percent. Both are compared with their close on the first day.
-std::vector<double> dailyLeads (std::span<const v1::HisQuote> share, std::span<const v1::HisQuote> index)
+std::vector<double> percentAheadByDay (std::span<const v1::HisQuote> share, std::span<const v1::HisQuote> index)
 {
     std::vector<double> leads;
     for (const auto& indexBar : index)
@@ -42,17 +42,18 @@ std::vector<double> dailyLeads (std::span<const v1::HisQuote> share, std::span<c
     return leads;
 }
 
-// Finds out how the share of a research paper did, beside the index, since the first close at which readers of the paper could have bought it.
+int64_t closingTimeOf (const v1::HisQuote& dayBar) { return dayBar.time + market::clock_times::close; }
+
+// Finds out how a share has done since a research paper on it, compared with the index.
 void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const std::vector<v1::HisQuote>& indexBars)
 {
-    const auto closesAfterPaper = [&] (const v1::HisQuote& bar) { return bar.time + market::clock_times::close >= paper.article.time; };
-    const auto firstBar = std::ranges::find_if (shareBars, closesAfterPaper);
+    const auto firstBar = std::ranges::find_if (shareBars, [&] (const auto& bar) { return closingTimeOf (bar) >= paper.article.time; });
     if (firstBar == shareBars.end())
         return;
     const std::span share (firstBar, shareBars.end());
     const std::span index (std::ranges::find (indexBars, firstBar->time, &v1::HisQuote::time), indexBars.end());
-    const bool hasLaterDay = index.size() > 1;           // the index has a bar of each trading day, from that first close on
-    if (! hasLaterDay)
+    const bool hasMarketOpenedSince = index.size() > 1;
+    if (! hasMarketOpenedSince)
         return;
 
     paper.firstDay = share.front().time;
@@ -60,7 +61,7 @@ void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const
     paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
     paper.indexChange = 100 * (index.back().close / index.front().close - 1);
-    paper.dailyLeads = dailyLeads (share, index);
+    paper.percentAheadByDay = percentAheadByDay (share, index);
 }
 
 // The first of the latest trading days, which include today.
@@ -108,10 +109,8 @@ AverageResult averageResultOf (const std::vector<Paper>& papers)
         ++average.countedPapers;
         changes += paper.change;
         indexChanges += paper.indexChange;
-        if (paper.change > 0)
-            ++rose;
-        if (paper.leadOverIndex() > 0)
-            ++wereAhead;
+        rose += paper.change > 0 ? 1 : 0;
+        wereAhead += paper.leadOverIndex() > 0 ? 1 : 0;
     }
     if (average.countedPapers == 0)
         return average;
@@ -136,45 +135,40 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 {
     std::vector<double> leads;
     for (const auto& paper : papers)
-        if (days < paper.dailyLeads.size())
-            leads.push_back (paper.dailyLeads[days]);
+        if (days < paper.percentAheadByDay.size())
+            leads.push_back (paper.percentAheadByDay[days]);
     return leads;
 }
 
-// How far the shares of an adviser's papers were ahead of the index after 0, 1, 2 ... trading days on average, and how many papers each average is
-// made of. The last average is of the day that at least half of the papers, and no fewer than four, have reached.
+// How far an adviser's shares were ahead of the index on average, day by day after each paper.
 json::Object averageLeadsOf (const std::vector<Paper>& papers)
 {
-    constexpr size_t fewestPapers = 4;
-    const auto papersWithResult = static_cast<size_t> (std::ranges::count_if (papers, &Paper::hasResult));
-    const auto enoughPapers = std::max (fewestPapers, papersWithResult / 2);
     json::Array averages, counts;
-    for (size_t days = 0; ; ++days)
+    auto leads = leadsAfter (papers, 0);
+    const auto fewestPapers = std::max<size_t> (4, leads.size() / 2);
+    for (size_t days = 1; leads.size() >= fewestPapers; ++days)
     {
-        const auto leads = leadsAfter (papers, days);
-        if (leads.size() < enoughPapers)                 // later days have even fewer
-            return { { "leads", averages }, { "counts", counts } };
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
+        leads = leadsAfter (papers, days);
     }
+    return { { "leads", averages }, { "counts", counts } };
 }
 
 // The industries that most of the papers are about.
 json::Array industriesOf (const std::vector<Paper>& papers)
 {
-    constexpr size_t most = 4;
-    return json::Array (countNames (papers, &Paper::industryName) | std::views::take (most) | std::views::keys);
+    return json::Array (countNames (papers, &Paper::industryName) | std::views::take (4) | std::views::keys);
 }
 }
 
 // A table of an adviser's newest papers, with what became of each share. `papers` begins with the newest.
 static FigureTable tableOfNewest (const std::vector<Paper>& papers)
 {
-    constexpr size_t mostRows = 60;
     FigureTable table;
     table.columns = { { "日期" }, { "研报" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "相对沪深300", Kind::percent } };
-    for (const auto& paper : papers | std::views::take (mostRows))
+    for (const auto& paper : papers | std::views::take (60))
     {
         const auto& article = paper.article;
         table.rows.push_back ({ article.code, article.name, article.link,
@@ -190,16 +184,9 @@ static json::Value adviserRecord (const std::string& name, const std::vector<Pap
 {
     const auto average = averageResultOf (papers);
     return json::Object {
-        { "name", name },
-        { "house", papers.front().article.source },
-        { "industries", industriesOf (papers) },
-        { "papers", papers.size() },
-        { "rose", average.percentThatRose },
-        { "led", average.percentAheadOfIndex },
-        { "change", average.change },
-        { "market", average.indexChange },
-        { "changes", changesOf (papers) },
-        { "course", averageLeadsOf (papers) },
+        { "name", name }, { "house", papers.front().article.source }, { "industries", industriesOf (papers) }, { "papers", papers.size() },
+        { "rose", average.percentThatRose }, { "led", average.percentAheadOfIndex }, { "change", average.change },
+        { "market", average.indexChange }, { "changes", changesOf (papers) }, { "course", averageLeadsOf (papers) },
         { "latest", tableOfNewest (papers).toJson() } };
 }
 
@@ -233,10 +220,8 @@ void rankPicks (Library& library, const std::string&, FigureTable& table)
     const auto papers = latestPapers (library, days);
     table.columns = { { "研报日期" }, { "机构" }, { "研究员" }, { "行业" }, { "起计价", Kind::price }, { "最新价", Kind::price }, { "至今涨跌", Kind::percent },
                       { "沪深300", Kind::percent }, { "相对沪深300", Kind::percent } };
-    for (const auto& paper : papers)
+    for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
     {
-        if (! paper.hasResult())
-            continue;
         const auto& article = paper.article;
         table.rows.push_back ({ article.code, article.name, article.link,
                                 { market::dateText (article.time), article.source, article.author, paper.industryName(), paper.firstClose,

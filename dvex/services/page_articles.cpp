@@ -63,12 +63,14 @@ json::Value passageRecord (const market::Passage& passage)
 }
 }
 
-// The newest articles that fit a page's choice, without the first ones, which the page has already.
+// The next articles of a page's list, the newest first.
 market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int skipped, int count)
 {
-    if (choice.codes && choice.codes->empty())           // the page asks for articles on the user's shares, and he has none
+    const bool hasNoSecurities = choice.codes && choice.codes->empty();
+    if (hasNoSecurities)
         return {};
-    auto codes = choice.codes.value_or (std::vector<std::string>());                     // no codes: articles on all securities
+    const std::vector<std::string> allSecurities;
+    auto codes = choice.codes.value_or (allSecurities);
     const auto& list = findList (choice.kind);
     if (list.onlySectorsOfType)
         for (const auto* sector : library.exchange.sectorsOfType (*list.onlySectorsOfType))

@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <ranges>
 
 #include "market/ArticleFacts.h"
 #include "market/NumberText.h"
@@ -42,17 +43,17 @@ std::string suspensionText (const Exchange& exchange, const CompanyEvent& event)
     return bars.empty() ? "" : "停牌前收盘价" + market::priceText (bars[0].close, *exchange.find (event.code));
 }
 
-// How a company's profit changed since the year before: "净利润同比增长12.00%". If a profit became a loss, or the reverse, there is no percentage.
+// How a company's profit changed since the year before: "净利润同比增长12.00%".
 std::string profitText (const v1::Financial& report)
 {
     const bool isLoss = report.supplement()->netProfit < 0;
-    if (std::isnan (report.profitGrowth))
+    const bool hasSignChanged = std::isnan (report.profitGrowth);
+    if (hasSignChanged)
         return isLoss ? "由盈转亏" : "扭亏为盈";
-    const bool isWorse = report.profitGrowth < 0;
-    const auto percentWithoutSign = market::percentText (report.profitGrowth);
-    if (isLoss)
-        return (isWorse ? "亏损同比扩大" : "亏损同比收窄") + percentWithoutSign;
-    return (isWorse ? "净利润同比下降" : "净利润同比增长") + percentWithoutSign;
+    const bool hasFallen = report.profitGrowth < 0;
+    const auto* lossChange = hasFallen ? "亏损同比扩大" : "亏损同比收窄";
+    const auto* profitChange = hasFallen ? "净利润同比下降" : "净利润同比增长";
+    return (isLoss ? lossChange : profitChange) + market::percentText (report.profitGrowth);
 }
 
 // "2026年报，净利润同比增长12.00%": a company's latest report with the change of its profit. Older reports, and those to come, are only named.
@@ -82,13 +83,7 @@ std::string describe (const Exchange& exchange, const CompanyEvent& event)
     return {};
 }
 
-// The day bars of the month before `end`. No month has more than 23 trading days.
-std::vector<v1::HisQuote> barsOfMonth (const Exchange& exchange, const std::string& code, int64_t end)
-{
-    constexpr size_t most = 23;
-    return exchange.dayBars (code, most, end);
-}
-
+constexpr size_t mostTradingDaysOfMonth = 23;
 struct IndustryMove { const v1::stBlock* industry = nullptr; double change = 0; };
 
 // How much each industry rose or fell on each day of the month before `end`.
@@ -96,7 +91,7 @@ std::map<int64_t, std::vector<IndustryMove>> industryMoves (const Exchange& exch
 {
     const auto industries = exchange.sectorsOfType (v1::eBlockType::industry);
     std::vector<std::vector<v1::HisQuote>> bars (industries.size());
-    market::parallelFor (industries.size(), [&] (size_t i) { bars[i] = barsOfMonth (exchange, industries[i]->code, end); });
+    market::parallelFor (industries.size(), [&] (size_t i) { bars[i] = exchange.dayBars (industries[i]->code, mostTradingDaysOfMonth, end); });
 
     std::map<int64_t, std::vector<IndustryMove>> moves;
     for (size_t i = 0; i < industries.size(); ++i)
@@ -120,43 +115,52 @@ json::Array bestAndWorst (const std::vector<IndustryMove>& moves)
 // The events of a day by their kind: "新股上市", for how many shares, and the names of the first four.
 json::Array eventsOfDay (const NamesByEvent& namesByEvent)
 {
-    constexpr size_t mostNames = 4;
     json::Array list;
     for (const auto& [kind, names] : namesByEvent)
-    {
-        const auto firstNames = std::span (names).first (std::min (mostNames, names.size()));
-        list.add (json::Object { { "name", nameOf (kind) }, { "count", names.size() }, { "shares", json::Array (firstNames) } });
-    }
+        list.add (json::Object { { "name", nameOf (kind) }, { "count", names.size() }, { "shares", json::Array (names | std::views::take (4)) } });
     return list;
+}
+
+// The names of the companies to which something happens, by day and event.
+std::map<int64_t, NamesByEvent> eventsByDay (const Exchange& exchange, int64_t firstDay, int64_t lastDay)
+{
+    std::map<int64_t, NamesByEvent> events;
+    for (const auto& event : exchange.events (firstDay, lastDay))
+        events[event.day][event.kind].push_back (exchange.find (event.code)->name);
+    return events;
+}
+
+struct MarketDay { json::Value change, amount, industries; };
+
+// How the whole market moved on each day of the month before `end`.
+std::map<int64_t, MarketDay> marketByDay (const Exchange& exchange, int64_t end)
+{
+    auto industries = industryMoves (exchange, end);
+    std::map<int64_t, MarketDay> days;
+    for (const auto& bar : exchange.dayBars ("SH000001", mostTradingDaysOfMonth, end))
+        days[bar.time] = { changeOf (bar), bar.amount, bestAndWorst (industries[bar.time]) };
+    return days;
 }
 }
 
-// The days of a month: what happens to companies, and how the market moved. `month` is the first of these days, or 0 for the present month.
+// The days of a month, with the events of companies and the moves of the market.
 json::Value makeCalendar (Library& library, int64_t month)
 {
     const auto& exchange = library.exchange;
     const auto today = market::beijingMidnight (exchange.now());
     const int monthNumber = market::monthNumber (month != 0 ? month : today);
-    const auto firstDay = market::firstDayOfMonth (monthNumber);
-    const auto nextMonth = market::firstDayOfMonth (monthNumber + 1);
-
-    std::map<int64_t, NamesByEvent> eventsByDay;
-    for (const auto& event : exchange.events (firstDay, nextMonth - market::secondsPerDay))
-        eventsByDay[event.day][event.kind].push_back (exchange.find (event.code)->name);
-    auto industriesByDay = industryMoves (exchange, nextMonth);
-    const auto indexBars = barsOfMonth (exchange, "SH000001", nextMonth);
+    const auto firstDay = market::firstDayOfMonth (monthNumber), nextMonth = market::firstDayOfMonth (monthNumber + 1);
+    auto events = eventsByDay (exchange, firstDay, nextMonth - market::secondsPerDay);
+    auto marketDays = marketByDay (exchange, nextMonth);
 
     json::Array days;
     for (auto day = firstDay; day < nextMonth; day += market::secondsPerDay)
     {
         const auto announcements = day <= today ? library.articles.countOfDay (market::Subject::announcement, day) : 0;
-        json::Object record { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
-                              { "events", eventsOfDay (eventsByDay[day]) }, { "announcements", announcements } };
-        const auto indexBar = std::ranges::find (indexBars, day, &v1::HisQuote::time);
-        const bool wasTraded = indexBar != indexBars.end();
-        if (wasTraded)
-            record.add ("change", changeOf (*indexBar)).add ("amount", indexBar->amount).add ("industries", bestAndWorst (industriesByDay[day]));
-        days.add (record);
+        const auto& [change, amount, industries] = marketDays[day];
+        days.add (json::Object { { "date", market::dateText (day) }, { "open", market::isTradingDay (day) }, { "today", day == today },
+                                 { "events", eventsOfDay (events[day]) }, { "announcements", announcements },
+                                 { "change", change }, { "amount", amount }, { "industries", industries } });
     }
     return json::Object { { "days", days } };
 }
@@ -172,25 +176,29 @@ static void addChanges (FigureTable& table, const Exchange& exchange, int64_t da
         table.rows[i].cells.push_back (quotes[i].last > 0 ? json::Value (quotes[i].changePercent) : json::null());
 }
 
-// The events of companies on one day, then their announcements, each with the share's change. `wantedDay` is a midnight, or 0 for today.
+// The links to the reports among some announcements, by the code of the company.
+static std::map<std::string, std::string> linksToReports (const std::vector<market::Article>& announcements)
+{
+    std::map<std::string, std::string> links;
+    for (const auto& announcement : announcements)
+        if (market::kindOf (announcement) == market::ArticleKind::report)
+            links[announcement.code] = announcement.link;
+    return links;
+}
+
+// A table of what happens to companies on one day, and of what they announce.
 FigureTable makeDay (Library& library, int64_t wantedDay)
 {
     const auto& exchange = library.exchange;
     const auto day = wantedDay != 0 ? wantedDay : market::beijingMidnight (exchange.now());
     const auto announcements = library.articles.between (market::Subject::announcement, day, day + market::secondsPerDay);
-    std::map<std::string, std::string> linksToReports;                   // by the code of the company
-    for (const auto& announcement : announcements)
-    {
-        const bool isReport = market::kindOf (announcement) == market::ArticleKind::report;
-        if (isReport)
-            linksToReports[announcement.code] = announcement.link;
-    }
+    auto reportLinks = linksToReports (announcements);
 
     FigureTable table;
     table.columns = { { "事项" }, { "内容" }, { "当日涨跌", FigureTable::Kind::percent } };
     for (const auto& event : exchange.events (day, day))
     {
-        const auto link = event.kind == EventKind::report ? linksToReports[event.code] : "";
+        const auto link = event.kind == EventKind::report ? reportLinks[event.code] : "";
         table.rows.push_back ({ event.code, exchange.find (event.code)->name, link, { nameOf (event.kind), describe (exchange, event) } });
     }
     for (const auto& announcement : announcements)

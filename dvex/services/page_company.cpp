@@ -1,6 +1,4 @@
 // F10: what the web pages say of one company, its reports and its place among others. Indices and sectors have members instead.
-#include <numeric>
-
 #include "market/ShareFigures.h"
 #include "services/Pools.h"
 #include "services/Rankings.h"
@@ -23,22 +21,20 @@ std::string periodText (const v1::Financial& report)
 
 namespace
 {
-// The members of an index or sector that a table can hold: the 250 with the largest market value.
+// The members of an index or sector, or only the 250 largest if there are more.
 std::vector<std::string> largestOf (const Exchange& exchange, const std::vector<std::string>& members)
 {
     constexpr size_t most = 250;
     if (members.size() <= most)
         return members;
+    struct Member { std::string_view code; double marketValue; };
     const auto marketValues = exchange.fieldValues (members, market::fieldIds::totalValue);
-    const auto valueAt = [&] (size_t place) { return std::isnan (marketValues[place]) ? 0 : marketValues[place]; };
-    std::vector<size_t> places (members.size());
-    std::iota (places.begin(), places.end(), size_t { 0 });
-    std::ranges::partial_sort (places, places.begin() + most, std::greater(), valueAt);
-
-    std::vector<std::string> largest;
-    for (const auto place : places | std::views::take (most))
-        largest.push_back (members[place]);
-    return largest;
+    std::vector<Member> largest;
+    for (size_t i = 0; i < members.size(); ++i)
+        largest.push_back ({ members[i], std::isnan (marketValues[i]) ? 0 : marketValues[i] });
+    keepLargest (largest, most, &Member::marketValue);
+    const auto codes = largest | std::views::transform (&Member::code);
+    return { codes.begin(), codes.end() };
 }
 
 struct ReportRow { const char *title, *kind; double (*figureOf) (const v1::Financial& report); };
@@ -161,19 +157,10 @@ json::Value makeCompany (Library& library, const std::string& wantedCode)
     const auto& code = info->code;
     const auto quote = exchange.snapshot (code).quote;
     json::Object company {
-        { "name", info->name },
-        { "index", info->isIndex() },
-        { "board", boardOf (*info) },
-        { "blocks", sectorsOf (exchange, code) },
-        { "years", yearsOf (exchange, code) },
-        { "dividends", dividendsOf (exchange, code) },
-        { "pe", quote.pe },
-        { "pb", quote.pb },
-        { "totalShares", quote.totalShares },
-        { "circulatingShares", quote.circulatingShares },
-        { "totalValue", quote.totalValue },
-        { "rising", quote.rising },
-        { "falling", quote.falling } };
+        { "name", info->name }, { "index", info->isIndex() }, { "board", boardOf (*info) },
+        { "blocks", sectorsOf (exchange, code) }, { "years", yearsOf (exchange, code) }, { "dividends", dividendsOf (exchange, code) },
+        { "pe", quote.pe }, { "pb", quote.pb }, { "totalShares", quote.totalShares }, { "circulatingShares", quote.circulatingShares },
+        { "totalValue", quote.totalValue }, { "rising", quote.rising }, { "falling", quote.falling } };
 
     if (const auto* sector = exchange.findBlock (code))
         company.add ("count", sector->members.size());

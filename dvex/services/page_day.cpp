@@ -1,6 +1,7 @@
 // A trading day in one answer: how the indices went, how broadly, which sectors led, and which shares reached their limits.
 #include <algorithm>
 #include <array>
+#include <map>
 #include <ranges>
 
 #include "market/LimitUps.h"
@@ -61,15 +62,9 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
     const auto& bar = bars.back();
     const auto presentQuote = exchange.snapshot (code).quote;
     return json::Object {
-        { "code", code },
-        { "name", exchange.find (code)->name },
-        { "last", bar.close },
-        { "change", changeOf (bar) },
-        { "previousClose", bar.previousClose },
-        { "amount", bar.amount },
-        { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 },
-        { "volumeRatio", presentQuote.volumeRatio },
-        { "points", points } };
+        { "code", code }, { "name", exchange.find (code)->name }, { "last", bar.close }, { "change", changeOf (bar) },
+        { "previousClose", bar.previousClose }, { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 },
+        { "volumeRatio", presentQuote.volumeRatio }, { "points", points } };
 }
 
 // The money for which all shares were traded on this day, and on the day before.
@@ -88,6 +83,7 @@ json::Value turnoverOf (const SharesOfDay& shares)
 // Whether a share stands at the highest or lowest price that is allowed on this day. New shares have no such limits.
 bool isAtUpperLimit (const v1::Dyna& quote) { return quote.limitUp > 0 && quote.last >= quote.limitUp; }
 bool isAtLowerLimit (const v1::Dyna& quote) { return quote.limitDown > 0 && quote.last <= quote.limitDown; }
+bool hasFallenFromUpperLimit (const v1::Dyna& quote) { return quote.limitUp > 0 && quote.high >= quote.limitUp && quote.last < quote.limitUp; }
 
 // How many shares rose, fell, stayed level, and stand at the limit of what they may rise or fall in a day. The steps count them by their change.
 json::Value breadthOf (const SharesOfDay& shares)
@@ -121,21 +117,14 @@ json::Value sectorCard (const Sector& sector)
 {
     const auto* leader = *std::ranges::max_element (sector.traded, {}, &v1::Dyna::changePercent);
     return json::Object {
-        { "code", sector.block->code },
-        { "name", sector.block->name },
-        { "change", sector.change() },
-        { "change5Days", sector.change5Days() },
-        { "rising", sector.rising },
-        { "falling", sector.falling },
-        { "net", sector.mainForceNet() },
-        { "leader", stockCard (*leader) } };
+        { "code", sector.block->code }, { "name", sector.block->name }, { "change", sector.change() }, { "change5Days", sector.change5Days() },
+        { "rising", sector.rising }, { "falling", sector.falling }, { "net", sector.mainForceNet() }, { "leader", stockCard (*leader) } };
 }
 
 // The five best and the five worst sectors by one figure, such as the change of the day.
 json::Value bestAndWorst (std::vector<Sector> sectors, double (Sector::*figure)() const)
 {
-    constexpr size_t most = 5;
-    const auto shown = std::min (most, sectors.size());
+    const auto shown = std::min<size_t> (5, sectors.size());
     std::ranges::stable_sort (sectors, std::greater(), figure);
     json::Array best, worst;
     for (size_t i = 0; i < shown; ++i)
@@ -146,30 +135,34 @@ json::Value bestAndWorst (std::vector<Sector> sectors, double (Sector::*figure)(
     return json::Object { { "best", best }, { "worst", worst } };
 }
 
-// The shares that reached a limit of the day's prices: those at the upper limit, those that fell back from it, and those at the lower limit.
+// The shares at the highest price that is allowed on this day. Those that rose so far on most days in a row come first.
+json::Array sharesAtUpperLimit (const SharesOfDay& shares)
+{
+    std::multimap<int, json::Value, std::greater<>> cardsByDays;
+    for (const auto& quote : shares.quotes)
+    {
+        if (! isAtUpperLimit (quote))
+            continue;
+        const int daysInRow = 1 + market::countLimitUpsBefore (shares.exchange, quote.code, shares.day);
+        const auto* industry = shares.exchange.industryOf (quote.code);
+        const auto industryName = industry != nullptr ? industry->name : "";
+        cardsByDays.emplace (daysInRow, stockCard (quote).add ("days", daysInRow).add ("industry", industryName));
+    }
+    return json::Array (cardsByDays | std::views::values);
+}
+
+// The shares that reached the highest or lowest price allowed on this day.
 json::Value sharesAtLimits (const SharesOfDay& shares)
 {
-    struct LimitUp { json::Value card; int daysInRow; };
-    std::vector<LimitUp> atUpperLimit;
     json::Array fellBack, atLowerLimit;
     for (const auto& quote : shares.quotes)
     {
-        const bool hasReachedUpperLimit = quote.limitUp > 0 && quote.high >= quote.limitUp;
-        if (isAtUpperLimit (quote))
-        {
-            const int daysInRow = 1 + market::countLimitUpsBefore (shares.exchange, quote.code, shares.day);
-            const auto* industry = shares.exchange.industryOf (quote.code);
-            const auto industryName = industry != nullptr ? industry->name : "";
-            atUpperLimit.push_back ({ stockCard (quote).add ("days", daysInRow).add ("industry", industryName), daysInRow });
-        }
-        else if (hasReachedUpperLimit)
+        if (hasFallenFromUpperLimit (quote))
             fellBack.add (stockCard (quote));
         if (isAtLowerLimit (quote))
             atLowerLimit.add (stockCard (quote));
     }
-    std::ranges::stable_sort (atUpperLimit, std::greater(), &LimitUp::daysInRow);
-    return json::Object { { "held", json::Array (atUpperLimit | std::views::transform (&LimitUp::card)) }, { "opened", fellBack },
-                          { "lowest", atLowerLimit } };
+    return json::Object { { "held", sharesAtUpperLimit (shares) }, { "opened", fellBack }, { "lowest", atLowerLimit } };
 }
 }
 
@@ -189,15 +182,11 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
     const auto today = market::beijingMidnight (now);
     const auto day = tradingDayOf (exchange, wantedDay);
     const auto state = stateOfTrade (day, now);
-    const bool hasPrices = state != "before";
     json::Object answer {
-        { "date", market::dateText (day) },
-        { "before", market::dateText (dayBefore (exchange, day)) },
-        { "isPresent", day == today },
-        { "opens", market::isTradingDay (today) },
-        { "time", market::timeText (now).substr (11, 5) },               // "10:30"
+        { "date", market::dateText (day) }, { "before", market::dateText (dayBefore (exchange, day)) }, { "isPresent", day == today },
+        { "opens", market::isTradingDay (today) }, { "time", market::timeText (now).substr (11, 5) },    // "10:30"
         { "state", state } };
-    if (! hasPrices)
+    if (state == "before")
         return answer;
 
     const SharesOfDay shares (exchange, sharesWithoutExamples (exchange), day);          // examples are staged, and tell nothing of the market
@@ -206,10 +195,7 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
         indices.add (indexRecord (shares, code));
     const auto industries = tradedSectors (shares, v1::eBlockType::industry);
     const auto concepts = tradedSectors (shares, v1::eBlockType::conceptBlock);
-    answer.add ("indices", indices);
-    answer.add ("turnover", turnoverOf (shares));
-    answer.add ("breadth", breadthOf (shares));
-    answer.add ("tiles", heatMapOf (industries));
+    answer.add ("indices", indices).add ("turnover", turnoverOf (shares)).add ("breadth", breadthOf (shares)).add ("tiles", heatMapOf (industries));
     answer.add ("industries", bestAndWorst (industries, &Sector::change));
     answer.add ("money", bestAndWorst (industries, &Sector::mainForceNet));
     answer.add ("concepts", bestAndWorst (concepts, &Sector::change));

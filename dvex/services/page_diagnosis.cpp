@@ -19,35 +19,39 @@ using market::Exchange, market::fixedText;
 
 constexpr std::array<const char*, numParts> partNames { "趋势", "资金", "量能", "业绩", "估值" };
 
-// Which place a share has in its industry by some score; 1 is the best. Shares of which too little is known have a negative score, and no place.
-json::Object placeOf (const IndustryDiagnosis& industry, const std::function<int (const Diagnosis&)>& scoreOf, int ownScore)
+// The points of all shares in an industry, as far as they are known.
+std::vector<double> knownPoints (const IndustryDiagnosis& industry, const std::function<int (const Diagnosis&)>& pointsOf)
 {
-    if (ownScore < 0)
-        return {};
-    const auto sharesWithScore = std::ranges::count_if (industry.members, [&] (const auto& share) { return scoreOf (share) >= 0; });
-    const auto betterShares = std::ranges::count_if (industry.members, [&] (const auto& share) { return scoreOf (share) > ownScore; });
-    return { { "place", 1 + betterShares }, { "of", sharesWithScore } };
+    std::vector<double> known;
+    for (const auto& share : industry.members)
+        if (pointsOf (share) != unknownPoints)
+            known.push_back (pointsOf (share));
+    return known;
 }
 
-// One of the five parts of a share's score: its points, the rules that gave them, its place in the industry, and the points that are usual there.
+// The place of a share in its industry. The share with the most points has place 1.
+json::Object placeAmong (const std::vector<double>& pointsOfIndustry, int points)
+{
+    if (points == unknownPoints)
+        return {};
+    const auto betterShares = std::ranges::count_if (pointsOfIndustry, [&] (double other) { return other > points; });
+    return { { "place", 1 + betterShares }, { "of", pointsOfIndustry.size() } };
+}
+
+// One part of a share's score, compared with the same part in the rest of its industry.
 json::Value partRecord (const IndustryDiagnosis& industry, const Diagnosis& share, size_t part)
 {
     json::Array marks;
     for (const auto& mark : share.marks[part])
         marks.add (json::Object { { "title", mark.title }, { "text", mark.text }, { "rule", mark.rule }, { "points", mark.points },
                                   { "of", mark.mostPoints } });
-    const auto pointsOf = [part] (const Diagnosis& member) { return member.points[part]; };
-    const int points = pointsOf (share);
+    const int points = share.points[part];
+    const auto pointsOfIndustry = knownPoints (industry, [part] (const Diagnosis& member) { return member.points[part]; });
     json::Object record { { "name", partNames[part] }, { "of", mostPointsOfPart }, { "marks", marks },
-                          { "rank", placeOf (industry, pointsOf, points) } };
-    if (points == unknownPoints)
-        return record;
-
-    std::vector<double> knownPoints;
-    for (const auto& member : industry.members)
-        if (pointsOf (member) != unknownPoints)
-            knownPoints.push_back (pointsOf (member));
-    return record.add ("points", points).add ("usual", market::medianOf (knownPoints));
+                          { "rank", placeAmong (pointsOfIndustry, points) } };
+    if (points != unknownPoints)
+        record.add ("points", points).add ("usual", market::medianOf (pointsOfIndustry));
+    return record;
 }
 
 // On how many percent of the days a share's price-to-profit ratio was lower than on the last one. Days with a loss have no ratio, and don't count.
@@ -108,19 +112,45 @@ json::Value scoreCard (const Exchange& exchange, const Diagnosis& diagnosis)
 {
     return stockCard (exchange, diagnosis.code).add ("score", diagnosis.score);
 }
-}
 
-// The scores of all shares in an industry, the best first. Shares of which too little is known have none.
-static json::Array scoresOf (const IndustryDiagnosis& industry)
+// The shares with the best scores of an industry.
+json::Array bestOf (const Exchange& exchange, const IndustryDiagnosis& industry)
 {
-    json::Array scores;
-    for (const auto& share : industry.members)
-        if (share.score >= 0)
-            scores.add (share.score);
-    return scores;
+    json::Array best;
+    for (const auto& share : industry.members | std::views::take (40))
+        best.add (scoreCard (exchange, share));
+    return best;
 }
 
-// 智能诊股: the score of a share, what each part of it is made of, and how the share stands in its industry. Indices have no score.
+// The day bars of a share since its listing, at most 120.
+std::vector<v1::HisQuote> barsSinceListing (const Exchange& exchange, const std::string& code, int64_t lastDay)
+{
+    return exchange.dayBars (code, 120, lastDay + market::secondsPerDay, market::Adjustment::forward);
+}
+
+// Adds the score of a share, and how it compares with others of the same industry.
+void addScore (json::Object& result, const Diagnosis& share, const IndustryDiagnosis& industry)
+{
+    json::Array parts;
+    for (size_t part = 0; part < numParts; ++part)
+        parts.add (partRecord (industry, share, part));
+    const auto scores = knownPoints (industry, &Diagnosis::score);
+    result.add ("rank", placeAmong (scores, share.score)).add ("scores", json::Array (scores)).add ("parts", parts);
+}
+
+// Adds the prices and profits of a share.
+void addHistory (json::Object& result, const Exchange& exchange, const v1::ObjInfo& info, const std::vector<v1::HisQuote>& dayBars)
+{
+    json::Array bars, years;
+    for (const auto& bar : dayBars)
+        bars.add (dayRecord (bar, info));
+    for (const auto& report : exchange.annualReports (info.code, 5))
+        years.add (json::Object { { "year", report.year }, { "profit", report.profit } });
+    result.add ("bars", bars).add ("years", years);
+}
+}
+
+// Explains the score of a share.
 json::Value makeAnalysis (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
@@ -131,37 +161,18 @@ json::Value makeAnalysis (Library& library, const std::string& code)
     if (info->isIndex())
         return result;
 
-    constexpr size_t mostBars = 120;                     // the page shows 60, and the averages of these need 60 earlier ones
     const auto lastDay = lastClosedDay (exchange);
-    const auto bars = exchange.dayBars (info->code, mostBars, lastDay + market::secondsPerDay, market::Adjustment::forward);
-    const auto industryDiagnosis = library.diagnoses.of (info->code);
-    const auto& diagnosis = industryDiagnosis->of (info->code);
-    json::Array parts;
-    for (size_t part = 0; part < numParts; ++part)
-        parts.add (partRecord (*industryDiagnosis, diagnosis, part));
-    result.add ("day", market::dateText (lastDay));
-    result.add ("daysListed", bars.size());              // of an older share only 120; pages want to know whether it is new
-    result.add ("rank", placeOf (*industryDiagnosis, &Diagnosis::score, diagnosis.score));
-    result.add ("scores", scoresOf (*industryDiagnosis));
-    result.add ("parts", parts);
-
-    const auto barRecord = [&] (const v1::HisQuote& bar) { return dayRecord (bar, *info); };
-    const auto yearRecord = [] (const market::AnnualReport& report) { return json::Object { { "year", report.year }, { "profit", report.profit } }; };
-    result.add ("bars", json::Array (bars | std::views::transform (barRecord)));
-    result.add ("years", json::Array (exchange.annualReports (info->code, 5) | std::views::transform (yearRecord)));
-    result.add ("warnings", warningsOf (exchange, *info, bars));
-
-    constexpr size_t mostBest = 40;
-    const auto bestShares = industryDiagnosis->members | std::views::take (mostBest);    // the members are sorted by their score
-    const auto cardOf = [&] (const Diagnosis& share) { return scoreCard (exchange, share); };
-    result.add ("best", json::Array (bestShares | std::views::transform (cardOf)));
-    if (const auto* industry = exchange.industryOf (info->code))
-    {
-        result.add ("industry", stockCard (exchange, industry->code));
-        result.add ("ratios", ratioRecord (exchange, info->code, *industry));
-    }
-    if (diagnosis.score >= 0)                            // else too little is known of the share
-        result.add ("score", diagnosis.score);
+    const auto bars = barsSinceListing (exchange, info->code, lastDay);
+    const auto industry = library.diagnoses.industryOf (info->code);
+    const auto& share = industry->of (info->code);
+    result.add ("day", market::dateText (lastDay)).add ("daysListed", bars.size());
+    addScore (result, share, *industry);
+    addHistory (result, exchange, *info, bars);
+    result.add ("warnings", warningsOf (exchange, *info, bars)).add ("best", bestOf (exchange, *industry));
+    if (const auto* sector = exchange.industryOf (info->code))
+        result.add ("industry", stockCard (exchange, sector->code)).add ("ratios", ratioRecord (exchange, info->code, *sector));
+    if (share.score != unknownPoints)
+        result.add ("score", share.score);
     return result;
 }
 
@@ -174,8 +185,8 @@ json::Value makeScores (Library& library, const std::vector<std::string>& codes)
         const auto* info = library.exchange.find (code);
         if (info == nullptr || info->isIndex())
             continue;
-        const auto industryDiagnosis = library.diagnoses.of (info->code);
-        list.add (scoreCard (library.exchange, industryDiagnosis->of (info->code)));
+        const auto industry = library.diagnoses.industryOf (info->code);
+        list.add (scoreCard (library.exchange, industry->of (info->code)));
     }
     return json::Object { { "list", list } };
 }

@@ -25,12 +25,14 @@ static std::optional<int> readCount (const std::string& text)
     return count;
 }
 
-// The midnight of a day that a page names, or 0. The first 60 trading days are refused, as figures of a day also need the 60 days before it.
+// Reads the day that a page asks for; 0 if it names none.
 static int64_t readDay (const std::string& text)
 {
-    constexpr int numberOfEarliestDay = 60;              // the first day of the calendar has the number 0
-    const auto day = market::parseTime (text), earliestDay = market::midnightOf (numberOfEarliestDay);
-    if (! text.empty() && day < earliestDay)
+    if (text.empty())
+        return 0;
+    constexpr int daysNeededBefore = 60;
+    const auto day = market::parseTime (text), earliestDay = market::midnightOf (daysNeededBefore);
+    if (day < earliestDay)
         throw std::runtime_error ("no such day: " + text);
     return day;
 }

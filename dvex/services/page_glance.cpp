@@ -10,30 +10,39 @@ namespace service
 namespace
 {
 using market::fixedText, market::moneyText;
+using Facts = std::vector<FigureTable::Fact>;
 
-// The figures beside a ranking, on the security that is chosen there. Those of today, and of the five days up to today, wait for its first trade.
-std::vector<FigureTable::Fact> factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
+// Adds figures on today's trade in a share or sector.
+void addTrade (Facts& facts, const market::Snapshot& snapshot, bool isShare)
 {
-    const auto snapshot = exchange.snapshot (info.code);
     const auto& quote = snapshot.quote;
-    const bool isShare = exchange.findBlock (info.code) == nullptr;
-    const bool isTradedToday = quote.last > 0;
-    const bool isMoneyKnown = snapshot.flows.mainForceNet5Days != 0;     // not of B shares
-    std::vector<FigureTable::Fact> facts;
-    if (isTradedToday)
-        facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
-    if (isTradedToday && isShare)
+    facts.push_back (percentFact ("5日涨跌", 100 * quote.change5Days));
+    if (isShare)
         facts.push_back ({ "换手率", fixedText (quote.turnover, 2) + "%" });
-    if (isTradedToday && ! isShare)
+    else
         facts.push_back ({ "上涨 / 下跌", std::to_string (quote.rising) + " / " + std::to_string (quote.falling) });
-    if (isTradedToday && isMoneyKnown)
+
+    const bool hasLargeOrders = snapshot.flows.mainForceNet5Days != 0;
+    if (hasLargeOrders)
     {
         facts.push_back (moneyFact ("主力净额", static_cast<double> (snapshot.flows.mainForceNet)));
         facts.push_back (moneyFact ("5日主力净额", static_cast<double> (snapshot.flows.mainForceNet5Days)));
     }
+}
+
+// The figures that a page shows of a share or sector.
+Facts factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
+{
+    const auto snapshot = exchange.snapshot (info.code);
+    const auto& quote = snapshot.quote;
+    const auto* sector = exchange.findBlock (info.code);
+    const bool isShare = sector == nullptr, isTradedToday = quote.last > 0;
+    Facts facts;
+    if (isTradedToday)
+        addTrade (facts, snapshot, isShare);
     if (isShare)
     {
-        const auto* textWithoutRatio = quote.pe < 0 ? "亏损" : "--";      // a loss, or no report yet
+        const auto* textWithoutRatio = quote.pe < 0 ? "亏损" : "--";
         facts.push_back ({ "市盈率", quote.pe > 0 ? fixedText (quote.pe, 2) : textWithoutRatio });
         facts.push_back ({ "总市值", moneyText (quote.totalValue) });
     }
@@ -58,10 +67,7 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     const ArticleChoice onThisSecurity { "all", std::vector { info->code } };
     const auto articles = newestArticles (library, onThisSecurity, 0, mostArticles).articles;
     json::Object answer {
-        { "code", info->code },
-        { "name", info->name },
-        { "bars", bars },
-        { "facts", toJson (factsOf (exchange, *info)) },
+        { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) },
         { "articles", json::Array (articles | std::views::transform (articleCard)) },
         { "background", json::Array (makeBackground (library, ranking, info->code) | std::views::transform (&FigureTable::toJson)) } };
     if (const auto* industry = exchange.industryOf (info->code))

@@ -212,7 +212,7 @@ std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const 
 void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
 {
     const auto& exchange = library.exchange;
-    const auto industryDiagnosis = library.diagnoses.of (quote.code);
+    const auto industryDiagnosis = library.diagnoses.industryOf (quote.code);
     const int ownScore = industryDiagnosis->of (quote.code).score;
     const bool hasScore = ownScore >= 0;
     if (hasScore)
