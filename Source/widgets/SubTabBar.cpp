@@ -4,7 +4,6 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-// The texts that aren't among the others.
 static juce::StringArray without (juce::StringArray texts, const juce::StringArray& others)
 {
     for (const auto& text : others)
@@ -55,21 +54,17 @@ void subTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Tells the owner which tabs were turned on since the last time. If exactly one tab was turned off, the first of the new tabs has replaced it.
+// Tells the owner which tabs were turned on, and which tab the first of them has replaced.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
     const auto turnedOn = without (textsOn, reportedTexts), turnedOff = without (reportedTexts, textsOn);
     if (turnedOn.isEmpty())
-        return;                                          // a tab that was turned off stays in reportedTexts, as a later one may replace it
-
+        return;
     reportedTexts = textsOn;
-    auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();
-    for (const auto& text : turnedOn)
-    {
-        runCallback (onSelectionChanged, text, replaced);
-        replaced.clear();
-    }
+    const auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();
+    for (int i = 0; i < turnedOn.size(); ++i)
+        runCallback (onSelectionChanged, turnedOn[i], i == 0 ? replaced : juce::String());
 }
 
 // Tells for each colour of a tab's button which colour of the skin it is.
@@ -91,7 +86,6 @@ void subTabBarComponent::paintOverChildren (juce::Graphics& g)
             g.fillRect (getTabBounds (i).reduced (underlineInset, 0).withY (getHeight() - 2).withHeight (1));
 }
 
-//======================================================================================================================
 // A strip of tabs for indicators, and a button at its end for whatever the owner offers besides.
 BtnContent::BtnContent()
 {

@@ -109,7 +109,6 @@ public:
         arrowToRight.startNewSubPath (-2.5f, -4.0f);
         arrowToRight.lineTo (1.5f, 0.0f);
         arrowToRight.lineTo (-2.5f, 4.0f);
-
         const int quarterTurns = (int) direction + (getToggleState() ? 2 : 0);
         const auto turned = juce::AffineTransform::rotation ((float) quarterTurns * juce::MathConstants<float>::halfPi);
         const auto colour = findColour (over && isEnabled() ? skin::tabBar::textHover : skin::tabBar::text);
@@ -122,7 +121,6 @@ private:
     ArrowDirection direction;
 };
 
-//==============================================================================
 // At the right end of the bar, two buttons scroll the tabs, and a third one hides the content of the panel or shows it again.
 CTabBarComponent::CTabBarComponent (TabBarListener* newListener)
     : listener (newListener), scrollLeft (std::make_unique<SmallButton> (ArrowDirection::left)),
@@ -143,9 +141,6 @@ void CTabBarComponent::setListener (TabBarListener* newListener)
     listener = newListener;
     resized();
 }
-
-//==============================================================================
-// The tabs
 
 // Adds a tab that is off. It is painted before the buttons at the right end, so that these aren't covered where the tabs are too long.
 void CTabBarComponent::appendTab (const TabItem& item)
@@ -284,9 +279,6 @@ juce::Rectangle<int> CTabBarComponent::getTabScreenBounds (int index) const
     return bounds.isEmpty() ? bounds : localAreaToGlobal (bounds);
 }
 
-//==============================================================================
-// The current tab
-
 int CTabBarComponent::getCurrentIndex() const
 {
     for (int i = 0; i < getNumTabs(); ++i)
@@ -304,10 +296,7 @@ juce::String CTabBarComponent::getCurrentTabName() const
 juce::String CTabBarComponent::getTabText (int index) const { return index >= 0 ? tabs[(size_t) index]->button.getButtonText() : juce::String(); }
 juce::String CTabBarComponent::getCurrentTabText() const    { return getTabText (getCurrentIndex()); }
 
-TabEvent CTabBarComponent::makeEvent (int index)
-{
-    return { *this, index, getTab (index).id, tabs[(size_t) index]->button.getButtonText() };
-}
+TabEvent CTabBarComponent::makeEvent (int index) { return { *this, index, getTab (index).id, tabs[(size_t) index]->button.getButtonText() }; }
 
 void CTabBarComponent::markAsCurrent (int index)
 {
@@ -356,7 +345,6 @@ void CTabBarComponent::handleTabClick (int index)
     const int former = getCurrentIndex();
     if (index == former && ! reportsClicksOnCurrentTab)
         return;
-
     if (index != former && former >= 0)
     {
         tabHistory.add (getTab (former).id);
@@ -373,7 +361,6 @@ void CTabBarComponent::tellListener (int index)
         listener->tabChanged (makeEvent (index));
 }
 
-// Hides the content of the panel, or shows it again.
 void CTabBarComponent::toggleContent()
 {
     minimizeButton->setToggleState (! minimizeButton->getToggleState(), juce::dontSendNotification);
@@ -410,9 +397,6 @@ void CTabBarComponent::mouseUp (const juce::MouseEvent& event)
         listener->tabChanged ({ *this, 0, {}, {} });
 }
 
-//==============================================================================
-// Captions
-
 void CTabBarComponent::setTabText (int index, const juce::String& text)
 {
     if (index < 0 || index >= getNumTabs() || text.isEmpty())
@@ -436,9 +420,6 @@ void CTabBarComponent::restoreTabTexts()
 }
 
 void CTabBarComponent::renameCurrentTab (const juce::String& text) { setTabText (getCurrentIndex(), text); }
-
-//==============================================================================
-// Layout
 
 // The width of the tabs from `first` to the one before `end`, with the gaps between them.
 int CTabBarComponent::getWidthOfTabs (int first, int end) const
@@ -501,27 +482,36 @@ void CTabBarComponent::layOutTabs()
     repaint();
 }
 
-// Scrolls back as long as there is room behind the last tab, shows the tabs that fit, and hides the others. Returns where the shown tabs end.
+// Shows the tabs that fit, and hides the others. Returns where the last shown tab ends.
 int CTabBarComponent::placeTabs (int room)
+{
+    fillRoomBehindLastTab (room);
+    int tabsEnd = 0;
+    for (int i = 0; i < getNumTabs(); ++i)
+    {
+        auto& tab = *tabs[(size_t) i];
+        const bool isShown = isTabInSight (i, room);
+        tab.setVisible (isShown);
+        if (! isShown)
+            continue;
+        tabsEnd = getWidthOfTabs (firstVisibleTab, i + 1);
+        tab.place (tabsEnd - tab.width, getHeight());
+    }
+    return tabsEnd;
+}
+
+// Scrolls back as long as there is room behind the last tab.
+void CTabBarComponent::fillRoomBehindLastTab (int room)
 {
     while (firstVisibleTab > 0 && getWidthOfTabs (firstVisibleTab - 1, getNumTabs()) <= room)
         --firstVisibleTab;
     scrollLeft->setEnabled (firstVisibleTab > 0);
     scrollRight->setEnabled (getWidthOfTabs (firstVisibleTab, getNumTabs()) > room);
+}
 
-    int tabsEnd = 0;
-    for (int i = 0; i < getNumTabs(); ++i)
-    {
-        auto& tab = *tabs[(size_t) i];
-        const int end = getWidthOfTabs (firstVisibleTab, i + 1);
-        const bool isShown = i == firstVisibleTab || (i > firstVisibleTab && end <= room);
-        tab.setVisible (isShown);
-        if (! isShown)
-            continue;
-        tab.place (end - tab.width, getHeight());
-        tabsEnd = end;
-    }
-    return tabsEnd;
+bool CTabBarComponent::isTabInSight (int index, int room) const
+{
+    return index == firstVisibleTab || (index > firstVisibleTab && getWidthOfTabs (firstVisibleTab, index + 1) <= room);
 }
 
 void CTabBarComponent::resized()
@@ -545,7 +535,6 @@ void CTabBarComponent::lookAndFeelChanged()
 
 void CTabBarComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::background)); }
 
-//==============================================================================
 void CTabBarButtonWithPopupMenu::tellClick (const TabEvent& event, TabClickKind kind)
 {
     if (listener != nullptr)
@@ -564,7 +553,6 @@ void CTabBarButtonWithPopupMenu::renameTab (const juce::String& oldText, const j
             return setTabText (i, newText);
 }
 
-//==============================================================================
 void CGroupTabBarComponent::handleTabClick (int index)
 {
     markAsCurrent (index);
@@ -602,7 +590,6 @@ void CGroupTabBarComponent::paint (juce::Graphics& g)
     }
 }
 
-//==============================================================================
 void CTabBarWithBorderLine::paint (juce::Graphics& g) { g.fillAll (findColour (skin::tabBar::tab)); }
 
 void CTabBarWithBorderLine::paintOverChildren (juce::Graphics& g)

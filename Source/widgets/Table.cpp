@@ -39,9 +39,6 @@ CTableView::CTableView (Listener* newListener)
 
 CTableView::~CTableView() = default;
 
-//==============================================================================
-// Columns
-
 void CTableView::setColumns (const std::vector<stTableColumn>& records)
 {
     sidewaysPosition = 0;
@@ -65,7 +62,6 @@ void CTableView::emptyRowsForNewColumns()
     for (const auto& column : columns.getAll())
         if (column.record.marksChanges)
             highlightingColumns.push_back (column.id);
-
     layOutColumns();
     updateContent();
 }
@@ -77,8 +73,6 @@ void CTableView::showDividerAbove (int row)
     rowBelowDivider = row;
     body->repaint();
 }
-
-void CTableView::setAllowedColumnFlags (int allowedFlags) { allowedColumnFlags = allowedFlags; }
 
 // Freezes the first columns, so that they stay in sight while the others are scrolled sideways. Without frozen columns, nothing scrolls sideways.
 void CTableView::setScrollBarMode (int numFrozenColumns)
@@ -144,9 +138,6 @@ void CTableView::layOutColumns()
     body->repaint();
 }
 
-//==============================================================================
-// Rows
-
 int CTableView::getNumRows() const { return columns.isEmpty() ? 0 : (int) rows.size(); }
 
 // Null where the owner hasn't stored anything yet: then the row's own number is missing, too.
@@ -166,14 +157,12 @@ void CTableView::setRowCount (int count)
     updateContent();
 }
 
-// Shows new content in its row.
 void CTableView::store (TableRow content)
 {
     const int row = content.row;
     if (row < 0 || row >= (int) rows.size())
         return;
     highlightChanges (content);
-
     auto& former = rows[(size_t) row];
     for (size_t i = 0; i < std::min (content.cells.size(), former.cells.size()); ++i)
         if (content.cells[i] != nullptr && former.cells[i] != nullptr)
@@ -204,37 +193,37 @@ void CTableView::setNotice (const juce::String& text)
     placeholder.repaint();
 }
 
-//==============================================================================
-// Highlights of changed prices
-
-// Compares new content of a row with what was shown of the same security before, and highlights the prices that have changed.
+// Highlights the prices that have changed in a row.
 void CTableView::highlightChanges (const TableRow& content)
 {
     if (highlightingColumns.empty() || content.code.isEmpty() || ! getVisibleRange().contains (content.row))
         return;
-
-    // In a list whose order changes, more and more securities have been on screen.
-    const int mostToRemember = std::max (64, 2 * getVisibleRange().getLength());
-    if ((int) shownSecurities.size() > mostToRemember)
-        forgetHiddenSecurities();
-
+    limitRememberedPrices();
     auto& shown = shownSecurities[content.code];
     shown.row = content.row;
     shown.prices.resize (highlightingColumns.size());
     for (size_t i = 0; i < highlightingColumns.size(); ++i)
+        if (const auto* cell = content.findCell (highlightingColumns[i]))
+            updatePrice (shown.prices[i], cell->text);
+}
+
+// Remembers the new text of a price, and highlights the price if it has changed.
+void CTableView::updatePrice (ShownPrice& price, const juce::String& newText)
+{
+    if (isPriceChange (price.text, newText))
     {
-        const auto* cell = content.findCell (highlightingColumns[i]);
-        if (cell == nullptr)
-            continue;
-        auto& price = shown.prices[i];
-        if (isPriceChange (price.text, cell->text))
-        {
-            price.highlightEnd = juce::Time::getMillisecondCounter() + highlightDuration;
-            if (! isTimerRunning())
-                startTimer (highlightTimerInterval);
-        }
-        price.text = cell->text;
+        price.highlightEnd = juce::Time::getMillisecondCounter() + highlightDuration;
+        if (! isTimerRunning())
+            startTimer (highlightTimerInterval);
     }
+    price.text = newText;
+}
+
+void CTableView::limitRememberedPrices()
+{
+    const int mostRows = std::max (64, 2 * getVisibleRange().getLength());
+    if ((int) shownSecurities.size() > mostRows)
+        forgetPricesOfHiddenRows();
 }
 
 // Finds a security on screen, to see which of its prices are highlighted. Null while no price in the whole table is highlighted.
@@ -256,7 +245,7 @@ bool CTableView::isHighlighted (const ShownSecurity& shown, int columnId, juce::
 }
 
 // Forgets the prices of securities that aren't on screen any more. When such a security comes back later, its new prices aren't highlighted.
-void CTableView::forgetHiddenSecurities()
+void CTableView::forgetPricesOfHiddenRows()
 {
     std::erase_if (shownSecurities, [this, visible = getVisibleRange()] (const auto& entry)
     {
@@ -286,9 +275,6 @@ void CTableView::timerCallback()
         stopTimer();
 }
 
-//==============================================================================
-// Selection
-
 // Selects this row alone, or none if the list has no such row.
 void CTableView::selectRow (int row, bool scrollTo)
 {
@@ -298,7 +284,6 @@ void CTableView::selectRow (int row, bool scrollTo)
             setSelection ({}, noRow);
         return;
     }
-
     if (scrollTo)
         scrollIntoView (row);
     anchorRow = row;
@@ -333,8 +318,7 @@ void CTableView::restoreSelection (const juce::SparseSet<int>& rowsNow, int curr
             repaintRow (row);
 }
 
-// Selects a row that the user has clicked, or reached with a key. With Shift, all rows from the anchor to this row are selected: the anchor is where
-// the choice began. With Ctrl, the other selected rows stay selected.
+// Selects a row. With Shift, all rows from the first chosen one to this row are selected. With Ctrl, the other selected rows stay selected.
 void CTableView::chooseRow (int row, const juce::ModifierKeys& modifiers)
 {
     if (modifiers.isShiftDown() && anchorRow >= 0)
@@ -365,8 +349,6 @@ void CTableView::toggleRow (int row)
     rowsNow.removeRange ({ row, row + 1 });
     setSelection (rowsNow, rowsNow.isEmpty() ? noRow : rowsNow[0]);
 }
-
-void CTableView::setRowDragEnabled (bool enabled) { rowDragEnabled = enabled; }
 
 // Escape lets go of a row or column that is being dragged, Return opens the selected row, and the arrow and page keys move the selection.
 bool CTableView::keyPressed (const juce::KeyPress& key)
@@ -418,7 +400,6 @@ bool CTableView::moveByKey (const juce::KeyPress& key)
         return false;
     if (getNumRows() == 0)
         return true;
-
     const int row = juce::jlimit (0, getNumRows() - 1, *target);
     if (key.getModifiers().isShiftDown() && anchorRow >= 0)
     {
@@ -432,9 +413,6 @@ bool CTableView::moveByKey (const juce::KeyPress& key)
         chooseRow (row, {});
     return true;
 }
-
-//==============================================================================
-// Scrolling
 
 int CTableView::getNumWholeRows() const { return body->getHeight() / rowHeight; }
 
@@ -455,7 +433,6 @@ void CTableView::scrollToRow (int row)
     updateContent();
 }
 
-// Scrolls as little as possible until the whole row can be seen.
 void CTableView::scrollIntoView (int row)
 {
     const int numWhole = juce::jmax (1, getNumWholeRows());
@@ -486,33 +463,42 @@ void CTableView::scrollSideways (int pixels)
     layOutColumns();
 }
 
-// Places the titles, the rows and the scroll bars that are needed. One scroll bar takes room from the rows, so that the other may be needed, too.
+// Places the column titles, the rows and the scroll bars.
 void CTableView::arrange()
 {
     constexpr int frame = 1;
     const auto area = getLocalBounds().reduced (frame);
     auto rowArea = area.withTrimmedTop (headerHeight);
-
-    const int heightOfRows = getNumRows() * rowHeight;
-    const int widthBesideBar = rowArea.getWidth() - (heightOfRows > rowArea.getHeight() ? scrollBarThickness : 0);
-    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > widthBesideBar;
-    const int heightAboveBar = rowArea.getHeight() - (isTooWide ? scrollBarThickness : 0);
-    const bool isTooHigh = heightOfRows > heightAboveBar;
-
-    if (isTooHigh != vertical.isVisible())
-        header->repaint();                               // the last title ends at the vertical scroll bar
-    vertical.setVisible (isTooHigh);
-    horizontal.setVisible (isTooWide);
-    if (isTooHigh)
+    showNeededScrollBars (rowArea);
+    if (vertical.isVisible())
         rowArea.removeFromRight (scrollBarThickness);
-    if (isTooWide)
+    if (horizontal.isVisible())
         rowArea.removeFromBottom (scrollBarThickness);
+
     vertical.setBounds (rowArea.getRight(), rowArea.getY(), scrollBarThickness, rowArea.getHeight());
     horizontal.setBounds (rowArea.getX(), rowArea.getBottom(), rowArea.getWidth(), scrollBarThickness);
     header->setBounds (area.withHeight (headerHeight));
     body->setBounds (rowArea);
     placeholder.setBounds (rowArea);
     updateScrollBars();
+}
+
+// Shows a scroll bar for each direction in which the rows don't fit into the area.
+void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
+{
+    const int heightOfRows = getNumRows() * rowHeight;
+    int width = area.getWidth(), height = area.getHeight();
+    if (heightOfRows > height)
+        width -= scrollBarThickness;
+    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > width;
+    if (isTooWide)
+        height -= scrollBarThickness;
+    const bool isTooHigh = heightOfRows > height;
+    const bool doTitlesGetOtherWidth = isTooHigh != vertical.isVisible();
+    if (doTitlesGetOtherWidth)
+        header->repaint();
+    vertical.setVisible (isTooHigh);
+    horizontal.setVisible (isTooWide);
 }
 
 // Shows on the scroll bars what part of the table is in sight. The table may have become smaller, so that it can't be scrolled as far as before.
@@ -523,7 +509,6 @@ void CTableView::updateScrollBars()
     firstVisibleRow = juce::jlimit (0, juce::jmax (0, numRows - numWhole), firstVisibleRow);
     sidewaysPosition = juce::jlimit (0, hiddenWidth, sidewaysPosition);
     columns.layOut (width, frozenColumns, sidewaysPosition);
-
     vertical.setRangeLimits (0, juce::jmax (numRows, numWhole), juce::dontSendNotification);
     vertical.setCurrentRange (firstVisibleRow, numWhole, juce::dontSendNotification);
     horizontal.setRangeLimits (0, width + hiddenWidth, juce::dontSendNotification);
@@ -544,7 +529,6 @@ void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
     const float delta = isWheelSideways ? wheel.deltaX : wheel.deltaY;
     if (delta == 0.0f)
         return;
-
     const bool isTowardsBeginning = (delta > 0) != wheel.isReversed;
     const int numSteps = isTowardsBeginning ? -wheelSteps : wheelSteps;
     if (! isWheelSideways && ! event.mods.isShiftDown())
@@ -553,11 +537,11 @@ void CTableView::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
         scrollSideways (sidewaysPosition + numSteps * sidewaysStep);
 }
 
-// Asks the listener to store the content of the rows that are on screen.
+// Tells the listener which rows are on screen, so that it fills them.
 void CTableView::requestVisibleRows()
 {
     cancelPendingUpdate();
-    forgetHiddenSecurities();
+    forgetPricesOfHiddenRows();
     reportedRange = getVisibleRange();
     if (listener != nullptr)
         listener->visibleRangeChanged (reportedRange.getStart(), reportedRange.getEnd());
@@ -569,9 +553,6 @@ void CTableView::handleAsyncUpdate()
     if (getVisibleRange() != reportedRange)
         requestVisibleRows();
 }
-
-//==============================================================================
-// Layout
 
 // Where a cell stands in the table, as far as it is in sight. Column 0 means the whole row.
 juce::Rectangle<int> CTableView::getCellBounds (int row, int columnId) const
@@ -613,7 +594,6 @@ void CTableView::paintOverChildren (juce::Graphics& g)
     g.drawRect (getLocalBounds());
 }
 
-//==============================================================================
 CTableController::CTableController (CTableView::Listener* listener) : view (listener) { addAndMakeVisible (view); }
 
 void CTableController::setRowCount (int count)                     { view.setRowCount (count); }

@@ -42,7 +42,7 @@ public:
     // Columns. A column's id is its position in the records + 1.
     void setColumns (const std::vector<stTableColumn>& columns);
     void updateColumns (const std::vector<stTableColumn>& columns);       // keeps widths, scroll position and selection
-    void setAllowedColumnFlags (int flags);                               // all others are taken from the columns at the next setColumns
+    void setAllowedColumnFlags (int allowed) { allowedColumnFlags = allowed; }   // all others are taken from the columns at the next setColumns
     void setScrollBarMode (int frozenColumns);                            // above 0: so many stay while the other columns scroll sideways
     void freezeColumns (int count) { setScrollBarMode (count); }
     void setColumnVisible (int columnId, bool visible);
@@ -63,7 +63,7 @@ public:
     int  getSelectedRow() const { return currentRow; }                    // the one moved by the keys, or -1
     int  getAnchorRow() const { return anchorRow; }                       // where a choice with Shift begins, or -1
     const juce::SparseSet<int>& getSelectedRows() const { return selection; }
-    void setRowDragEnabled (bool enabled);
+    void setRowDragEnabled (bool enabled) { rowDragEnabled = enabled; }
     std::function<int (const juce::String& code)> rowOfCode;              // of a list whose order changes:
                                                                           // where a security stands now, -1 when it has left
 
@@ -111,13 +111,16 @@ private:
     bool scrollsSideways() const { return frozenColumns > 0; }
     void layOutColumns();
     void arrange();                                      // places the areas and their scroll bars
+    void showNeededScrollBars (juce::Rectangle<int> area);
     void updateScrollBars();
     void scrollIntoView (int row);
     void repaintRow (int row);
     void highlightChanges (const TableRow& content);
+    void updatePrice (ShownPrice& price, const juce::String& newText);
+    void limitRememberedPrices();
     const ShownSecurity* findShownSecurity (const juce::String& code) const;     // null while no price in the table is highlighted
     bool isHighlighted (const ShownSecurity& shown, int columnId, juce::uint32 now) const;
-    void forgetHiddenSecurities();
+    void forgetPricesOfHiddenRows();
     void chooseRow (int row, const juce::ModifierKeys& modifiers);
     void toggleRow (int row);
     bool openSelectedRow();

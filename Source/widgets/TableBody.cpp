@@ -98,28 +98,34 @@ void TableBody::paintCells (juce::Graphics& g, juce::Range<int> rows, ColumnKind
     }
 }
 
-// Paints the part of a cell that can be seen. Dots take the place of a number that doesn't fit: the rest of it would look like another number.
+// Paints a cell, or dots in place of a number that doesn't fit.
 void TableBody::paintCell (juce::Graphics& g, int row, const TableColumns::Place& place, const CCellBase& cell, bool isHighlighted)
 {
-    const auto part = table.columns.getReadablePart (place);
-    if (part.isEmpty())
+    const auto visiblePart = table.columns.getReadablePart (place);
+    if (visiblePart.isEmpty())
         return;
-    const auto area = getRowBounds (row).withTrimmedBottom (1).withX (part.getStart()).withWidth (part.getLength());
+    const auto area = getRowBounds (row).withTrimmedBottom (1).withX (visiblePart.getStart()).withWidth (visiblePart.getLength());
     if (isHighlighted)
     {
         g.setColour (cell.textColour.withMultipliedAlpha (highlightAlpha));
         g.fillRect (area);
     }
-
-    const bool isPartlyHidden = part.getLength() < place.column->width;
-    if (place.holdsNumbers() && isPartlyHidden && ! cell.fits (font, part.getLength()))
-    {
-        g.setColour (cell.textColour);
-        g.setFont (font);
-        drawText (g, "…"_s, area.reduced (4, 0), juce::Justification::centredRight, false);
-    }
+    if (isNumberCutOff (place, cell, area.getWidth()))
+        paintDots (g, area, cell.textColour);
     else
         cell.paint (g, area, font, juce::Justification (place.column->record.justification));
+}
+
+bool TableBody::isNumberCutOff (const TableColumns::Place& place, const CCellBase& cell, int visibleWidth) const
+{
+    return place.holdsNumbers() && visibleWidth < place.column->width && ! cell.fits (font, visibleWidth);
+}
+
+void TableBody::paintDots (juce::Graphics& g, juce::Rectangle<int> area, juce::Colour colour)
+{
+    g.setColour (colour);
+    g.setFont (font);
+    drawText (g, "…"_s, area.reduced (4, 0), juce::Justification::centredRight, false);
 }
 
 int TableBody::getRowAt (int y) const
@@ -128,8 +134,7 @@ int TableBody::getRowAt (int y) const
     return y >= 0 && row < table.getNumRows() ? row : noRow;
 }
 
-// While the user drags or double-clicks a row, the list may get another order. Returns where the row stands now, or noRow if its security has left
-// the list. In a list that keeps its order, that is the former row.
+// Where a row that the user holds or double-clicks stands now, as the list may have got another order. noRow: it has left the list.
 int TableBody::findPressedRowNow (int formerRow) const
 {
     const bool keepsPlace = ! table.rowOfCode || codeAtFirstClick.isEmpty();
@@ -189,34 +194,39 @@ void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::Mouse
     juce::Component::mouseWheelMove (event, wheel);
 }
 
-// Selects the row and tells the listener, who may open a menu for the right button.
+// Selects the clicked row, and tells the listener about the click.
 void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = findClickedRow (event), column = getColumnAt (event.x);
     if (event.getNumberOfClicks() == 1)
         codeAtFirstClick = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
-
     if (row < 0)
-    {
-        const bool hasRowLeftList = codeAtFirstClick.isNotEmpty();               // between the two clicks of a double click
-        if (! hasRowLeftList && table.listener != nullptr)
-            table.listener->backgroundClicked (event);
-        return;
-    }
-
+        return reportBackgroundClick (event);
     draggedRow = noRow;
     const juce::Component::SafePointer<CTableView> tableIfAlive (&table);
-    const bool isRightButton = event.mods.isPopupMenu();
-    const bool isMenuForSelectedRows = isRightButton && table.selection.contains (row);
-    if (! isMenuForSelectedRows)
-        table.chooseRow (row, isRightButton ? juce::ModifierKeys() : event.mods);
-
-    if (tableIfAlive == nullptr || table.listener == nullptr)    // the listener may have closed the list
+    selectClickedRow (row, event.mods);
+    if (tableIfAlive == nullptr || table.listener == nullptr)
         return;
-    if (isRightButton)
+    if (event.mods.isPopupMenu())
         table.listener->cellRightClicked (row, column);
     else
         table.listener->cellClicked (row, column);
+}
+
+void TableBody::reportBackgroundClick (const juce::MouseEvent& event)
+{
+    const bool hasClickedRowVanished = codeAtFirstClick.isNotEmpty();
+    if (! hasClickedRowVanished && table.listener != nullptr)
+        table.listener->backgroundClicked (event);
+}
+
+// Selects a row. A right click on one of several selected rows leaves all of them selected.
+void TableBody::selectClickedRow (int row, const juce::ModifierKeys& modifiers)
+{
+    if (! modifiers.isPopupMenu())
+        table.chooseRow (row, modifiers);
+    else if (! table.selection.contains (row))
+        table.chooseRow (row, juce::ModifierKeys());
 }
 
 void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
@@ -230,7 +240,6 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
 {
     if (! table.rowDragEnabled || event.mods.isPopupMenu() || isDragCancelled)
         return;
-
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
     {
         draggedRow = findPressedRowNow (getRowAt (event.getMouseDownY()));       // the list may have got another order since the press
@@ -239,7 +248,6 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
     if (draggedRow < 0)
         return;
 
-    // The list scrolls while the row is held beyond the upper or lower edge. The toolkit repeats this call even if the mouse keeps still.
     beginDragAutoRepeat (autoScrollInterval);
     if (event.y < 0)
         table.scrollToRow (table.firstVisibleRow - 1);
@@ -260,20 +268,24 @@ bool TableBody::cancelDrag()
     return true;
 }
 
-// Drops the dragged row, if there is one. If rows were added or removed meanwhile, the dragged row stays where it was.
+// Drops the dragged row, if there is one.
 void TableBody::mouseUp (const juce::MouseEvent&)
 {
-    const int droppedRow = draggedRow, rowBelow = rowBelowDrop;
+    const int dropped = draggedRow, rowBelow = rowBelowDrop;
     draggedRow = noRow;
     rowBelowDrop = noRow;
     isDragCancelled = false;
-    if (droppedRow < 0 || rowBelow < 0)
-        return;
+    if (dropped >= 0 && rowBelow >= 0)
+        dropRow (dropped, rowBelow);
+}
 
+// Asks the listener to move a row right above another one.
+void TableBody::dropRow (int dropped, int rowBelow)
+{
     repaint();
-    const int from = findPressedRowNow (droppedRow);     // the list may have got another order since the drag began
-    const int to = rowBelow > from ? rowBelow - 1 : rowBelow;            // the rows behind the former place move up
-    codeAtFirstClick.clear();                            // a click that follows quickly is no double click on the dropped row
+    const int from = findPressedRowNow (dropped);
+    const int to = rowBelow > from ? rowBelow - 1 : rowBelow;
+    codeAtFirstClick.clear();
     const bool hasSameLength = table.getNumRows() == numRowsAtDragStart;
     if (from >= 0 && to != from && hasSameLength && table.listener != nullptr)
         table.listener->rowMoved (from, to);

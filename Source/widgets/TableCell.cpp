@@ -64,7 +64,6 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         g.drawRect (area);
     }
 
-    // Numbers stand at the right. A long one may reach to the cell's left edge, as the cell before it ends with some padding of its own.
     const bool isNumber = justification.testFlags (juce::Justification::right);
     const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (isNumber ? 0 : padding);
     const auto decorationColour = tagColour.isTransparent() ? textColour : tagColour;
@@ -76,7 +75,6 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
     }
     if (text.isEmpty())
         return;
-
     const int decorationWidth = getDecorationWidth (decoration);
     const auto& shownText = getMeasuredText (font, juce::jmax (0, inner.getWidth() - decorationWidth));
     if (decorationWidth == 0)
@@ -98,32 +96,34 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
     shownText.draw (g, decorated, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
 }
 
-// Paints as many of the texts as fit side by side, but always the first one, which is cut if it is too long.
+// Paints as many of the texts side by side as fit.
 void CCellMultiText::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
 {
-    CCellBase::paint (g, area, font, justification);     // the background and the border
-
-    const int available = area.getWidth() - 2 * padding;
-    int widthOfShown = 0;
-    size_t numShown = 0;
-    for (const auto& cell : cells)
+    CCellBase::paint (g, area, font, justification);
+    const auto [shown, width] = getCellsThatFit (font, area.getWidth() - 2 * padding);
+    auto rest = justification.appliedToRectangle (juce::Rectangle<int> (width, area.getHeight()), area.reduced (padding, 0));
+    for (const auto& cell : shown)
     {
-        const int cellStart = numShown == 0 ? 0 : widthOfShown + gapBetweenCells;
-        const int cellEnd = cellStart + cell.getPreferredWidth (font);
-        if (cellEnd > available && numShown > 0)
-            break;
-        widthOfShown = juce::jmin (cellEnd, available);
-        ++numShown;
-    }
-
-    auto rest = justification.appliedToRectangle (juce::Rectangle<int> (widthOfShown, area.getHeight()), area.reduced (padding, 0));
-    for (size_t i = 0; i < numShown; ++i)
-    {
-        const auto textArea = rest.removeFromLeft (cells[i].getPreferredWidth (font));
-        const auto cellArea = textArea.expanded (padding, 0);
-        cells[i].paint (g, cellArea, font, juce::Justification::centredLeft);
+        const auto textArea = rest.removeFromLeft (cell.getPreferredWidth (font));
+        cell.paint (g, textArea.expanded (padding, 0), font, juce::Justification::centredLeft);
         rest.removeFromLeft (gapBetweenCells);
     }
+}
+
+// The first of the cells, as many as fit side by side, and the width that they take. At least one is shown.
+std::pair<std::span<const CCellBase>, int> CCellMultiText::getCellsThatFit (const juce::Font& font, int available) const
+{
+    size_t count = 0;
+    int width = 0;
+    for (const auto& cell : cells)
+    {
+        const int widthWithCell = width + (count > 0 ? gapBetweenCells : 0) + cell.getPreferredWidth (font);
+        if (widthWithCell > available && count > 0)
+            break;
+        width = widthWithCell;
+        ++count;
+    }
+    return { std::span (cells).first (count), juce::jmin (width, available) };
 }
 
 const CCellBase* TableRow::findCell (int columnId) const

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -37,6 +38,9 @@ struct CCellMultiText : CCellBase
     void paint (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const override;
 
     std::vector<CCellBase> cells;
+
+private:
+    std::pair<std::span<const CCellBase>, int> getCellsThatFit (const juce::Font&, int available) const;
 };
 
 struct TableRow

@@ -7,9 +7,10 @@ namespace
 constexpr int edgeWidth = 4, titlePadding = 4, arrowWidth = 7, arrowHeight = 9, arrowGap = 2, dragThreshold = 5;
 constexpr float fontHeight = 16.0f;
 
-void drawSortArrow (juce::Graphics& g, juce::Rectangle<float> area, bool pointsDown)
+void drawSortArrow (juce::Graphics& g, juce::Rectangle<int> place, bool pointsDown)
 {
     constexpr float lineThickness = 1.2f;
+    const auto area = place.toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight);
     const float x = area.getCentreX();
     const auto line = pointsDown ? juce::Line<float> (x, area.getY(), x, area.getBottom())
                                  : juce::Line<float> (x, area.getBottom(), x, area.getY());
@@ -28,19 +29,17 @@ void TableHeader::lookAndFeelChanged()
 // Writes the title of a column, with an arrow if the list is sorted by the column.
 void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& place, bool highlighted)
 {
-    const auto& column = *place.column;
-    const bool isOverOtherTitles = highlighted && action == Action::move;
-    const auto part = isOverOtherTitles ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
-    if (part.isEmpty())
+    const bool isDragged = highlighted && action == Action::move;
+    const auto visiblePart = isDragged ? juce::Range<int> (place.x, place.getRight()) : table.columns.getReadablePart (place);
+    if (visiblePart.isEmpty())
         return;
-    auto area = juce::Rectangle<int> (part.getStart(), 0, part.getLength(), getHeight() - 1).reduced (titlePadding, 0);
+    auto area = juce::Rectangle<int> (visiblePart.getStart(), 0, visiblePart.getLength(), getHeight() - 1).reduced (titlePadding, 0);
 
+    const auto& column = *place.column;
     g.setColour (findColour (highlighted ? skin::list::textHover : skin::list::text));
-    const bool isDescending = column.has (TableColumns::sortedDescending);
-    if (isDescending || column.has (TableColumns::sortedAscending))
+    if (column.has (TableColumns::sortedAscending) || column.has (TableColumns::sortedDescending))
     {
-        const auto arrowArea = area.removeFromRight (arrowWidth).toFloat().withSizeKeepingCentre (arrowWidth, arrowHeight);
-        drawSortArrow (g, arrowArea, isDescending);
+        drawSortArrow (g, area.removeFromRight (arrowWidth), column.has (TableColumns::sortedDescending));
         area.removeFromRight (arrowGap);
     }
     g.setFont (font);
@@ -74,30 +73,33 @@ void TableHeader::paint (juce::Graphics& g)
 void TableHeader::paintDraggedColumn (juce::Graphics& g)
 {
     const auto* dragged = table.columns.findPlace (pressedColumn);
-    if (dragged == nullptr)                              // the columns were replaced meanwhile
+    if (dragged == nullptr)
         return;
-
-    const int dropPosition = getDropPosition (mouseX);
-    int numColumnsBefore = 0, lineX = 0;
-    for (const auto& other : table.columns.getPlaces())
-        if (other.column->id != pressedColumn && numColumnsBefore < dropPosition)
-        {
-            lineX = other.getRight();
-            ++numColumnsBefore;
-        }
     g.setColour (findColour (skin::list::textHover));
-    g.fillRect (lineX - 1, 0, 2, getHeight());
-
-    const int width = dragged->column->width;
-    const TableColumns::Place underMouse { .column = dragged->column, .x = mouseX - width / 2, .frozen = false };
+    g.fillRect (findDropLine() - 1, 0, 2, getHeight());
     constexpr float opacity = 0.85f;
+    const int width = dragged->column->width;
+    auto underMouse = *dragged;
+    underMouse.x = mouseX - width / 2;
     g.setColour (findColour (skin::list::header).withAlpha (opacity));
     g.fillRect (underMouse.x, 0, width, getHeight());
     paintTitle (g, underMouse, true);
 }
 
-// Returns the id of the column whose right edge is at x, if the user may change the width of this column, and otherwise 0. If several edges are near,
-// the rightmost one counts, so that the user can also widen a very narrow column.
+// Where the dragged column would begin if it were dropped now.
+int TableHeader::findDropLine() const
+{
+    int numColumnsLeft = getDropPosition (mouseX), x = 0;
+    for (const auto& place : table.columns.getPlaces())
+        if (place.column->id != pressedColumn && numColumnsLeft > 0)
+        {
+            x = place.getRight();
+            --numColumnsLeft;
+        }
+    return x;
+}
+
+// Finds the column whose width the user can change by dragging its right edge from here. 0: there is none.
 int TableHeader::findResizableAt (int x) const
 {
     const auto& places = table.columns.getPlaces();
@@ -111,18 +113,17 @@ int TableHeader::findResizableAt (int x) const
     return 0;
 }
 
-// How many of the other visible columns would stand at the left of the dragged one if it were dropped here. Frozen columns always
-// stand at the left of all others, also while these are scrolled underneath them.
+// How many other columns would stand at the left of the dragged one if it were dropped here.
 int TableHeader::getDropPosition (int x) const
 {
-    const bool isDroppedAmongFrozen = x < table.columns.getFrozenWidth();
+    const bool isOverFrozenColumns = x < table.columns.getFrozenWidth();
     int position = 0;
     for (const auto& place : table.columns.getPlaces())
     {
         const bool isLeftOfMouse = place.x + place.column->width / 2 < x;
-        const bool staysAtRight = isDroppedAmongFrozen && ! place.frozen;
-        const bool isCutOffAtRight = place.getRight() > table.body->getWidth();  // at the right of it, the dropped column would be out of sight
-        if (place.column->id != pressedColumn && isLeftOfMouse && ! staysAtRight && ! isCutOffAtRight)
+        const bool isBehindFrozenColumns = isOverFrozenColumns && ! place.frozen;
+        const bool isCutOff = place.getRight() > table.body->getWidth();
+        if (place.column->id != pressedColumn && isLeftOfMouse && ! isBehindFrozenColumns && ! isCutOff)
             ++position;
     }
     return position;
@@ -153,7 +154,6 @@ void TableHeader::mouseDown (const juce::MouseEvent& event)
     action = Action::none;
     if (event.mods.isPopupMenu())
         return showContextMenu();
-
     const int resizableColumn = findResizableAt (event.x);
     if (resizableColumn != 0)
     {
@@ -174,7 +174,6 @@ void TableHeader::mouseDrag (const juce::MouseEvent& event)
     const auto* column = table.columns.find (pressedColumn);
     if (action == Action::none || column == nullptr)     // the columns may have been replaced meanwhile
         return;
-
     if (action == Action::resize)
     {
         table.columns.setWidth (pressedColumn, widthBeforeResizing + event.getDistanceFromDragStartX());
@@ -197,7 +196,6 @@ void TableHeader::mouseUp (const juce::MouseEvent& event)
     const auto* column = table.columns.find (pressedColumn);
     if (column == nullptr || finished == Action::none || finished == Action::resize)
         return;
-
     if (finished == Action::move)
     {
         const auto formerOrder = table.columns.getOrder();

@@ -26,6 +26,7 @@ private:
     void paintTitle (juce::Graphics&, const TableColumns::Place&, bool highlighted);
     void paintDraggedColumn (juce::Graphics&);
     int  findResizableAt (int x) const;                  // column whose right edge is there, or 0
+    int  findDropLine() const;                           // where the dragged column would begin
     int  getDropPosition (int x) const;                  // among the visible columns without the dragged one
     void showContextMenu();
     void setHovered (int columnId);
@@ -69,7 +70,12 @@ private:
     void paintRowLines (juce::Graphics&, juce::Range<int> rows);
     void paintCells (juce::Graphics&, juce::Range<int> rows, ColumnKind kind, juce::uint32 now);
     void paintCell (juce::Graphics&, int row, const TableColumns::Place&, const CCellBase&, bool isHighlighted);
+    bool isNumberCutOff (const TableColumns::Place&, const CCellBase&, int visibleWidth) const;
+    void paintDots (juce::Graphics&, juce::Rectangle<int> area, juce::Colour);
     void paintDropMark (juce::Graphics&);
+    void reportBackgroundClick (const juce::MouseEvent&);
+    void selectClickedRow (int row, const juce::ModifierKeys&);
+    void dropRow (int dropped, int rowBelow);
 
     CTableView& table;
     juce::Font font;

@@ -14,8 +14,10 @@ struct UnchangingValue final : juce::Value::ValueSource
     void setValue (const juce::var&) override {}
 };
 
-// In a field of one line, the mouse counts as if it were on that line. For the toolkit, all that lies below it means the end of the text: a drag
-// to the left that ends a little lower would mark the text at the right.
+// Keeps the toolkit from writing an earlier text over what the user has typed since.
+void protectTypedText (juce::TextEditor& editor) { editor.getTextValue().referTo (juce::Value (new UnchangingValue)); }
+
+// In a field of one line, the mouse counts as if it were on that line, even if it is a little lower.
 juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::MouseEvent& event)
 {
     return editor.isMultiLine() ? event : event.withNewPosition (juce::Point<float> (event.position.x, (float) editor.getHeight() / 2));
@@ -25,9 +27,7 @@ juce::MouseEvent moveOntoLine (const juce::TextEditor& editor, const juce::Mouse
 CCustomTextEditor::CCustomTextEditor (const juce::String& name, juce::juce_wchar hiddenBy)
     : juce::TextEditor (name, hiddenBy)
 {
-    // The toolkit also keeps the text in a value, which reports each change a moment later. The toolkit would then write this text over what the user
-    // has typed meanwhile. A value that never changes prevents that.
-    getTextValue().referTo (juce::Value (new UnchangingValue));
+    protectTypedText (*this);
     setFont (makeYaHeiFont (18.0f));
     setJustification (juce::Justification::centredLeft);
     setIndents (indent, 0);
@@ -56,8 +56,7 @@ bool CCustomTextEditor::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Pasted text often has line ends or tabs around it, and characters without a width within it. In a field of one line the user can't see them,
-// and his password would be refused for no visible reason. So they are left out there.
+// Inserts typed or pasted text. A field of one line leaves out characters that the user can't see.
 void CCustomTextEditor::insertTextAtCaret (const juce::String& text)
 {
     if (isMultiLine())

@@ -8,38 +8,35 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     : text (textToShow), font (fontToUse), allowedWidth (maxWidth)
 {
     juce::Array<int> glyphNumbers;
-    juce::Array<float> starts;                           // of the characters, and at last the end of the text
-    getGlyphs (font, text, glyphNumbers, starts);
+    juce::Array<float> widthOfFirst;                     // [n]: width of the first n characters
+    getGlyphs (font, text, glyphNumbers, widthOfFirst);
 
-    uncutWidth = starts.getLast();
+    uncutWidth = widthOfFirst.getLast();
     shownWidth = uncutWidth;
     int numShown = glyphNumbers.size();
     if (uncutWidth > allowedWidth)
-        numShown = endWithDots (starts);
+        numShown = endWithDots (widthOfFirst);
 
     auto character = text.getCharPointer();
     for (int i = 0; i < numShown; ++i, ++character)
         if (! character.isWhitespace())
-            glyphs.push_back ({ glyphNumbers[i], starts[i] });
+            glyphs.push_back ({ glyphNumbers[i], widthOfFirst[i] });
 }
 
-// Adds dots to a text that is too wide, and returns how many characters of the text stay before the dots. `starts` tells where each character begins,
-// and at last where the text ends.
-int TextRun::endWithDots (const juce::Array<float>& starts)
+// Cuts a text that is too wide, and adds dots. Returns how many characters are left. `widthOfFirst[n]` is the width of the first n characters.
+int TextRun::endWithDots (const juce::Array<float>& widthOfFirst)
 {
     juce::Array<int> dots;
-    juce::Array<float> startAndEnd;
-    getGlyphs (font, "…"_s, dots, startAndEnd);
-    const float dotsWidth = startAndEnd.getLast();
-
-    int numShown = starts.size() - 1;
-    while (numShown > 0 && starts[numShown] + dotsWidth > allowedWidth)
-        --numShown;
-
-    shownWidth = starts[numShown] + dotsWidth;
-    if (shownWidth <= allowedWidth)                      // otherwise not even the dots fit, and the place stays empty
-        glyphs.push_back ({ dots[0], starts[numShown] });
-    return numShown;
+    juce::Array<float> dotsPlaces;
+    getGlyphs (font, "…"_s, dots, dotsPlaces);
+    const float dotsWidth = dotsPlaces.getLast();
+    int numLeft = widthOfFirst.size() - 1;
+    while (numLeft > 0 && widthOfFirst[numLeft] + dotsWidth > allowedWidth)
+        --numLeft;
+    shownWidth = widthOfFirst[numLeft] + dotsWidth;
+    if (shownWidth <= allowedWidth)
+        glyphs.push_back ({ dots[0], widthOfFirst[numLeft] });
+    return numLeft;
 }
 
 // Whether another text would look exactly like this one: the same text in the same font, not cut or cut at the same width.
@@ -53,10 +50,8 @@ void TextRun::draw (juce::Graphics& g, juce::Rectangle<float> area, juce::Justif
 {
     if (glyphs.empty())
         return;
-
     const auto place = justification.appliedToRectangle (juce::Rectangle<float> (shownWidth, font.getHeight()), area);
     const float baseline = place.getY() + font.getAscent();
-
     g.setFont (font);
     for (const auto& glyph : glyphs)
         drawGlyph (g, glyph.number, { place.getX() + glyph.x, baseline });

@@ -20,7 +20,7 @@ public:
 private:
     struct Glyph { int number; float x; };
 
-    int endWithDots (const juce::Array<float>& starts);
+    int endWithDots (const juce::Array<float>& widthOfFirst);
 
     juce::String text;
     juce::Font font;

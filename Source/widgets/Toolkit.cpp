@@ -27,7 +27,7 @@ JUCE_IMPLEMENT_SINGLETON (KnownCharacters)
 
 #if JUCE_MAJOR_VERSION >= 9
 
-// The glyph of a character, and its width in heights of the font.
+// Finds the glyph of a character, and its width in a font of height 1.
 static Character measure (juce::Font font, const juce::String& character)
 {
     constexpr float height = 100;
@@ -36,14 +36,14 @@ static Character measure (juce::Font font, const juce::String& character)
     font.setFallbackEnabled (false);
     juce::GlyphArrangement line;
     line.addLineOfText (font, character, 0, 0);
-    return line.getNumGlyphs() == 0
-         ? Character()
-         : Character { line.getGlyph (0).getGlyphIndex(), juce::GlyphArrangement::getStringWidth (font, character) / height };
+    if (line.getNumGlyphs() == 0)
+        return {};
+    return { line.getGlyph (0).getGlyphIndex(), juce::GlyphArrangement::getStringWidth (font, character) / height };
 }
 
 #elif JUCE_MAJOR_VERSION == 8
 
-// The glyph of a character, and its width in heights of the font.
+// Finds the glyph of a character, and its width in a font of height 1.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
     constexpr float height = 100;
@@ -56,7 +56,7 @@ static Character measure (const juce::Font& font, const juce::String& character)
 
 #else
 
-// The glyph of a character, and its width in heights of the font.
+// Finds the glyph of a character, and its width in a font of height 1.
 static Character measure (const juce::Font& font, const juce::String& character)
 {
     juce::Array<int> glyphs;
@@ -102,8 +102,7 @@ void drawGlyph (juce::Graphics& g, int glyph, juce::Point<float> place)
 
 #endif
 
-// The outline of a character in a font of height 1, which the caller scales to the size that is needed. A bold font has the same outlines as a
-// regular one, as the Chinese typefaces have no bold style.
+// The outline of a character in a font of height 1.
 juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
 {
     const juce::PositionedGlyph glyphAtOrigin (font, 0, glyph, 0, 0, 0, false);
@@ -113,24 +112,29 @@ juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
     return outline;
 }
 
-// Finds the glyph of each character of a text, and the place where the glyph begins. After all of them, the end of the text is added to the places.
-// Each character of a typeface is measured only once, whatever the size of the font.
+// Measures a character, unless it is known already.
+static const Character& measureOnce (juce::juce_wchar letter, const juce::Font& font, std::unordered_map<juce::juce_wchar, Character>& known)
+{
+    const auto [character, isNew] = known.try_emplace (letter);
+    if (isNew)
+        character->second = measure (font, juce::String::charToString (letter));
+    return character->second;
+}
+
+// Finds the glyphs of a text, and where each of them begins. The last place is the end of the text.
 void getGlyphs (const juce::Font& font, const juce::String& text, juce::Array<int>& glyphs, juce::Array<float>& places)
 {
     auto* known = KnownCharacters::getInstance();
     const juce::ScopedLock lock (known->access);
-    auto& characters = known->faces[getFace (font)];
+    auto& knownOfFont = known->faces[getFace (font)];
     const float scale = font.getHeight() * font.getHorizontalScale();
     float end = 0;
     for (auto next = text.getCharPointer(); ! next.isEmpty();)
     {
-        const auto character = next.getAndAdvance();
-        const auto [found, isNew] = characters.try_emplace (character);
-        if (isNew)
-            found->second = measure (font, juce::String::charToString (character));
-        glyphs.add (found->second.glyph);
+        const auto& character = measureOnce (next.getAndAdvance(), font, knownOfFont);
+        glyphs.add (character.glyph);
         places.add (end * scale);
-        end += found->second.width;
+        end += character.width;
     }
     places.add (end * scale);
 }

@@ -11,12 +11,12 @@ constexpr int indent = 15, entryIndent = 40, scrollBarThickness = 13;
 constexpr bool deselectsOthers = true;
 
 // Calls the function for a row and all rows below it in the tree, until the function returns true. Returns whether it did so.
-template <typename Function> bool visitItems (juce::TreeViewItem& item, Function&& function)
+template <typename Function> bool visitUntilTrue (juce::TreeViewItem& item, Function&& function)
 {
     if (auto* row = dynamic_cast<CTreeListItem*> (&item); row != nullptr && function (*row))
         return true;
     for (int i = 0; i < item.getNumSubItems(); ++i)
-        if (visitItems (*item.getSubItem (i), function))
+        if (visitUntilTrue (*item.getSubItem (i), function))
             return true;
     return false;
 }
@@ -28,7 +28,6 @@ juce::ValueTree makeTreeItemNode (const juce::String& text, bool open, int level
                            { "fixState", fixState }, { "canSelected", canSelected } } };
 }
 
-//======================================================================================================================
 CTreeListItem::CTreeListItem (const juce::ValueTree& itsNode) : node (itsNode)
 {
     setLinesDrawnForSubItems (false);
@@ -137,7 +136,6 @@ void CTreeListItem::itemSelectionChanged (bool isNowSelected)
         list->listener->itemSelectionChanged (isNowSelected, *this);
 }
 
-//======================================================================================================================
 CTreeList::CTreeList()
 {
     setRootItemVisible (false);
@@ -168,12 +166,12 @@ juce::String CTreeList::getSelectedText() const
     return item != nullptr ? item->getText() : juce::String();
 }
 
-// Selects the first row with this text. Returns false if there is no such row, or if it is in a closed group.
+// Selects the first row with this text. Returns false if there is none.
 bool CTreeList::selectItemByText (const juce::String& text)
 {
     if (root == nullptr)
         return false;
-    return visitItems (*root, [&] (CTreeListItem& item)
+    return visitUntilTrue (*root, [&] (CTreeListItem& item)
     {
         const bool isInvisibleRoot = &item == root.get();
         if (isInvisibleRoot || item.getText() != text)
@@ -197,12 +195,12 @@ void CTreeList::closeOtherGroups (const CTreeListItem& openGroup)
 {
     if (root == nullptr)
         return;
-    visitItems (*root, [&] (CTreeListItem& item)
+    visitUntilTrue (*root, [&] (CTreeListItem& item)
     {
         const bool mayClose = ! item.isFixState();
         if (&item != &openGroup && item.getLevel() == groupLevel && mayClose)
             item.setOpen (false);
-        return false;                                    // go on with the next row
+        return false;
     });
 }
 
