@@ -326,15 +326,17 @@ private:
         return true;
     }
 
-    // Prepares a straight piece of a line, which is drawn column by column. If it is steep, x and y are exchanged.
     static LinePiece makeLinePiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
         const bool isSteep = std::abs (end.y - start.y) > std::abs (end.x - start.x);
-        if (isSteep)
-        {
-            start = { start.y, start.x };
-            end = { end.y, end.x };
-        }
+        auto piece = isSteep ? makeFlatPiece ({ start.y, start.x }, { end.y, end.x }, thickness) : makeFlatPiece (start, end, thickness);
+        piece.isSteep = isSteep;
+        return piece;
+    }
+
+    // Prepares a straight piece of a line, which is drawn column by column.
+    static LinePiece makeFlatPiece (juce::Point<float> start, juce::Point<float> end, float thickness)
+    {
         if (start.x > end.x)
             std::swap (start, end);
         const float width = end.x - start.x;
@@ -346,7 +348,7 @@ private:
         const float slope = (end.y - start.y) / width;
         const float height = thickness * std::sqrt (1 + slope * slope);
         const float top = start.y + slope * (middleOfFirstColumn - start.x) - height / 2;
-        return { .isSteep = isSteep, .firstColumn = firstColumn, .endColumn = findColumn (end.x),
+        return { .isSteep = false, .firstColumn = firstColumn, .endColumn = findColumn (end.x),
                  .topInFirstColumn = (juce::int64) (juce::jlimit (-farAway, farAway, top) * onePixel),
                  .descentPerColumn = (int) (slope * onePixel), .height = (int) (height * onePixel) };
     }

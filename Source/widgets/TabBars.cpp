@@ -500,7 +500,6 @@ int CTabBarComponent::placeTabs (int room)
     return tabsEnd;
 }
 
-// Scrolls back as long as there is room behind the last tab.
 void CTabBarComponent::fillRoomBehindLastTab (int room)
 {
     while (firstVisibleTab > 0 && getWidthOfTabs (firstVisibleTab - 1, getNumTabs()) <= room)

@@ -235,7 +235,6 @@ const CTableView::ShownSecurity* CTableView::findShownSecurity (const juce::Stri
     return found != shownSecurities.end() ? &found->second : nullptr;
 }
 
-// Whether the price of this security in this column has changed so lately that it is still highlighted.
 bool CTableView::isHighlighted (const ShownSecurity& shown, int columnId, juce::uint32 now) const
 {
     for (size_t i = 0; i < highlightingColumns.size(); ++i)
@@ -442,7 +441,6 @@ void CTableView::scrollIntoView (int row)
         scrollToRow (row - numWhole + 1);
 }
 
-// Scrolls sideways until the column can be seen, as little as possible.
 void CTableView::scrollToColumn (int columnId)
 {
     const auto* place = columns.findPlace (columnId);

@@ -137,8 +137,8 @@ int TableBody::getRowAt (int y) const
 // Where a row that the user holds or double-clicks stands now, as the list may have got another order. noRow: it has left the list.
 int TableBody::findPressedRowNow (int formerRow) const
 {
-    const bool keepsPlace = ! table.rowOfCode || codeAtFirstClick.isEmpty();
-    return keepsPlace ? formerRow : table.rowOfCode (codeAtFirstClick);
+    const bool keepsPlace = ! table.rowOfCode || codeOfClickedRow.isEmpty();
+    return keepsPlace ? formerRow : table.rowOfCode (codeOfClickedRow);
 }
 
 // The row that the user has clicked. The second click of a double click is for the same row as the first one, even if that row has moved meanwhile.
@@ -183,14 +183,14 @@ void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt
 void TableBody::mouseExit (const juce::MouseEvent&)
 {
     setHovered (noRow);
-    codeAtFirstClick.clear();                            // a click after the mouse has come back is for the row that is under it by then
+    codeOfClickedRow.clear();                            // a click after the mouse has come back is for the row that is under it by then
 }
 
 // Lets the table scroll. The next click is for the row that has come under the mouse, even if it follows the last click quickly.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     if (! event.mods.isAnyMouseButtonDown())             // otherwise a row is held, and may be dragged
-        codeAtFirstClick.clear();
+        codeOfClickedRow.clear();
     juce::Component::mouseWheelMove (event, wheel);
 }
 
@@ -199,7 +199,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 {
     const int row = findClickedRow (event), column = getColumnAt (event.x);
     if (event.getNumberOfClicks() == 1)
-        codeAtFirstClick = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
+        codeOfClickedRow = table.getRow (row) != nullptr ? table.getRow (row)->code : juce::String();
     if (row < 0)
         return reportBackgroundClick (event);
     draggedRow = noRow;
@@ -215,7 +215,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
 
 void TableBody::reportBackgroundClick (const juce::MouseEvent& event)
 {
-    const bool hasClickedRowVanished = codeAtFirstClick.isNotEmpty();
+    const bool hasClickedRowVanished = codeOfClickedRow.isNotEmpty();
     if (! hasClickedRowVanished && table.listener != nullptr)
         table.listener->backgroundClicked (event);
 }
@@ -285,7 +285,7 @@ void TableBody::dropRow (int dropped, int rowBelow)
     repaint();
     const int from = findPressedRowNow (dropped);
     const int to = rowBelow > from ? rowBelow - 1 : rowBelow;
-    codeAtFirstClick.clear();
+    codeOfClickedRow.clear();
     const bool hasSameLength = table.getNumRows() == numRowsAtDragStart;
     if (from >= 0 && to != from && hasSameLength && table.listener != nullptr)
         table.listener->rowMoved (from, to);

@@ -80,7 +80,7 @@ private:
     CTableView& table;
     juce::Font font;
     int hoveredRow = noRow;
-    juce::String codeAtFirstClick;                       // of the row where the last double click or drag began; empty: elsewhere, or it has none
+    juce::String codeOfClickedRow;                       // of the row where the last double click or drag began; empty: elsewhere, or it has none
     int draggedRow = noRow, rowBelowDrop = noRow, numRowsAtDragStart = 0;
     bool isDragCancelled = false;                        // until the button is released
 };

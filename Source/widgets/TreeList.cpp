@@ -50,7 +50,6 @@ void CTreeListItem::itemOpennessChanged (bool isNowOpen)
         clearSubItems();
 }
 
-// Makes a row for each child of this row's node.
 void CTreeListItem::rebuildSubItems()
 {
     clearSubItems();
