@@ -8,10 +8,9 @@
 // The days in the chart of a security over the last year, today included.
 static std::vector<int64_t> daysOfChart (const market::Exchange& exchange, const std::string& code)
 {
-    constexpr size_t barsOfYear = 260;
     const auto today = exchange.currentDay();
     std::vector<int64_t> days;
-    for (const auto& bar : exchange.dayBars (code, barsOfYear, today))
+    for (const auto& bar : exchange.dayBars (code, 260, today))
         days.push_back (bar.time);
     days.push_back (today);
     return days;

@@ -14,7 +14,7 @@ struct ArticleList
 {
     const char* kind;
     std::vector<Subject> subjects;
-    std::optional<v1::eBlockType> onlySectorsOfType {};
+    std::optional<v1::eBlockType> sectorType {};
 };
 
 // What a page's list of articles has: its subjects, and for some lists the type of sector that the articles are about. An unknown kind gets the news.
@@ -63,19 +63,24 @@ json::Value passageRecord (const market::Passage& passage)
 }
 }
 
+// The codes of the securities that a list of articles is about. Without codes, it is about all.
+static std::vector<std::string> securitiesOf (const market::Exchange& exchange, const ArticleChoice& choice)
+{
+    auto codes = choice.codes.value_or (std::vector<std::string>());
+    if (const auto sectorType = findList (choice.kind).sectorType)
+        for (const auto* sector : exchange.sectorsOfType (*sectorType))
+            codes.push_back (sector->code);
+    return codes;
+}
+
 // The next articles of a page's list, the newest first.
 market::Articles::Part newestArticles (Library& library, const ArticleChoice& choice, int skipped, int count)
 {
-    const bool hasNoSecurities = choice.codes && choice.codes->empty();
-    if (hasNoSecurities)
+    const bool hasUserNoShares = choice.codes && choice.codes->empty();
+    if (hasUserNoShares)
         return {};
-    const std::vector<std::string> allSecurities;
-    auto codes = choice.codes.value_or (allSecurities);
-    const auto& list = findList (choice.kind);
-    if (list.onlySectorsOfType)
-        for (const auto* sector : library.exchange.sectorsOfType (*list.onlySectorsOfType))
-            codes.push_back (sector->code);
-    return library.articles.latest (list.subjects, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
+    const auto codes = securitiesOf (library.exchange, choice);
+    return library.articles.latest (findList (choice.kind).subjects, static_cast<size_t> (skipped), static_cast<size_t> (count), codes, choice.since);
 }
 
 // What lists show of an article, without its text.
@@ -97,8 +102,7 @@ std::string titleWithoutName (const market::Article& article)
 // The next part of a page's list of articles, after those that the page has already. It gets at most 200 at once.
 json::Value makeArticles (Library& library, const ArticleChoice& choice, int skipped, int count)
 {
-    constexpr int mostAtOnce = 200;
-    const auto found = newestArticles (library, choice, skipped, std::min (count, mostAtOnce));
+    const auto found = newestArticles (library, choice, skipped, std::min (count, 200));
     return json::Object { { "total", found.total }, { "list", json::Array (found.articles | std::views::transform (articleCard)) } };
 }
 

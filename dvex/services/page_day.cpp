@@ -60,11 +60,10 @@ json::Value indexRecord (const SharesOfDay& shares, const std::string& code)
 
     const auto bars = barsOfTwoDays (shares, code);
     const auto& bar = bars.back();
-    const auto presentQuote = exchange.snapshot (code).quote;
     return json::Object {
         { "code", code }, { "name", exchange.find (code)->name }, { "last", bar.close }, { "change", changeOf (bar) },
         { "previousClose", bar.previousClose }, { "amount", bar.amount }, { "amountBefore", bars.size() > 1 ? bars[0].amount : 0 },
-        { "volumeRatio", presentQuote.volumeRatio }, { "points", points } };
+        { "volumeRatio", exchange.snapshot (code).quote.volumeRatio }, { "points", points } };
 }
 
 // The money for which all shares were traded on this day, and on the day before.
@@ -135,7 +134,7 @@ json::Value bestAndWorst (std::vector<Sector> sectors, double (Sector::*figure)(
     return json::Object { { "best", best }, { "worst", worst } };
 }
 
-// The shares at the highest price that is allowed on this day. Those that rose so far on most days in a row come first.
+// The shares at the highest price that is allowed on this day. Those that have been there on most days in a row come first.
 json::Array sharesAtUpperLimit (const SharesOfDay& shares)
 {
     std::multimap<int, json::Value, std::greater<>> cardsByDays;

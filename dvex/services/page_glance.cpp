@@ -63,9 +63,8 @@ json::Value makeGlance (Library& library, const std::string& code, const std::st
     json::Array bars;
     for (const auto& bar : exchange.bars (info->code, market::dayPeriod, shownBars + averagedBars, tomorrow, market::Adjustment::forward))
         bars.add (dayRecord (bar, *info));
-    constexpr int mostArticles = 5;
     const ArticleChoice onThisSecurity { "all", std::vector { info->code } };
-    const auto articles = newestArticles (library, onThisSecurity, 0, mostArticles).articles;
+    const auto articles = newestArticles (library, onThisSecurity, 0, 5).articles;
     json::Object answer {
         { "code", info->code }, { "name", info->name }, { "bars", bars }, { "facts", toJson (factsOf (exchange, *info)) },
         { "articles", json::Array (articles | std::views::transform (articleCard)) },
