@@ -102,16 +102,16 @@ public:
     using AccountForm::AccountForm;
 
 protected:
-    // Sends what was typed, to change a password or to bind a phone. The dialog ends once the server has accepted it.
+    // Sends what the user has typed, and closes the dialog once the server has accepted it.
     void send (int request, const RequestFields& content)
     {
         setBusy (true);
-        sendAccountRequest (request, content, [self = SafePointer (this), request] (const AccountAnswer& answer)
+        const bool changesPassword = request != bindRequest;
+        sendAccountRequest (request, content, [self = SafePointer (this), changesPassword] (const AccountAnswer& answer)
         {
-            const bool isPasswordChanged = answer.ok && request != bindRequest;
             if (self != nullptr)
                 self->answered (answer);
-            else if (isPasswordChanged)                  // The user has closed the dialog, but must know that his password is another one.
+            else if (answer.ok && changesPassword)
                 MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, textForChangedPassword, {}));
         });
     }
@@ -176,6 +176,7 @@ private:
 class BindForm final : public RequestForm
 {
 public:
+    // A form for the phone number of a new user, who may skip it.
     explicit BindForm (const UserRecord& newUser) : RequestForm ("绑 定"_s), user (newUser)
     {
         phone.getEditor().setInputRestrictions (11, "0123456789");
@@ -256,10 +257,7 @@ UserRecord showBindPhoneDialog (const UserRecord& user)
 void showChangePasswordDialog (const juce::String& source)
 {
     if (CUserMgr::getInstance()->isVisitor())
-    {
-        requestLoginDialog (source);
-        return;
-    }
+        return requestLoginDialog (source);
     ChangeForm form;
     if (runForm (form, "修改密码"_s, 460, 300) != dialogOk)
         return;

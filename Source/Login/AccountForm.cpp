@@ -303,7 +303,6 @@ void AccountForm::prepareForTyping()
     focusFirstEmptyOrLast();
 }
 
-// The form comes into sight or goes out of sight.
 void AccountForm::visibilityChanged()
 {
     isCursorPlaced = false;
@@ -311,8 +310,7 @@ void AccountForm::visibilityChanged()
         prepareForTyping();
 }
 
-// A window that gets the keyboard hands it to its first field, which may be filled in. The cursor moves on at once, as the next
-// key may be waiting already.
+// Moves the cursor on from a field that is filled in when the window gets the keyboard.
 void AccountForm::focusOfChildComponentChanged (FocusChangeType cause)
 {
     if (! isCursorPlaced && cause != focusChangedByMouseClick && hasKeyboardFocus (true))
@@ -329,8 +327,6 @@ void AccountForm::setBusy (bool isNowBusy)
     showError ({});
     if (busy)
         return;
-
-    // If the last field gets the cursor, it may be filled in already. The next key then replaces the whole password or code.
     focusFirstEmptyOrLast();
     const bool isInLastField = ! fields.empty() && fields.back()->getEditor().hasKeyboardFocus (false);
     if (isInLastField)

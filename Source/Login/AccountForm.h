@@ -39,8 +39,7 @@ private:
     {
         using CCustomTextEditor::CCustomTextEditor;
 
-        // If the user comes to the field by Tab, his first key replaces what stands there. Otherwise, nothing is selected: he may be typing already
-        // when the window gets the keyboard, and his second key mustn't replace the first.
+        // If the user comes to the field by Tab, his first key replaces what stands there.
         void focusGained (FocusChangeType cause) override
         {
             CCustomTextEditor::focusGained (cause);

@@ -154,7 +154,15 @@ void confirmLogout()
         postLogout (true);
 }
 
-// Ends the program. If the user's login isn't kept for next time, he is signed out before. With endAutoLogin, his login isn't kept any longer.
+// Signs the user out and ends the program, even if the server doesn't answer.
+static void signOutAndQuit()
+{
+    const auto token = CUserMgr::getInstance()->getToken();
+    sendAccountRequest (logoutRequest, { { "token", token } }, [] (const AccountAnswer&) { platform::quitProgram(); });
+    callAfterDelay (longestLogout, platform::quitProgram);
+}
+
+// Ends the program. With endAutoLogin, the user has to sign in again next time.
 void postLogout (bool endAutoLogin)
 {
     auto& users = *CUserMgr::getInstance();
@@ -163,10 +171,9 @@ void postLogout (bool endAutoLogin)
         user->autoLogin = false;
     users.saveLastExitTime();
 
-    const auto quit = platform::quitProgram;
-    const bool mustSignOut = users.isSignedIn() && ! user->autoLogin;
-    if (! mustSignOut)
-        return quit();
-    sendAccountRequest (logoutRequest, { { "token", users.getToken() } }, [quit] (const AccountAnswer&) { quit(); });
-    callAfterDelay (longestLogout, quit);
+    const bool mustSignOut = users.isSignedIn() && user != nullptr && ! user->autoLogin;
+    if (mustSignOut)
+        signOutAndQuit();
+    else
+        platform::quitProgram();
 }

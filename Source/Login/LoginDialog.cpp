@@ -13,8 +13,7 @@ namespace
 {
 constexpr int longestWaitForKeptLogin = 2000;            // milliseconds
 
-// The toolkit keeps a modal dialog in front of all other windows and gives clicks to it alone. While there is one, the login dialog is modal,
-// too, but blocks nothing: the user can go on with both. Whoever can't sign in may ask for help from here.
+// The user can go on with other windows while this dialog is open. Whoever can't sign in may ask for help from here.
 class LoginDialog final : public CQZCommonDialog
 {
 public:
@@ -47,15 +46,17 @@ public:
             enterModalState (true);                      // Otherwise, the other dialog would take all clicks.
     }
 
-    // While this dialog is modal, it blocks nothing: the user can also click whatever the modal dialog below this one lets him click.
+    // Lets the user click in the dialog below, too.
     bool canModalEventBeSentToComponent (const juce::Component* target) override
     {
         constexpr int secondFromTop = 1;
-        auto* below = juce::ModalComponentManager::getInstance()->getModalComponent (secondFromTop);
-        return below == nullptr || below == target || below->isParentOf (target) || below->canModalEventBeSentToComponent (target);
+        auto* dialogBelow = juce::ModalComponentManager::getInstance()->getModalComponent (secondFromTop);
+        if (dialogBelow == nullptr || dialogBelow == target || dialogBelow->isParentOf (target))
+            return true;
+        return dialogBelow->canModalEventBeSentToComponent (target);
     }
 
-    // Once no other dialog is modal, this dialog needn't be modal either. Otherwise, each menu that closes would give it the keyboard.
+    // Keeps the dialog modal only as long as another one is.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);
@@ -90,33 +91,20 @@ public:
         };
     }
 
-    // Opens the window. When the program begins, that waits for the server, as a user whose login was kept is signed in without the window.
+    // Opens the window. When the program begins, it tries first to sign the user in as last time.
     void open()
     {
-        auto& users = *CUserMgr::getInstance();
-        const bool isProgramInUse = users.getLoginState() != LoginState::nobody;
+        const bool isProgramInUse = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
         if (isProgramInUse)
-            return window.open();
-
-        startTimer (longestWaitForKeptLogin);            // The answer can take long, as the desktop may ask the user for a password first.
-        users.resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
-        {
-            if (self == nullptr)
-                return;
-            if (accepted)
-                self->page.resumeLogin (user);
-            else if (! self->window.isVisible())
-                self->openWithoutKeptLogin();
-        });
+            window.open();
+        else
+            resumeLogin();
     }
 
-    // Brings the window to the front, with what the user has typed there. False: a new window has to take its place, as this window is closed, or as
-    // the request is for another account and the user hasn't begun to sign in here.
+    // Brings the window to the front. False: the request needs a new window.
     bool showAgain (const LoginRequest& request)
     {
-        const bool isForAnotherAccount = request.asAnotherUser || request.record != nullptr;
-        const bool mayKeepPage = page.isUserSigningIn() || ! isForAnotherAccount;
-        if (! window.isVisible() || ! mayKeepPage)
+        if (! window.isVisible() || ! isPageFor (request))
             return false;
         page.setBackToHome (request.backToHome);
         window.toFront (true);
@@ -130,12 +118,33 @@ private:
         return CUserMgr::getInstance()->getLoginState() == LoginState::nobody && isOffered (getRemoteSessions().applyForAssistance);
     }
 
-    void timerCallback() override { openWithoutKeptLogin(); }
+    // Whether the user can go on with the page that is open.
+    bool isPageFor (const LoginRequest& request) const
+    {
+        const bool isForAnotherAccount = request.asAnotherUser || request.record != nullptr;
+        return page.isUserSigningIn() || ! isForAnotherAccount;
+    }
 
-    void openWithoutKeptLogin()
+    // Signs the user in as last time. If that fails or takes long, the window opens.
+    void resumeLogin()
+    {
+        startTimer (longestWaitForKeptLogin);
+        CUserMgr::getInstance()->resumeLogin ([self = SafePointer (this)] (bool accepted, const UserRecord& user)
+        {
+            if (self != nullptr && accepted)
+                self->page.resumeLogin (user);
+            else if (self != nullptr)
+                self->openIfHidden();
+        });
+    }
+
+    void timerCallback() override { openIfHidden(); }
+
+    void openIfHidden()
     {
         stopTimer();
-        window.open();
+        if (! window.isVisible())
+            window.open();
     }
 
     LoginPage page;

@@ -15,8 +15,7 @@ struct Listener                                          // has to outlive the d
 };
 }
 
-// Not modal, and usable beside dialogs that are open; letting go of the handle closes it. Before anybody has signed in, a user
-// with automatic login is signed in without the window. Who signs in is told by subscribeToSignIns.
+// Letting go of the handle closes the window. When the program begins, a user with automatic login is signed in without it.
 std::shared_ptr<juce::Component> showLoginDialog (const LoginRequest& request, login::Listener& listener);
 bool showRunningLogin (juce::Component* loginWindow, const LoginRequest& request);       // to the front; false: a new login has to begin
 

@@ -4,8 +4,7 @@
 #include "QZ_Common/Network.h"
 #include "QZ_Common/UserChange.h"
 
-// The account server accepts a code only once. If the market couldn't be reached afterwards, and the user tries again with the same code, the first
-// answer of the server still counts. A password is sent again, as it may have been changed meanwhile.
+// Whether the account server has accepted this code already. It does so only once.
 bool LoginFlow::wasCodeAcceptedBefore (const Request& request) const
 {
     const bool usesCode = std::ranges::any_of (request.fields, [] (const auto& field) { return field.first.endsWith ("code"); });
@@ -18,33 +17,37 @@ LoginFlow::~LoginFlow()
         connectMarketForCurrentUser();
 }
 
-// The user has changed his mind. What the servers still answer is ignored, and he stays signed in as before.
+// Stops the login. The user stays signed in as before.
 void LoginFlow::cancel()
 {
     attempt.ignoreAnswers();
+    const bool isMarketOfNewUser = isConnecting || isUserChanging;
     if (isUserChanging)
         cancelUserChange();
-    if (isUserChanging || isConnecting)
+    if (isMarketOfNewUser)
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }
 
-// Sends what the user has typed to the account server. If the server accepts him, the market is connected for him.
+// Signs the user in: first at the account server, then at the market.
 void LoginFlow::signIn (const Request& request, const OnResult& onResult)
 {
-    if (wasCodeAcceptedBefore (request))
-    {
-        auto user = *acceptedUser;
-        user.autoLogin = request.autoLogin;
-        connectAs (user, onResult);
-        return;
-    }
+    if (! wasCodeAcceptedBefore (request))
+        return askAccountServer (request, onResult);
+    auto user = *acceptedUser;
+    user.autoLogin = request.autoLogin;
+    connectAs (user, onResult);
+}
 
+bool LoginFlow::isWaiting (const juce::WeakReference<LoginFlow>& flow, int attempt) { return flow != nullptr && flow->attempt.isLatest (attempt); }
+
+void LoginFlow::askAccountServer (const Request& request, const OnResult& onResult)
+{
     const int thisAttempt = attempt.startNew();
     sendAccountRequest (request.requestId, request.fields,
                         [self = juce::WeakReference (this), thisAttempt, request, onResult] (const AccountAnswer& answer)
     {
-        if (self == nullptr || ! self->attempt.isLatest (thisAttempt))           // the user has cancelled the login
+        if (! isWaiting (self, thisAttempt))
             return;
         if (answer.ok)
             self->userAccepted (thisAttempt, request, answer.data, onResult);
@@ -53,7 +56,7 @@ void LoginFlow::signIn (const Request& request, const OnResult& onResult)
     });
 }
 
-// The account server knows the user. If he comes through WeChat for the first time, a dialog asks for his phone before he goes on.
+// Goes on with the login of a user whom the account server has accepted.
 void LoginFlow::userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult)
 {
     auto user = readUserRecord (userData, request.type);
@@ -62,16 +65,16 @@ void LoginFlow::userAccepted (int thisAttempt, const Request& request, const juc
         return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
 
     const juce::WeakReference self (this);
-    if (request.type == LoginType::weChat && user.phone.isEmpty())
+    const bool mustAskForPhone = request.type == LoginType::weChat && user.phone.isEmpty();
+    if (mustAskForPhone)
         user = showBindPhoneDialog (user);
-    const bool wasCancelled = self == nullptr || ! attempt.isLatest (thisAttempt);
-    if (wasCancelled)
+    if (! isWaiting (self, thisAttempt))
         return;
     acceptedRequest = request;
     connectAs (user, onResult);
 }
 
-// The account server has accepted the user. Once the market is connected for him, too, he takes the place of the present user.
+// Connects the market for the user, and then signs him in.
 void LoginFlow::connectAs (const UserRecord& user, const OnResult& onResult)
 {
     acceptedUser = user;
@@ -79,30 +82,32 @@ void LoginFlow::connectAs (const UserRecord& user, const OnResult& onResult)
     const int thisAttempt = attempt.startNew();
     connectMarket (user.userId, [self = juce::WeakReference (this), thisAttempt, onResult] (bool connected)
     {
-        if (self == nullptr || ! self->attempt.isLatest (thisAttempt))           // the user has cancelled the login
-            return;
-        self->isConnecting = false;
-        if (connected)
-        {
-            self->changeUserSoon (thisAttempt);
-            onResult ({ .ok = true });
-        }
-        else
-        {
-            connectMarketForCurrentUser();
-            onResult ({ .message = "行情服务器连接异常！"_s });
-        }
+        if (isWaiting (self, thisAttempt))
+            self->marketAnswered (connected, thisAttempt, onResult);
     });
 }
 
-// The user changes on the next turn of the message loop, also if the dialog of this object is closed by then. Until then, he can cancel the login.
+// Signs the user in if the market is connected. Otherwise, the former user stays.
+void LoginFlow::marketAnswered (bool connected, int thisAttempt, const OnResult& onResult)
+{
+    isConnecting = false;
+    if (connected)
+    {
+        changeUserSoon (thisAttempt);
+        return onResult ({ .ok = true });
+    }
+    connectMarketForCurrentUser();
+    onResult ({ .message = "行情服务器连接异常！"_s });
+}
+
+// Signs the user in after the present event, unless he cancels the login before.
 void LoginFlow::changeUserSoon (int thisAttempt)
 {
     isUserChanging = true;
     juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = backToHome]
     {
-        const bool isDialogClosed = self == nullptr;
-        if (isDialogClosed || self->attempt.isLatest (thisAttempt))
+        const bool wasCancelled = self != nullptr && ! self->attempt.isLatest (thisAttempt);
+        if (! wasCancelled)
             changeUser (user, home);
     });
 }

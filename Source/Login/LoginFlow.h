@@ -26,6 +26,9 @@ public:
 
 private:
     bool wasCodeAcceptedBefore (const Request& request) const;
+    static bool isWaiting (const juce::WeakReference<LoginFlow>& flow, int attempt);
+    void askAccountServer (const Request& request, const OnResult& onResult);
+    void marketAnswered (bool connected, int thisAttempt, const OnResult& onResult);
     void userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult);
     void changeUserSoon (int thisAttempt);
 

@@ -53,7 +53,6 @@ public:
         if (user != nullptr && user->loginType != LoginType::visitor)
         {
             name.setText (user->userName.isNotEmpty() ? user->userName : user->phone);
-            // The notification makes a ticked box ask whether the desktop can keep the login.
             autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);
         }
         addFields ({ &name, &password });
@@ -61,7 +60,6 @@ public:
         makeLink (forgotten);
         forgotten.onClick = [this]
         {
-            // The user comes back from the dialog with a new password, which he has to type here.
             password.setText ({});
             prepareForTyping();
             showRecoverPasswordDialog();
@@ -92,7 +90,7 @@ public:
     juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
 
     // The code tells why the server has refused the login. 0: the server couldn't be asked. A refused password is typed again from the beginning.
-    void loginFailed (int code)
+    void clearWrongEntry (int code)
     {
         const bool hasServerAnswered = code != 0;
         if (! hasServerAnswered)
@@ -201,7 +199,6 @@ void LoginPage::setUpButtons()
         makeLink (*button);
     registerButton.onClick = [this]
     {
-        // The user may come back from the dialog to sign in here.
         passwordForm->prepareForTyping();
         codeForm->prepareForTyping();
         showRegisterDialog (flow.backToHome);
@@ -228,7 +225,7 @@ void LoginPage::tabChanged (const TabEvent& tab)
         openWeChatPage();
 }
 
-// While the servers are asked, the user can only cancel. The page gets the keyboard of his fields, so that Tab leads to the cancel button.
+// While the servers are asked, the user can only cancel.
 void LoginPage::setBusy (bool busy)
 {
     const bool hadKeyboard = hasKeyboardFocus (true);
@@ -253,7 +250,7 @@ void LoginPage::cancel()
 void LoginPage::signIn (const LoginFlow::Request& request)
 {
     setBusy (true);
-    flow.signIn (request, [this] (const LoginFlow::Result& result) { finish (result); });
+    flow.signIn (request, [this] (const LoginFlow::Result& result) { showResult (result); });
 }
 
 void LoginPage::signInAsVisitor()
@@ -292,26 +289,23 @@ void LoginPage::resumeLogin (const UserRecord& user)
     if (isUserSigningIn())
         return;
     setBusy (true);
-    flow.connectAs (user, [this] (const LoginFlow::Result& result) { finish (result); });
+    flow.connectAs (user, [this] (const LoginFlow::Result& result) { showResult (result); });
 }
 
-// The servers have answered. If they accept the user, LoginFlow signs him in, which closes this page. A window with formulas holds this up.
-void LoginPage::finish (const LoginFlow::Result& result)
+// Tells the user why he isn't signed in yet.
+void LoginPage::showResult (const LoginFlow::Result& result)
 {
     AccountForm* const forms[] { passwordForm.get(), codeForm.get(), weChatForm.get() };
     auto* openForm = *std::ranges::find_if (forms, &AccountForm::isVisible);
+    const bool mustCloseFormulas = result.ok && UserChangeBlocker::isActive();
+    if (mustCloseFormulas)
+        openForm->showError ("请先关闭公式窗口"_s);
     if (result.ok)
-    {
-        const bool isFormulaWindowOpen = UserChangeBlocker::isActive();
-        if (isFormulaWindowOpen)
-            openForm->showError ("请先关闭公式窗口"_s);
         return;
-    }
-
     setBusy (false);
     openForm->showRefusal (result.code, result.message);
     if (passwordForm->isVisible())
-        passwordForm->loginFailed (result.code);
+        passwordForm->clearWrongEntry (result.code);
 }
 
 void LoginPage::resized()
@@ -331,7 +325,6 @@ void LoginPage::resized()
 
 void LoginPage::paint (juce::Graphics& g)
 {
-    // Nothing white is painted behind the picture, as it would shine through at the edges of a picture that is made larger or smaller.
     g.setColour (juce::Colours::white);
     g.fillRect (getLocalBounds().withTrimmedLeft (pictureWidth));
     {

@@ -32,7 +32,7 @@ private:
     void signIn (const LoginFlow::Request& request);
     void signInAsVisitor();
     void openWeChatPage();
-    void finish (const LoginFlow::Result& result);
+    void showResult (const LoginFlow::Result& result);
     void setBusy (bool busy);
     bool isBusy() const { return cancelButton.isVisible(); }
 

@@ -29,8 +29,7 @@ CPremarketComponent::CPremarketComponent() : retryButton ("重试"_s), skipButto
     }
 }
 
-// Downloads the day's list of securities with their company figures. This panel covers the main window until that is done. If it takes long, the
-// user needn't wait for the end: after half a minute he can try again or go on without.
+// Downloads the day's list of securities with their company figures. If that takes long, the user needn't wait for the end.
 void CPremarketComponent::reload()
 {
     setVisible (true);

@@ -152,17 +152,18 @@ public:
     }
 
 private:
-    // Asks whether to leave the demonstration. If the demonstration ends meanwhile, the question closes and the answer doesn't matter.
+    // Asks the user whether to leave the demonstration, which may end meanwhile.
     bool isLeavingConfirmed()
     {
         isQuestionOpen = true;
         const SafePointer self (this);
         const bool wantsToLeave = confirmLeaveRemoteDemo (*this);
-        const bool wasWindowDeleted = self == nullptr;   // Another demonstration may have begun.
+        const bool wasWindowDeleted = self == nullptr;
         if (wasWindowDeleted)
             return false;
         isQuestionOpen = false;
-        return wantsToLeave || content.getView().hasEnded();
+        const bool hasEndedMeanwhile = content.getView().hasEnded();
+        return wantsToLeave || hasEndedMeanwhile;
     }
 
     URTCDlgComponent content;

@@ -27,8 +27,7 @@ juce::Component* findContentOfMainWindow()
     return nullptr;
 }
 
-// The one help that may run, however it was asked for. It outlives the user who is signed in: signing in may be what he
-// needs help with.
+// The one help that may run, also while nobody is signed in.
 class RemoteHelp
 {
 public:
@@ -59,7 +58,7 @@ public:
     void leaveRoom() { room = nullptr; }
 
 private:
-    // In the room, the adviser sees that the user is there. If the user can't join, the help goes on without that, unless the adviser has left.
+    // Lets the adviser see that the user is waiting for him.
     void joinRoom (const RoomLogin& login)
     {
         room = std::make_unique<URTCEngineImpl>();

@@ -45,8 +45,7 @@ struct WhiteDialog : ShadowDialogEx
     }
 };
 
-// The question comes by itself, perhaps while the user is typing. So no key counts as an answer but Escape, and clicks count only after a second
-// without any. The dialog takes the keyboard, so that no button in it is pressed by a key.
+// Asks the user a question, which he can't answer by accident while he is typing.
 int askInWhiteDialog (juce::Component& question, int width, int height)
 {
     WhiteDialog dialog (question, width, height);
@@ -289,8 +288,7 @@ bool confirmRemoteAssistDisconnect (juce::Component& asker) { return showRemoteA
 bool confirmLeaveRemoteDemo (juce::Component& asker) { return showRemoteAssistMessage ("确定要离开远程演示直播间吗？"_s, "确定"_s, "取消"_s, &asker); }
 void showInvalidPhoneNotice() { showRemoteAssistMessage ("手机号码不正确"_s, "确 定"_s); }
 
-// Shows a form to somebody who needs help before he can sign in. It begins with the number of the last time, as he often has to send it twice: the
-// adviser can offer his help only once he knows the number. Empty: the user has closed the form.
+// Asks somebody who needs help for his phone number. Empty: he has closed the form.
 juce::String askForPhoneNumber (std::function<bool()> maySendNumber)
 {
     static juce::String lastNumber;
@@ -333,7 +331,6 @@ private:
     const juce::Image icon = findPicture (helpPicture);
 };
 
-// The small window in which the user can end the help at any time.
 class SuspensionWindow final : public CQZCommonDialog, public WindowBesideDialogs, private juce::Timer
 {
 public:

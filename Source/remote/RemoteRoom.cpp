@@ -55,15 +55,25 @@ struct URTCEngineImpl::Picture
         changedPart = changedPart.getUnion ({ area.x, area.y, area.width, area.height });
     }
 
-    // What has to be painted again since this was asked last. None: the whole picture.
+    // The part of the picture that has changed since the last call. None: all of it.
     std::optional<juce::Rectangle<int>> takeChangedPart()
     {
-        isChangeReported = false;
         const std::lock_guard lock (mutex);
-        const auto part = changedPart;
-        changedPart = {};
-        return part.contains (image.getBounds()) ? std::nullopt : std::optional (part);
+        isChangeReported = false;
+        const auto part = std::exchange (changedPart, {});
+        const bool isAllNew = part.contains (image.getBounds());
+        return isAllNew ? std::nullopt : std::optional (part);
     }
+
+    // Tells the window that the picture has changed, unless it has yet to look at an earlier change.
+    void reportChange()
+    {
+        const bool wasReportedAlready = isChangeReported.exchange (true);
+        if (! wasReportedAlready)
+            onChange();
+    }
+
+    std::function<void()> onChange;
 
     std::mutex mutex;
     juce::Image image;
@@ -97,25 +107,20 @@ void URTCEngineImpl::leaveRoom()
 
 bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
 
-// Connects to the room. From then on, pictures come on a thread of the viewer, which tells the message thread of changes.
+// Connects to the room, and shows the pictures that come from there.
 void URTCEngineImpl::connect()
 {
-    ++latestConnection;
-    const int number = latestConnection;
+    const int connection = ++latestConnection;
     picture = std::make_shared<Picture>();
-    const auto reportChange = toMessageThread (*this, [number] (URTCEngineImpl& self) { self.showChanges (number); });
-
-    // The address of a socket can't be long, so this address is relative to the folder in which the program runs.
-    const auto address = getSocketFile (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString();
-    viewer = std::make_unique<platform::ScreenViewer> (address, login.token.toStdString(), platform::ScreenEvents {
-        .onPicture = [target = picture, reportChange] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
+    picture->onChange = toMessageThread (*this, [connection] (URTCEngineImpl& self) { self.showChanges (connection); });
+    const auto shortPath = getSocketFile (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString();
+    viewer = std::make_unique<platform::ScreenViewer> (shortPath, login.token.toStdString(), platform::ScreenEvents {
+        .onPicture = [target = picture] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
         {
             target->update (pixels, width, height, area);
-            const bool wasReportedAlready = target->isChangeReported.exchange (true);
-            if (! wasReportedAlready)
-                reportChange();
+            target->reportChange();
         },
-        .onEnd = toMessageThread (*this, [number] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (number, sawPicture); }) });
+        .onEnd = toMessageThread (*this, [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); }) });
 }
 
 // Tells the window which part of the picture to paint again.

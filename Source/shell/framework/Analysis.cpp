@@ -21,7 +21,7 @@ void AnalysisComponent::onLoginChanged()
 {
     shownGroup.onLoginChanged();
     BaseComponent::onLoginChanged();
-    sendShownGroupToList();                              // The new user has other shares in it.
+    content.showGroup (shownGroup.getName());
 }
 
 // Opens on the web page with expert analyses, or, when the user comes back to the page, on the tab that was open when he left it.
@@ -39,10 +39,7 @@ void AnalysisComponent::applyLayoutParams (const juce::var& settings)
 
     const auto formerTab = stateToRestore["ColumnTab"].toString();
     if (tabBar == nullptr || formerTab.isEmpty())
-    {
-        showTab (webPageTab);
-        return;
-    }
+        return showTab (webPageTab);
     tabBar->selectTabByName (formerTab);
     shownGroup.restore (stateToRestore["ColumnGroup"].toString());
     showTab (tabBar->getCurrentIndex());
@@ -90,7 +87,6 @@ void AnalysisComponent::showWebPage()
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", url } }));
 }
 
-// Makes a panel of this kind and puts it in place of the one on show.
 void AnalysisComponent::replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings)
 {
     const auto make = [kind] (const PanelContext& inner) { return PanelFactory::getInstance()->create (kind, inner); };
@@ -107,15 +103,7 @@ void AnalysisComponent::showTab (int index)
         return;
     showPanel (panelsOfTabs[index]);
     if (index == watchListTab)
-        sendShownGroupToList();
-}
-
-// Tells the list inside which of the user's watch-list groups to show.
-void AnalysisComponent::sendShownGroupToList()
-{
-    if (content)
-        postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", shownGroup.getName())
-                                                             .set ("ComponentName", content->getComponentName()));
+        content.showGroup (shownGroup.getName());
 }
 
 // A click on a tab shows its panel. Its arrow opens a menu of the watch-list groups, if there are several.
@@ -132,7 +120,7 @@ void AnalysisComponent::openGroup (int tabIndex, const juce::String& group)
     shownGroup.choose (group);
     tabBar->setTabText (tabIndex, group);
     if (tabIndex == tabBar->getCurrentIndex())
-        sendShownGroupToList();
+        content.showGroup (shownGroup.getName());
     else
         tabBar->setCurrentIndex (tabIndex);              // This counts as a click on the tab, which shows the group.
 }

@@ -26,7 +26,6 @@ private:
     void showList (const PanelContext& list);
     void showWebPage();
     void replacePanel (const juce::String& kind, const PanelContext& context, const juce::var& settings);
-    void sendShownGroupToList();
     void openGroup (int tabIndex, const juce::String& group);
     bool showsWebPage() const;
 

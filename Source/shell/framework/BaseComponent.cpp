@@ -8,8 +8,7 @@
 #include "widgets/SkinColourIds.h"
 #include "widgets/TabBars.h"
 
-// In the main window, the keyboard belongs to a list or chart, or to the text field, tree or web page that was clicked. A click on
-// anything else gives it to the list, chart or page that this is about, and closes an open search.
+// In the main window, the keyboard belongs to a list or chart, or to the text field, tree or web page that was clicked.
 namespace
 {
 bool isFieldOrTree (const juce::Component* component)
@@ -83,12 +82,13 @@ struct KeyboardAfterClicks : juce::MouseListener
 } keyboardAfterClicks;
 }
 
-// getStateToRestore calls the callback, which whoever makes the panel may replace. Until then, it returns the state from the context.
+// Makes a panel that other panels can reach by its name.
 BaseComponent::BaseComponent (const PanelContext& context)
     : callback ([state = context.stateToRestore] { return state; }), componentName (context.componentName), groupName (context.groupName)
 {
     setOpaque (true);
-    addMouseListener (&keyboardAfterClicks, true);       // true: for clicks on all that is inside, too
+    constexpr bool alsoForClicksInside = true;
+    addMouseListener (&keyboardAfterClicks, alsoForClicksInside);
     if (auto* hub = CComponentMgr::getInstance())
         hub->registerComponent (componentName, *this);
 }
@@ -126,25 +126,22 @@ void BaseComponent::postCommand (const ComponentCommand& command)
         hub->post (*this, command);
 }
 
-// A command has arrived from another panel or from the main content. This panel carries it out, then the panels inside get it.
+// Carries out a command from another panel, and passes it on to the panels inside.
 void BaseComponent::handleMessage (const juce::Message& message)
 {
     const SafePointer self (this);
     readCommand (message);
     if (commandValid)
-    {
-        if (lastCommand.is (HubCommand::stockChosen))
-        {
-            lastStockChosen = lastCommand;
-            hideWhileNoStockIsChosen();
-        }
-        const auto command = lastCommand;                // a copy, as the next command may come while this one is carried out
-        commandArrived (command);
-    }
-
-    // Carrying out the command may have deleted this panel, or changed the panels inside.
+        carryOutLastCommand();
     for (size_t i = 0; self != nullptr && i < innerPanels.size(); ++i)
         innerPanels[i]->handleMessage (message);
+}
+
+void BaseComponent::carryOutLastCommand()
+{
+    if (lastCommand.is (HubCommand::stockChosen))
+        rememberChosenStock();
+    commandArrived (ComponentCommand (lastCommand));
 }
 
 void BaseComponent::readCommand (const juce::Message& message)
@@ -166,16 +163,18 @@ void BaseComponent::rememberSourceList (const ComponentCommand& stockChosen)
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
     params.sourceLinkage = stockChosen.getText ("SourceLinkage");
     if (stockChosen.get ("StockList").isArray())
-    {
         params.stockList = stockChosen.getTexts ("StockList");
-        return;
-    }
+    else
+        copyListOfSender (stockChosen);
+}
 
-    // A list of thousands isn't sent along with each of its securities. The panel that shows the list is asked for it.
-    auto* listPanel = CComponentMgr::getInstance()->find (stockChosen.getSender());
-    if (listPanel == nullptr || listPanel == this)
+// Copies the list from the panel in which the user has chosen a security.
+void BaseComponent::copyListOfSender (const ComponentCommand& stockChosen)
+{
+    auto* sender = CComponentMgr::getInstance()->find (stockChosen.getSender());
+    if (sender == nullptr || sender == this)
         return;
-    const auto& shownList = listPanel->getComponentParams().stockList;
+    const auto& shownList = sender->getComponentParams().stockList;
     if (shownList.contains (stockChosen.getText ("Code")))
         params.stockList = shownList;
 }
@@ -197,11 +196,7 @@ void BaseComponent::reloadData() { forEachPanelInside ([] (auto& panel) { panel.
 bool BaseComponent::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     bool isShown = false;
-    forEachPanelInside ([&] (auto& panel)
-    {
-        if (panel.showFormula (formula))
-            isShown = true;
-    });
+    forEachPanelInside ([&] (auto& panel) { isShown |= panel.showFormula (formula); });
     return isShown;
 }
 
@@ -216,26 +211,29 @@ const ComponentParams& BaseComponent::getComponentParams()
     return inner != nullptr ? inner->getComponentParams() : params;
 }
 
-// The page shows or hides the panel. A panel that shows the security chosen in a list stays hidden all the same while none is chosen there.
+// Shows or hides the panel and all panels inside.
 void BaseComponent::setVisible (bool shouldBeVisible)
 {
     isShownByPage = shouldBeVisible;
     Component::setVisible (isShownByPage && ! lacksStock);
-
-    // Web pages inside load only where they can be seen, so they hear of it last.
     forEachPanelInside ([shouldBeVisible] (auto& panel) { panel.setVisible (shouldBeVisible); });
 }
 
-// A panel that follows a list has nothing to show while no security is chosen there. Only the main panel of a page stays in sight.
-void BaseComponent::hideWhileNoStockIsChosen()
+// Remembers which security was chosen, and hides the panel while there is none to show.
+void BaseComponent::rememberChosenStock()
 {
-    const bool isFromFollowedList = isSubscribed (HubCommand::stockChosen, lastCommand.getSender());
-    const bool isNoneChosen = lastCommand.getText ("Code").isEmpty();
-    const bool hasNothingToShow = needsStock && ! isMainModule && isFromFollowedList && isNoneChosen;
-    if (lacksStock == hasNothingToShow)
-        return;
-    lacksStock = hasNothingToShow;
-    setVisible (isShownByPage);                          // As long as the panel lacks a security, setVisible hides it all the same.
+    lastStockChosen = lastCommand;
+    const bool lackedStock = lacksStock;
+    lacksStock = isStockMissing();
+    if (lacksStock != lackedStock)
+        updateVisibility();
+}
+
+// Whether the panel shows what is chosen in a list, and nothing is chosen there.
+bool BaseComponent::isStockMissing() const
+{
+    const bool followsList = needsStock && ! isMainModule && isSubscribed (HubCommand::stockChosen, lastStockChosen.getSender());
+    return followsList && lastStockChosen.getText ("Code").isEmpty();
 }
 
 // Reads what the page file says about this panel.
@@ -246,9 +244,9 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
 
     params.typeLinkage = settings["TypeLinkage"];
     params.sourceLinkage = settings["SourceLinkage"].toString();
-    isMainModule = settings["mainModule"];               // The page has the title and the security of its main panel.
-    isInitModule = settings.hasProperty ("initModule");  // The page keeps the state of this panel as its own.
-    archiveName = settings["ArchiveName"].toString();    // What the user has set in the panel is saved under this name.
+    isMainModule = settings["mainModule"];
+    isInitModule = settings.hasProperty ("initModule");
+    archiveName = settings["ArchiveName"].toString();
 
     if (const auto& description = settings["TabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarComponent> (this), description);

@@ -1,5 +1,4 @@
-// Base of every panel. It has a name in the hub while it lives, follows the commands its page links it to, and carries what
-// it shows; pages and the main content talk to any panel through the operations below.
+// Base of every panel. Other panels reach it by its name, and it follows the commands of those to which its page links it.
 #pragma once
 
 #include <map>
@@ -106,7 +105,11 @@ private:
     friend class InnerPanel;
 
     void readCommand (const juce::Message& message);
-    void hideWhileNoStockIsChosen();
+    void carryOutLastCommand();
+    void rememberChosenStock();
+    bool isStockMissing() const;
+    void updateVisibility() { setVisible (isShownByPage); }
+    void copyListOfSender (const ComponentCommand& stockChosen);
     void forEachPanelInside (const std::function<void (BaseComponent&)>& visit) const;
 
     const juce::String componentName, groupName;

@@ -12,42 +12,47 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Tells a web server by the address whether the user has chosen the page himself: "#switch#" becomes 1 then, and 0 if the page has opened by itself.
-juce::String fillInWhoChosePage (const juce::String& address, const juce::var& openingOptions)
+// Completes the web address in a page file.
+juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& changeAddress, const juce::var& openingOptions)
 {
     const bool hasUserChosenPage = openingOptions["switch"];
-    return openingOptions.hasProperty ("switch") ? address.replace ("#switch#", hasUserChosenPage ? "1" : "0") : address;
+    if (changeAddress)
+        changeAddress (address);
+    else if (openingOptions.hasProperty ("switch"))
+        address = address.replace ("#switch#", hasUserChosenPage ? "1" : "0");
+    return address;
 }
 
 // Tells a web panel which address to load: the one in the page file, or else the one for which the page was opened.
-void prepareWebPanel (juce::DynamicObject& settings, const std::function<void (juce::String&)>& changeAddress, const ComponentParams& params,
-                      const juce::var& openingOptions)
+void prepareWebPanel (juce::DynamicObject& settings, const juce::String& addressInPageFile, const ComponentParams& params)
 {
-    auto address = settings.getProperty ("url").toString();
-    if (changeAddress)
-        changeAddress (address);                         // whoever opens the page completes its address himself
-    else
-        address = fillInWhoChosePage (address, openingOptions);
-
-    // Whoever opens a page for an address passes it in place of a security's code, and the title of the page in place of the name of a list.
-    if (address.isEmpty())
-    {
-        address = params.code;
-        settings.setProperty ("pageTitle", params.sourceLinkage);
-    }
-    settings.setProperty ("url", address);
+    if (addressInPageFile.isNotEmpty())
+        return settings.setProperty ("url", addressInPageFile);
+    const auto &requestedTitle = params.sourceLinkage, &requestedAddress = params.code;
+    settings.setProperty ("pageTitle", requestedTitle);
+    settings.setProperty ("url", requestedAddress);
 }
 
-// A page can be opened for a list of securities. The panel then begins on the tab for this kind of list, and a watch list shows this group.
+// Lets a panel with tabs begin with the list for which the page was opened.
 void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
 {
-    const int kindOfList = params.typeLinkage;
-    const auto& group = params.sourceLinkage;
-    if (kindOfList != ComponentParams::noList)
-        settings.setProperty ("typeLinkage", kindOfList);
+    const int listKind = params.typeLinkage;
+    const auto& listName = params.sourceLinkage;
+    if (listKind != ComponentParams::noList)
+        settings.setProperty ("typeLinkage", listKind);
     for (const auto& tab : readElements (settings.getProperty ("CombineContent")))
         if (tab["ContentName"] == "MyStockList")
-            tab.getDynamicObject()->setProperty ("SourceLinkage", group);
+            tab.getDynamicObject()->setProperty ("SourceLinkage", listName);
+}
+
+// Tells a panel for which list the page was opened.
+void setRequestedList (juce::DynamicObject& settings, const ComponentParams& params)
+{
+    const auto& listName = params.sourceLinkage;
+    settings.setProperty ("TypeLinkage", params.typeLinkage);
+    settings.setProperty ("SourceLinkage", listName);
+    if (listName.isNotEmpty())
+        settings.setProperty ("defaultBlock", listName);
 }
 
 // A page to which the user comes back brings the state in which he left it. A page that is opened anew gets what its opener asks for.
@@ -57,22 +62,26 @@ const juce::var& getStateToRestore (const ComponentParams& params, const juce::v
     return comesBack ? params.extend : openingOptions;
 }
 
-// What one panel restores when the user comes back to a page. The page has kept the values of its main panel and, under "Panels", of all panels.
+// The state of a page without the values that only its main panel can use.
+juce::var withoutMainPanel (const juce::var& pageState)
+{
+    auto state = pageState.clone();
+    state.getDynamicObject()->removeProperty ("List");
+    state.getDynamicObject()->removeProperty ("ShownCode");
+    return state;
+}
+
+// What one panel restores when the user comes back to a page.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
     const auto panelStates = pageState["Panels"];
     if (! panelStates.isObject())
         return pageState;
-
-    auto state = pageState.clone();
-    auto& values = *state.getDynamicObject();
-    values.removeProperty ("List");                      // the order and the selected row of the main panel
-    values.removeProperty ("ShownCode");                 // the security in the main panel
-
+    auto state = withoutMainPanel (pageState);
     const auto ownState = panelStates[juce::Identifier (panelName)];
     if (auto* ownValues = ownState.getDynamicObject())
         for (const auto& [name, value] : ownValues->getProperties())
-            values.setProperty (name, value);
+            state.getDynamicObject()->setProperty (name, value);
     return state;
 }
 
@@ -94,6 +103,9 @@ bool hasShownStockBeenChosenIn (const BaseComponent& list)
     const auto* panelWithKeyboard = part != nullptr ? part->getPanel() : nullptr;
     return panelWithKeyboard != nullptr && panelWithKeyboard->showsStockChosenIn (list);
 }
+
+bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent() == BaseContent::getPartWithKeyboard(); }
+bool hasStateToKeep (BaseComponent& panel) { return panel.findInnermostMainPanel().getPageState().isObject(); }
 }
 
 BaseContent* BaseContent::keyboardContainer = nullptr;
@@ -143,7 +155,7 @@ void BaseContent::buildParts (const juce::var& layout, const ComponentParams& pa
     returnKeyboardTo (formerPanelWithKeyboard);
 }
 
-// Builds the first or the second part of this split, with all that is inside.
+// Builds one of the two parts of the page, which can be divided again.
 std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var& layout, const ComponentParams& params,
                                                      const juce::var& openingOptions)
 {
@@ -151,9 +163,8 @@ std::unique_ptr<BaseContent> BaseContent::buildPart (Part part, const juce::var&
     content->setPageName (pageName);
     content->setGroupName (groupName);
     content->urlFilter = urlFilter;
-
-    const bool isFoldedAway = isFolded && foldablePart == part;
-    content->setVisible (! isFoldedAway);
+    const bool isPartFolded = isFolded && foldablePart == part;
+    content->setVisible (! isPartFolded);
     addChildComponent (*content);
     content->buildFromLayout (layout, params, openingOptions);
     return content;
@@ -168,22 +179,17 @@ void BaseContent::returnKeyboardTo (const juce::String& panelName)
         part->takeKeyboard();
 }
 
-// What the page file says about a panel, and the list or web address for which the page was opened.
+// The settings of a panel: those in the page file, and the list or web address for which the page was opened.
 juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
     const auto settings = layout["Archive"].clone();
     auto* values = settings.getDynamicObject();
     if (values == nullptr)
         return settings;
-
-    values->setProperty ("TypeLinkage", params.typeLinkage);
-    values->setProperty ("SourceLinkage", params.sourceLinkage);
-    if (params.sourceLinkage.isNotEmpty())
-        values->setProperty ("defaultBlock", params.sourceLinkage);              // Panels that list the shares of a sector look for it here.
-
+    setRequestedList (*values, params);
     const auto kind = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
     if (kind == "WebBrowser")
-        prepareWebPanel (*values, urlFilter, params, openingOptions);
+        prepareWebPanel (*values, completeAddress (settings["url"].toString(), urlFilter, openingOptions), params);
     else if (kind == "CombineComponent")
         prepareCombinedPanel (*values, params);
     return settings;
@@ -204,31 +210,38 @@ void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, c
 {
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
-    if (params.code == settings["url"].toString())
-        params.code.clear();                             // The page was opened for a web address, and not for a security.
-    const auto stateToRestore = getStateOfPanel (getStateToRestore (params, openingOptions), name);
-
-    panel = PanelFactory::getInstance()->create ({ .componentName = name,
-                                                   .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
-                                                   .eventId = stateToRestore["eventId"].toString(),
-                                                   .stateToRestore = stateToRestore,
-                                                   .params = params });
+    const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
+    const bool isForWebAddress = params.code == settings["url"].toString();
+    if (isForWebAddress)
+        params.code.clear();
+    panel = makePanel (name, params, formerState);
     if (panel == nullptr)
         return;
-
-    panel->container = this;
-    addChildComponent (*panel);
-    panel->setVisible (isVisibleOnPage());               // A panel that is folded away asks for no data.
-    if (! settings.isVoid())
-        panel->applyLayoutParams (settings);
+    addPanelToPage (settings);
     followLinkedPanels (*panel, layout["LINKAGE"]);
-
-    params.code = chooseFirstCode (layout, stateToRestore, params);
+    params.code = chooseFirstCode (layout, formerState, params);
     if (params.code.isNotEmpty())
         tellPanelFirstStock (params, openingOptions);
 }
 
-// Tells the new panel which security to begin with, and from which list that was chosen.
+std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const
+{
+    return PanelFactory::getInstance()->create ({ .componentName = name,
+                                                  .groupName = groupName.isNotEmpty() ? groupName : pageTitleOf (pageName),
+                                                  .eventId = formerState["eventId"].toString(),
+                                                  .stateToRestore = formerState,
+                                                  .params = params });
+}
+
+void BaseContent::addPanelToPage (const juce::var& settings)
+{
+    panel->container = this;
+    addChildComponent (*panel);
+    panel->setVisible (isVisibleOnPage());
+    if (! settings.isVoid())
+        panel->applyLayoutParams (settings);
+}
+
 void BaseContent::tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions)
 {
     panel->postCommand (ComponentCommand (HubCommand::stockChosen).to (panel->getComponentName())
@@ -239,21 +252,26 @@ void BaseContent::tellPanelFirstStock (const ComponentParams& params, const juce
                            .set ("StockList", params.stockList));
 }
 
-// Makes the button between the two parts, which folds one of them away. The page file says by the type which part that is, if any.
-void BaseContent::createFoldButton (int type, const juce::var& settings)
+// The part of the page that this type of button folds away, if any.
+BaseContent::Part BaseContent::getPartFoldedBy (int buttonType) const
 {
     enum { foldsUpperPart = 1, foldsLowerPart, foldsLeftPart, foldsRightPart };
-    if (type == (isStacked ? foldsUpperPart : foldsLeftPart))
-        foldablePart = Part::first;
-    else if (type == (isStacked ? foldsLowerPart : foldsRightPart))
-        foldablePart = Part::second;
-    else
+    const int foldsFirst = isStacked ? foldsUpperPart : foldsLeftPart;
+    const int foldsSecond = isStacked ? foldsLowerPart : foldsRightPart;
+    if (buttonType == foldsFirst)
+        return Part::first;
+    return buttonType == foldsSecond ? Part::second : Part::none;
+}
+
+// Makes the button that folds one part of the page away, if the page file asks for it.
+void BaseContent::createFoldButton (int type, const juce::var& settings)
+{
+    foldablePart = getPartFoldedBy (type);
+    if (foldablePart == Part::none)
         return;
-
-    archiveName = settings["ArchiveName"].toString();
-    settingsForNewUsers = settings;
+    settingsName = settings["ArchiveName"].toString();
+    defaultSettings = settings;
     isFolded = isFoldedInSettings();
-
     foldButton = std::make_unique<DoubleClickCountsOnce<juce::ImageButton>>();
     foldButton->setAlwaysOnTop (true);
     foldButton->setWantsKeyboardFocus (false);
@@ -267,8 +285,8 @@ bool BaseContent::isFoldedInSettings() const
 {
     if (isStacked)                                       // A part above or below the other one always begins open.
         return false;
-    const auto settingsOfUser = UserSettings::getInstance()->getValue (archiveName);
-    const auto& settings = settingsOfUser.isVoid() ? settingsForNewUsers : settingsOfUser;
+    const auto settingsOfUser = UserSettings::getInstance()->getValue (settingsName);
+    const auto& settings = settingsOfUser.isVoid() ? defaultSettings : settingsOfUser;
     const bool isOpen = settings.isObject() && static_cast<int> (settings.getProperty ("extendButton", 1)) != 0;
     return ! isOpen;
 }
@@ -278,63 +296,66 @@ void BaseContent::foldButtonClicked()
 {
     setFolded (! isFolded);
     const bool isOpen = ! isFolded;
-    UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", isOpen } }));
+    UserSettings::getInstance()->setValue (settingsName, makeObject ({ { "extendButton", isOpen } }));
 }
 
-// Folds one of the two parts away, or opens it. While a part that gets the user's keys is folded away, this component gets them.
+// Folds one part of the page away, or opens it again.
 void BaseContent::setFolded (bool shouldBeFolded)
 {
     isFolded = shouldBeFolded;
     auto& part = *getFoldablePart();
-    part.setVisible (! isFolded && ! part.hasNothingToShow);
-
-    const bool getsKeys = keyboardContainer == &part || part.isParentOf (keyboardContainer);
-    if (isFolded && getsKeys)
-    {
-        formerKeyboardContainer = keyboardContainer;
-        takeKeyboard();
-    }
-    else if (! isFolded && keyboardContainer == this && formerKeyboardContainer != nullptr)
-    {
+    part.setVisible (! isFolded && part.hasContent);
+    if (isFolded)
+        takeKeyboardFrom (part);
+    else if (keyboardContainer == this && formerKeyboardContainer != nullptr)
         formerKeyboardContainer->takeKeyboard();
-    }
-
     updateFoldButton();
     resized();
 }
 
-BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
-
-// The button shows an arrow that points where the dividing line will go. Between parts that lie one above the other it has no picture.
-void BaseContent::updateFoldButton()
+// Sends the user's keys here if they have gone to this part of the page.
+void BaseContent::takeKeyboardFrom (const BaseContent& part)
 {
-    if (foldButton == nullptr || isStacked)
+    const bool hasKeyboard = keyboardContainer == &part || part.isParentOf (keyboardContainer);
+    if (! hasKeyboard)
         return;
-
-    const bool pointsLeft = (foldablePart == Part::first) != isFolded;
-    const juce::String name (pointsLeft ? "extend_btn_left" : "extend_btn_right");
-    const auto image = loadImageFile (name);
-    foldButton->setImages (false, true, true, image, 1.0f, {}, loadImageFile (name + "_hover"), 1.0f, {}, image, 1.0f, {});
+    formerKeyboardContainer = keyboardContainer;
+    takeKeyboard();
 }
 
-// From now on, this part of the page gets the user's keys first. A text that he is typing is left alone: the page may have come up by itself.
+BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
+
+// Lets the arrow on the fold button point where the dividing line will go.
+void BaseContent::updateFoldButton()
+{
+    if (! hasArrowButton())
+        return;
+    const bool pointsLeft = foldablePart == Part::first ? ! isFolded : isFolded;
+    const juce::String name (pointsLeft ? "extend_btn_left" : "extend_btn_right");
+    const auto image = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
+    constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
+    constexpr float opaque = 1.0f;
+    const juce::Colour noTint;
+    foldButton->setImages (resizesButton, fillsButton, keepsShape, image, opaque, noTint, imageUnderMouse, opaque, noTint, image, opaque, noTint);
+}
+
+static bool isUserTypingText()
+{
+    const auto* field = dynamic_cast<juce::TextEditor*> (juce::Component::getCurrentlyFocusedComponent());
+    return field != nullptr && ! field->isEmpty();
+}
+
+// Sends the user's next keys to this part of the page.
 void BaseContent::takeKeyboard()
 {
     keyboardContainer = this;
-    const auto* field = dynamic_cast<juce::TextEditor*> (getCurrentlyFocusedComponent());
-    const bool isTypingText = field != nullptr && ! field->isEmpty();
-    if (! isShowing() || isTypingText)
+    if (! isShowing() || isUserTypingText())
         return;
-
-    const bool isKeyboardInside = hasKeyboardFocus (true);
-    if (panel != nullptr && ! isKeyboardInside)
-    {
-        auto& mainPanel = panel->findInnermostMainPanel();
-        if (mainPanel.isShowing())
-            mainPanel.grabKeyboardFocus();
-        return;
-    }
-    grabKeyboardFocus();                                 // The toolkit leaves the keyboard to a control inside that has it and can be seen.
+    juce::Component* receiver = this;
+    if (panel != nullptr && ! hasKeyboardFocus (true))
+        receiver = &panel->findInnermostMainPanel();
+    if (receiver->isShowing())
+        receiver->grabKeyboardFocus();
 }
 
 // Offers a key to the panels in sight until one of them uses it. The list in which the user has chosen the security on show comes first.
@@ -372,24 +393,15 @@ void BaseContent::forEachPanel (const std::function<void (BaseComponent&)>& visi
 }
 
 // The panel that stands for the page: its security and its title are those of the page.
-BaseComponent* BaseContent::findActiveComponent() const
-{
-    return findPanel ([] (auto& candidate) { return candidate.isMainModule; });
-}
+BaseComponent* BaseContent::findActiveComponent() const { return findPanel ([] (auto& candidate) { return candidate.isMainModule; }); }
 
 // The panel whose state is kept as that of the page, where the page file names another than the main one.
-BaseComponent* BaseContent::findActiveComponentEx() const
-{
-    return findPanel ([] (auto& candidate) { return candidate.isInitModule; });
-}
+BaseComponent* BaseContent::findActiveComponentEx() const { return findPanel ([] (auto& candidate) { return candidate.isInitModule; }); }
 
-// What the page needs to look the same when the user comes back to it: the state of its main panel, and under "Panels" that of each panel.
+// What the page needs to look the same when the user comes back to it.
 juce::var BaseContent::getPageState() const
 {
-    const auto* panelNamedByPageFile = findActiveComponentEx();
-    const auto* mainPanel = panelNamedByPageFile != nullptr ? panelNamedByPageFile : findActiveComponent();
-    auto state = mainPanel != nullptr ? mainPanel->getPageState().clone() : juce::var();
-
+    auto state = getStateOfMainPanel();
     const auto panelStates = getStatesOfPanels();
     if (panelStates.isEmpty())
         return state;
@@ -398,11 +410,17 @@ juce::var BaseContent::getPageState() const
         state = makeObject ({});
     auto& values = *state.getDynamicObject();
     values.setProperty ("Panels", makeObject (panelStates));
-    values.setProperty ("ListInUse", getNameOfPanelToReturnTo());
+    values.setProperty ("ListInUse", getNameOfPanelForKeys());
     return state;
 }
 
-// The states of the panels, by the names of the panels. Some panels have nothing to keep.
+juce::var BaseContent::getStateOfMainPanel() const
+{
+    const auto* panelNamedByPageFile = findActiveComponentEx();
+    const auto* mainPanel = panelNamedByPageFile != nullptr ? panelNamedByPageFile : findActiveComponent();
+    return mainPanel != nullptr ? mainPanel->getPageState().clone() : juce::var();
+}
+
 juce::NamedValueSet BaseContent::getStatesOfPanels() const
 {
     juce::NamedValueSet states;
@@ -414,14 +432,13 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// When the user comes back to the page, his keys go to the panel that gets them now. A chart that keeps no state (getPageState) leaves them to the
-// list in which he has chosen the chart's security.
-juce::String BaseContent::getNameOfPanelToReturnTo() const
+// The name of the panel that gets the user's keys when he comes back to the page.
+juce::String BaseContent::getNameOfPanelForKeys() const
 {
-    auto* panelWithKeyboard = findPanel ([] (auto& candidate) { return candidate.findParentBaseContent() == keyboardContainer; });
+    auto* panelWithKeys = findPanel (getsKeys);
     auto* listOfShownStock = findPanel (hasShownStockBeenChosenIn);
-    for (auto* candidate : { panelWithKeyboard, listOfShownStock })
-        if (candidate != nullptr && candidate->findInnermostMainPanel().getPageState().isObject())
+    for (auto* candidate : { panelWithKeys, listOfShownStock })
+        if (candidate != nullptr && hasStateToKeep (*candidate))
             return candidate->getComponentName();
     return {};
 }
@@ -430,11 +447,7 @@ juce::String BaseContent::getNameOfPanelToReturnTo() const
 bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
 {
     bool isShown = false;
-    forEachPanel ([&] (auto& visited)
-    {
-        if (visited.showFormula (formula))
-            isShown = true;
-    });
+    forEachPanel ([&] (auto& visited) { isShown |= visited.showFormula (formula); });
     return isShown;
 }
 
@@ -456,7 +469,7 @@ void BaseContent::reloadData()
 // Another user has signed in. The foldable part of the page is as he has left it, and the panels show his own data.
 void BaseContent::onLoginChanged()
 {
-    const bool isFoldingKept = archiveName.isNotEmpty();
+    const bool isFoldingKept = settingsName.isNotEmpty();
     if (isFoldingKept && isFoldedInSettings() != isFolded)
         setFolded (! isFolded);
     for (auto* part : { firstContent.get(), secondContent.get() })
@@ -501,26 +514,29 @@ void paintFoldStrip (juce::Graphics& g, const juce::Component& button)
     g.fillRect (button.getBounds().withY (0).withHeight (button.getParentHeight()).withTrimmedLeft (1));
 }
 
-// Fills the gap between two parts, or the place of a panel that is hidden because it has no security to show.
+// Fills what the panels leave free.
 void BaseContent::paint (juce::Graphics& g)
 {
-    const int background = panel != nullptr ? skin::window::background : skin::window::pageGaps;
-    g.fillAll (getSkinColour (background));
-    if (foldButton != nullptr && ! isStacked)
+    const bool isDivided = panel == nullptr;
+    g.fillAll (getSkinColour (isDivided ? skin::window::pageGaps : skin::window::background));
+    if (hasArrowButton())
         paintFoldStrip (g, *foldButton);
 }
 
-// The panel tells whether it has anything to show. If not, this part of the page is hidden, and the other part gets its room.
+// Shows this part of the page only while its panel has something to show.
 void BaseContent::onPanelVisibilityChanged (bool visible)
 {
-    hasNothingToShow = ! visible;
+    hasContent = visible;
     if (getParentComponent() == nullptr)
         return;
-
-    const auto* split = dynamic_cast<BaseContent*> (getParentComponent());
-    const bool isFoldedAway = split != nullptr && split->isFolded && split->getFoldablePart() == this;
-    setVisible (visible && ! isFoldedAway);
+    setVisible (hasContent && ! isFoldedAway());
     layOutParent();
+}
+
+bool BaseContent::isFoldedAway() const
+{
+    const auto* outer = dynamic_cast<const BaseContent*> (getParentComponent());
+    return outer != nullptr && outer->isFolded && outer->getFoldablePart() == this;
 }
 
 void BaseContent::onPanelLayoutChanged() { layOutParent(); }

@@ -52,14 +52,21 @@ private:
     std::unique_ptr<BaseContent> buildPart (Part part, const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions);
     void buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions);
     juce::var makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const;
+    std::unique_ptr<BaseComponent> makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const;
+    void addPanelToPage (const juce::var& settings);
     void tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions);
     juce::NamedValueSet getStatesOfPanels() const;
     void returnKeyboardTo (const juce::String& panelName);
-    juce::String getNameOfPanelToReturnTo() const;
+    juce::var getStateOfMainPanel() const;
+    juce::String getNameOfPanelForKeys() const;
+    Part getPartFoldedBy (int buttonType) const;
+    bool hasArrowButton() const { return foldButton != nullptr && ! isStacked; }
     void createFoldButton (int type, const juce::var& settings);
     bool isFoldedInSettings() const;
     BaseContent* getFoldablePart() const;
     void setFolded (bool shouldBeFolded);
+    bool isFoldedAway() const;
+    void takeKeyboardFrom (const BaseContent& part);
     void foldButtonClicked();
     void updateFoldButton();
     void tellPanelsWhetherShown (bool isShown);
@@ -82,7 +89,7 @@ private:
 
     static BaseContent* keyboardContainer;
 
-    juce::String pageName, groupName, archiveName;
+    juce::String pageName, groupName, settingsName;
     std::unique_ptr<BaseContent> firstContent, secondContent;
     std::unique_ptr<BaseComponent> panel;
 
@@ -93,11 +100,11 @@ private:
 
     std::unique_ptr<juce::ImageButton> foldButton;
     Part foldablePart = Part::none;                                              // the one that the button folds
-    juce::var settingsForNewUsers;                                               // whether the part begins folded, until the user folds or opens it
+    juce::var defaultSettings;                                                   // whether the part begins folded, until the user folds or opens it
     bool isFolded = false;
     SafePointer<BaseContent> formerKeyboardContainer;                            // had the keys before it was folded away
     bool needsReload = false;                                                    // missed reloadData while it was hidden
-    bool hasNothingToShow = false;                                               // as the panel has told
+    bool hasContent = true;                                                      // false: its panel has nothing to show
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (BaseContent)
 };

@@ -8,7 +8,7 @@
 #include "shell/framework/PageCommands.h"
 #include "shell/framework/WatchLists.h"
 
-CombineComponent::CombineComponent (const PanelContext& context) : BaseComponent (context), ownContext (context) {}
+CombineComponent::CombineComponent (const PanelContext& context) : BaseComponent (context), pageContext (context) {}
 
 void CombineComponent::onLoginChanged()
 {
@@ -16,24 +16,30 @@ void CombineComponent::onLoginChanged()
     BaseComponent::onLoginChanged();
 }
 
-// A page file says either which panel each tab shows, or which panel belongs to each kind of security ("AssociateWithStock").
+// Reads from the page file which panels this one can show.
 void CombineComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    associations.clear();
-
     if (settings.hasProperty ("AssociateWithStock"))
-    {
-        for (const auto& entry : readElements (settings, "AssociateWithStock"))
-            associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);     // the first of a kind counts
-        return;
-    }
+        readPanelsForSecurities (settings);
+    else
+        makeTabs (settings);
+}
 
+// Reads which panel to show for each kind of security.
+void CombineComponent::readPanelsForSecurities (const juce::var& settings)
+{
+    for (const auto& entry : readElements (settings, "AssociateWithStock"))
+        associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);
+}
+
+// Makes a tab for each panel, and opens one of them.
+void CombineComponent::makeTabs (const juce::var& settings)
+{
     const auto formerState = getStateToRestore();
     const bool hasMinimizeButton = readBool (settings, "minimizeButton");
     if (hasMinimizeButton)
         minimizeMode = readBool (formerState, "Minimized") ? minimized : notMinimized;
-
     setMenuTabBar (settings);
     shownGroup.restore (formerState["Group"].toString());
     contents = readElements (settings, "CombineContent");
@@ -128,28 +134,29 @@ static juce::String getNameForUsageRecords (const juce::String& panelKind, const
     return pageTitle;
 }
 
-// Replaces the panel on show by the one of this name. False: there is no such panel, and the former one stays.
+// Shows another panel. False: there is no panel of this name, and the former one stays.
 bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
 {
-    const auto kind = PanelFactory::kindOf (name);
-    auto context = ownContext;
-    context.componentName = name;
-    context.groupName = getNameForUsageRecords (kind, ownContext.groupName);
+    auto context = makeContext (name);
     context.waitsForCommand = waitsForCommand;
+    const auto makeCombination = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
+    if (PanelFactory::kindOf (name) == "CombineComponent")
+        return content.show (context, settings, makeCombination);
+    return content.show (context, settings);
+}
 
-    // Only the first panel begins with the security and the list state for which the page was opened.
+// What a new panel begins with. Only the first panel shows the security for which the page was opened.
+PanelContext CombineComponent::makeContext (const juce::String& panelName) const
+{
+    auto context = pageContext;
+    context.componentName = panelName;
+    context.groupName = getNameForUsageRecords (PanelFactory::kindOf (panelName), pageContext.groupName);
     const bool isFirstPanel = ! content;
-    if (! isFirstPanel)
-    {
-        context.params.code.clear();
-        context.stateToRestore = withoutListState (getStateToRestore());
-    }
-
-    // The panel factory would make a combination with tabs for watch lists, which a combination inside another one doesn't have.
-    PanelFactory::Maker makePanel;
-    if (kind == "CombineComponent")
-        makePanel = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
-    return content.show (context, settings, makePanel);
+    if (isFirstPanel)
+        return context;
+    context.params.code.clear();
+    context.stateToRestore = withoutListState (getStateToRestore());
+    return context;
 }
 
 // Shows the panel that the page file names for the present kind of security. If the file names none, the neighbour on the page gets the room.
@@ -190,13 +197,6 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
         showAssociatedContent (association->second);
 }
 
-// Tells the watch list inside which of the user's groups to show. Other panels ignore it.
-void CombineComponent::sendGroupToList (const juce::String& group)
-{
-    if (content)
-        postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", content->getComponentName()));
-}
-
 // Called by tab bars with menus, also for a click on the arrow that opens a tab's menu.
 void CombineComponent::tabClicked (const TabEvent& tab, TabClickKind kind)
 {
@@ -233,7 +233,6 @@ void CombineComponent::tabChanged (const TabEvent& tab)
         showContentAt (tab.index);
 }
 
-// Folds the panel to its tab bar, or opens it again.
 void CombineComponent::toggleMinimized()
 {
     minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
@@ -261,13 +260,13 @@ int CombineComponent::getCollapsedHeight() const
     return content ? content->getCollapsedHeight() : 0;
 }
 
-// Tells the toolkit what gets the keyboard in this panel. Null: nothing, as a chart leaves the keyboard to the list whose choice it shows.
+// Leads the keyboard to a panel inside, unless the user needs it in the list that this panel follows.
 std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
 {
     const auto* partWithKeyboard = BaseContent::getPartWithKeyboard();
-    const auto* listWithKeyboard = partWithKeyboard != nullptr ? partWithKeyboard->findActiveComponent() : nullptr;
-    const bool showsStockOfThatList = listWithKeyboard != nullptr && isSubscribed (HubCommand::stockChosen, listWithKeyboard->getComponentName());
-    return showsStockOfThatList ? nullptr : BaseComponent::createKeyboardFocusTraverser();
+    const auto* list = partWithKeyboard != nullptr ? partWithKeyboard->findActiveComponent() : nullptr;
+    const bool followsList = list != nullptr && isSubscribed (HubCommand::stockChosen, list->getComponentName());
+    return followsList ? nullptr : BaseComponent::createKeyboardFocusTraverser();
 }
 
 // Whether the panel inside gets the key. Other keys are for the page: letters, for instance, begin a search for a security.
@@ -302,25 +301,20 @@ void CombineComponent::resized()
     content.setBounds (minimizeMode == minimized ? juce::Rectangle<int>() : area);
 }
 
-// Begins with the tab that was open when the user left the page, or else with the list for which the page is opened.
+// Opens the tab that the user left open, or else the one with the list for which he has opened the page.
 void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
     const int listKind = readInt (settings, "typeLinkage", ComponentParams::noList);
     const bool opensOnRecent = listKind == ComponentParams::recentlyBrowsed;
-    const bool showsAddButton = ! opensOnRecent;         // This button adds shares to the watch list. Beside other lists, it is hidden.
+    const bool showsAddButton = ! opensOnRecent;
     makeMyStockTabBar (settings["MyStockTabBar"], showsAddButton);
 
-    const auto formerTab = getFormerTab();
-    if (! formerTab && listKind == ComponentParams::noList)
-    {
-        showContentAt (0);
-        return;
-    }
-
-    const int tabOfList = findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
-    const int tabToShow = formerTab.value_or (tabOfList);
-    selectTab (tabToShow);
-    showContentAt (tabToShow);                           // This comes last, as a new watch list marks the tab of its own group.
+    auto tab = getFormerTab();
+    if (! tab && listKind != ComponentParams::noList)
+        tab = findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
+    if (tab)
+        selectTab (*tab);
+    showContentAt (tab.value_or (0));
 }
 
 // The bar with a tab for each group of the watch list. Where watch lists aren't offered, it is a plain one.

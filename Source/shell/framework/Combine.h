@@ -1,5 +1,4 @@
-// Panels that hold one other panel and change it: by the tabs of a bar ("CombineContent"), or by the kind of the page's
-// security ("AssociateWithStock"). The panel inside behaves as if it stood on the page itself.
+// Panels that hold one other panel and change it: by the tabs of a bar, or by the kind of the page's security.
 #pragma once
 
 #include "shell/framework/InnerPanel.h"
@@ -31,7 +30,7 @@ protected:
     virtual void setUpTabs (const juce::var& settings);                          // the bar and the first panel
 
     void showContentAt (int tabIndex, bool waitsForCommand = false);             // true: the panel shows nothing until it is told its group
-    void sendGroupToList (const juce::String& group);                            // to the watch list inside
+    void sendGroupToList (const juce::String& group) { content.showGroup (group); }
     std::optional<int> getFormerTab() const;
     void selectTab (int index);                                                  // reports nothing
     void setMenuTabBar (const juce::var& settings);
@@ -43,13 +42,16 @@ private:
 
     BaseComponent* getMainInnerPanel() const override { return content.get(); }
     static SecurityKind getKind (const juce::String& code);
+    void readPanelsForSecurities (const juce::var& settings);
+    void makeTabs (const juce::var& settings);
+    PanelContext makeContext (const juce::String& panelName) const;
     void showAssociatedContent (const juce::var& association);
     bool showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand = false);
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;
     void toggleMinimized();
 
-    const PanelContext ownContext;
+    const PanelContext pageContext;
     InnerPanel content { *this };
     int shownTab = -1;                                                           // the tab whose panel is shown
     std::map<SecurityKind, juce::var> associations;                              // which panel belongs to a security, from the page file

@@ -1,5 +1,4 @@
-// What panels tell each other and the main content: a number, a sender, a receiver and further keys. PageCommands.h has a
-// function for each command that the main content understands.
+// What panels tell each other and the main content (see PageCommands.h): a number, a sender, a receiver and further keys.
 #pragma once
 
 #include <cstdint>

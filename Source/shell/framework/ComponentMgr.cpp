@@ -31,7 +31,7 @@ BaseComponent* CComponentMgr::find (const juce::String& name) const
     return entry != components.end() ? entry->second.get() : nullptr;
 }
 
-void CComponentMgr::forgetPage (const juce::Component& page)
+void CComponentMgr::stopCommandsTo (const juce::Component& page)
 {
     std::erase_if (components, [&] (const auto& entry) { return page.isParentOf (entry.second.get()); });
     std::erase_if (waiting, [&] (const auto& posted) { return page.isParentOf (posted.receiver.get()); });
@@ -74,18 +74,23 @@ void CComponentMgr::postToWebBrowsers (const ComponentCommand& command)
         sendToWebDialog (command);
 }
 
-// Delivers the command later, on a turn of the message loop of its own. It waits behind earlier commands, unless deliverNow delivers it before.
+// Delivers the command soon, after those that are waiting already.
 void CComponentMgr::post (BaseComponent& receiver, const ComponentCommand& command)
 {
     ++lastNumber;
     waiting.push_back ({ lastNumber, &receiver, command.toJson() });
     juce::MessageManager::callAsync ([number = lastNumber]
     {
-        auto* hub = getInstance();
-        const bool isStillWaiting = hub != nullptr && ! hub->waiting.empty() && hub->waiting.front().number == number;
-        if (isStillWaiting)
-            hub->deliverNext();
+        if (auto* hub = getInstance())
+            hub->deliver (number);
     });
+}
+
+// Delivers the command with this number, unless that has been done already.
+void CComponentMgr::deliver (juce::int64 number)
+{
+    if (! waiting.empty() && waiting.front().number == number)
+        deliverNext();
 }
 
 void CComponentMgr::deliverNext()

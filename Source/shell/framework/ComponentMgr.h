@@ -15,7 +15,7 @@ public:
 
     void registerComponent (const juce::String& name, BaseComponent& component);         // a later component takes the name over
     void unregisterComponent (const juce::String& name, const BaseComponent& component); // only while the name is still its own
-    void forgetPage (const juce::Component& page);               // its panels get no more commands, also of those that were posted already
+    void stopCommandsTo (const juce::Component& page);           // its panels get no more commands, also of those that were posted already
 
     BaseComponent* find (const juce::String& name) const;        // null: nobody has the name
     bool postToComponent (const ComponentCommand& command);      // to its receiver; false when nobody has the name
@@ -39,6 +39,7 @@ private:
         juce::String json;
     };
 
+    void deliver (juce::int64 number);
     void deliverNext();
 
     std::deque<Posted> waiting;

@@ -23,31 +23,30 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Makes a panel. Meanwhile, the former panel is away, as no two panels on show may have the same name. Null: there is no such kind of panel.
-std::unique_ptr<BaseComponent> InnerPanel::makePanel (PanelContext context, const PanelFactory::Maker& make)
+// Puts a new panel in place of the former one. False: there is no such kind of panel, and the former one stays.
+bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
     context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);
     if (panel != nullptr)
         owner.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
-    if (newPanel == nullptr && panel != nullptr)
+    const bool isMade = newPanel != nullptr;
+    if (isMade)
+    {
+        panel = std::move (newPanel);
+        panel->container = owner.container;
+    }
+    if (panel != nullptr)
         owner.addAndMakeVisible (*panel);
-    return newPanel;
+    return isMade;
 }
 
-// Puts a new panel in place of the former one. False: there is no such panel, and the former one stays.
+// Shows another panel. False: there is no such panel, and the former one stays.
 bool InnerPanel::show (const PanelContext& context, const juce::var& settings, const PanelFactory::Maker& make)
 {
-    if (context.componentName.isEmpty())
-        return false;
     const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
-    auto newPanel = makePanel (context, make);
-    if (newPanel == nullptr)
+    if (context.componentName.isEmpty() || ! replacePanel (context, make))
         return false;
-
-    panel = std::move (newPanel);
-    panel->container = owner.container;
-    owner.addAndMakeVisible (*panel);
 
     const auto ownSettings = settings.clone();
     if (auto* values = ownSettings.getDynamicObject())
@@ -66,20 +65,26 @@ void InnerPanel::clear()
     panel = nullptr;
 }
 
+void InnerPanel::showGroup (const juce::String& group)
+{
+    if (panel != nullptr)
+        owner.postCommand (ComponentCommand (HubCommand::showGroup).set ("GroupName", group).set ("ComponentName", panel->getComponentName()));
+}
+
 void InnerPanel::setBounds (const juce::Rectangle<int>& area)
 {
     if (panel != nullptr)
         panel->setBounds (area);
 }
 
-// The owner has got a command, which is for the panel inside, too.
+// Passes a command on to the panel inside.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
     if (panel == nullptr || ! followsCommands)
         return;
     const bool isNewSecurityChosen = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
     if (isNewSecurityChosen)
-        cancelPendingUpdate();                           // Otherwise, handleAsyncUpdate would tell a new panel the former security.
+        forgetFormerSecurity();
     panel->handleMessage (message);
 }
 

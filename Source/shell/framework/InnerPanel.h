@@ -1,9 +1,4 @@
-// A panel inside another panel, as in combined panels, stock page and grids. It is made by the panel factory and behaves as
-// if it stood on the page itself: commands, logins, reloads and visibility of the panel around it reach it by themselves.
-//
-//     InnerPanel content { *this };
-//     content.show ({ .componentName = "KChart" }, settings);
-//     content.setBounds (getLocalBounds());
+// A panel inside another panel. Commands, logins, reloads and visibility of the panel around it reach it by themselves.
 #pragma once
 
 #include "shell/framework/BaseComponent.h"
@@ -22,6 +17,7 @@ public:
     BaseComponent* operator->() const { return panel.get(); }
     explicit operator bool() const { return panel != nullptr; }
 
+    void showGroup (const juce::String& group);                                  // tells a watch list inside which group to show
     void setBounds (const juce::Rectangle<int>& area);                           // may be called without a panel, too
 
     bool followsCommands = true;                                                 // false: the owner tells it what it needs
@@ -29,8 +25,9 @@ public:
 private:
     friend class BaseComponent;
 
-    std::unique_ptr<BaseComponent> makePanel (PanelContext context, const PanelFactory::Maker& make);
+    bool replacePanel (PanelContext context, const PanelFactory::Maker& make);
     void handleMessage (const juce::Message& message);                           // passes on what was sent to the owner
+    void forgetFormerSecurity() { cancelPendingUpdate(); }                       // which a new panel would be told soon
     void handleAsyncUpdate() override;
 
     BaseComponent& owner;

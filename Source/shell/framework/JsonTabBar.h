@@ -1,5 +1,4 @@
-// A bar of text buttons at any edge of its area, described by JSON: plain entries, entries with an arrow, and in upright bars
-// groups with a heading. TestComponent is the panel that shows one. The entries are shown only; clicking them does nothing.
+// A bar of text buttons, described by JSON, and a panel that shows one. Clicking the buttons does nothing.
 #pragma once
 
 #include "shell/framework/BaseComponent.h"

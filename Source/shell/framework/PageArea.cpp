@@ -30,7 +30,6 @@ bool PageArea::showPage (const PageFile& page)
     if (page.groupName.isNotEmpty())
         content->setGroupName (page.groupName);
     content->urlFilter = page.urlFilter;
-    // Several entries of a list can open the same page. The title of the clicked entry tells the panel of the page what to show.
     if (auto* settings = layout["Archive"].getDynamicObject(); settings != nullptr && page.entryTitle.isNotEmpty())
         settings->setProperty ("realName", page.entryTitle);
     content->buildFromLayout (layout, page.params, page.openingOptions);
@@ -53,11 +52,10 @@ bool PageArea::hasFailed() const
     return failure != nullptr || (panel != nullptr && panel->hasFailed());
 }
 
-// Puts a new page in place of the old page. The old page's own code may have asked for this, so the old page is deleted a little later. No command
-// reaches it any more: otherwise it could still make panels, and these would get the commands that are meant for the panels of the new page.
+// Puts a new page in place of the old one.
 void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
-    CComponentMgr::getInstance()->forgetPage (*content);
+    CComponentMgr::getInstance()->stopCommandsTo (*content);
     removeChildComponent (content.get());
     destroyLater (std::move (content));
 

@@ -82,8 +82,7 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
     post (command);
 }
 
-// Opens the page of a security. If the security was chosen in a group of the watch list, the page gets the codes of the whole group: should the user
-// remove the security from the group, Page Down still leads to the next security.
+// Opens the page of a security, on which Page Down leads to the next one in the same watch list.
 void openStockDetailPage (const StockPageRequest& request, const juce::var& viewOptions)
 {
     auto params = request.params;
@@ -114,7 +113,6 @@ void openStockTickDetail (const StockPageRequest& request) { openStockDetailPage
 void openStockPriceDetail (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::priceVolume)); }
 void openStockDetailType5 (const StockPageRequest& request) { openStockDetailPage (request, makeDetailType (StockView::multiPeriod)); }
 
-// Opens the page of the watch lists, on the group that the request names.
 void openMyStockPage (const StockPageRequest& request)
 {
     auto params = request.params;

@@ -1,5 +1,4 @@
-// Remote assistance and demonstrations are a feature of their own. It fills in these functions at start; while they are
-// empty nobody is offered either.
+// Remote assistance and demonstrations, which fill in these functions at start. While they are empty, neither is offered.
 #pragma once
 
 #include <functional>

@@ -75,18 +75,17 @@ void SidebarComponent::setEntries (const juce::var& list)
     resized();
 }
 
-// Fills the list and chooses the entry that the page file names. If the user may use only entries further down, the first of these is chosen.
+// Fills the list, and chooses the entry with which the page begins.
 void SidebarComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-
     readItems (settings["FUNCLIST"]);
     selectedId.clear();
     formerIds.clear();
     rebuildButtons();
-    const int entryOfPageFile = readInt (settings, "current");
+    const int wantedEntry = readInt (settings, "current");
     const int firstUsableEntry = findItem (getFirstUsableId());
-    selectItem (std::max (entryOfPageFile, firstUsableEntry));
+    selectItem (wantedEntry < firstUsableEntry ? firstUsableEntry : wantedEntry);
     resized();
 }
 
@@ -193,23 +192,18 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
             return select (item->id, false);
 }
 
-// The program chooses an entry. With notifyAgain, the owner of this list is told even if the entry is chosen already.
+// Chooses an entry if the user may see it. With notifyAgain, the owner of this list is told even if the entry is chosen already.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
-    const bool hasUserRight = findButton (id) != nullptr;                        // Only entries that he has a right to have a button.
-    if (! hasUserRight)
+    const bool isOffered = findButton (id) != nullptr;
+    if (! isOffered)
         return;
-
-    // The first entry is chosen while the page with this list opens. Unlike a later choice, it must not lead to another page.
     const bool isFirstChoice = selectedId.isEmpty();
+    if (! isFirstChoice && id != selectedId)
+        return changeTo (id);
     if (isFirstChoice)
-    {
         markSelected (id);
-        tellOwner (id);
-    }
-    else if (id != selectedId)
-        changeTo (id);
-    else if (notifyAgain)
+    if (isFirstChoice || notifyAgain)
         tellOwner (id);
 }
 
@@ -222,27 +216,30 @@ void SidebarComponent::choose (juce::String id)          // a copy, as the owner
         tellOwner (id);
 }
 
-// Goes to another entry. If the owner refuses it, the former entry stays. Without an owner, the entry's page opens.
+// Goes to another entry, unless the owner of this list refuses it.
 void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner may replace the entries meanwhile
 {
     const auto formerId = selectedId;
     markSelected (id);
     const SafePointer self (this);
     const bool isAccepted = tellOwner (id);
-    const bool wasClosedMeanwhile = self == nullptr;
-    if (wasClosedMeanwhile)
+    if (self == nullptr)
         return;
-
     if (! isAccepted)
         return markSelected (formerId);
+    addToHistory (formerId);
+    const bool hasOwnerOpenedPage = onItemSelected != nullptr;
+    if (! hasOwnerOpenedPage)
+        openPage (id);
+}
 
-    const bool isFormerEntryStillThere = findEntry (formerId) != nullptr;
-    if (isFormerEntryStillThere)
-        formerIds.push_back (formerId);
+// Remembers an entry, so that the user can go back to it.
+void SidebarComponent::addToHistory (const juce::String& id)
+{
+    if (findEntry (id) != nullptr)
+        formerIds.push_back (id);
     if (formerIds.size() > mostFormerIds)
         formerIds.pop_front();
-    if (! onItemSelected)
-        openPage (id);
 }
 
 // Tells the owner of this list which entry was chosen. False: the owner refuses the entry.

@@ -1,5 +1,4 @@
-// List of entries at the left of a page. Choosing one opens its page, or asks the owner. Entries that the user has no right
-// to are left out, and the list follows when his rights change.
+// List of the entries that the user may use, at the left of a page. Choosing one opens its page, or asks the owner.
 #pragma once
 
 #include <deque>
@@ -64,6 +63,7 @@ private:
     void select (const juce::String& id, bool notifyAgain);                      // the first selection opens no page
     void choose (juce::String id);                                               // by the user
     void changeTo (juce::String id);
+    void addToHistory (const juce::String& id);
     void markSelected (const juce::String& id);
     bool tellOwner (const juce::String& id);                                     // false: he refuses the entry
     void openPage (const juce::String& id);

@@ -48,16 +48,14 @@ juce::String getPresentGroupName (juce::String group)
     return group;
 }
 
-// Begins with the user's default group. From then on, it follows when the user renames or deletes the group on show.
+// Begins with the user's default group, and changes when the user renames or deletes the group on show.
 ShownGroup::ShownGroup (std::unique_ptr<CTabBarComponent>& panelTabBar) : tabBar (panelTabBar), name (getMyStockGroupName())
 {
-    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
+    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& formerName)
     {
-        const bool isShownGroup = previousName.text == name;
-        if (isShownGroup && change == WatchListChange::deleted)
-            changeTo (getMyStockGroupName());
-        else if (isShownGroup && change == WatchListChange::changed)
-            changeTo (group.text);
+        const bool isShownGroup = formerName.text == name;
+        if (isShownGroup && change != WatchListChange::created)
+            changeTo (change == WatchListChange::deleted ? getMyStockGroupName() : group.text);
     });
 }
 
@@ -103,17 +101,18 @@ bool isInWatchList (const ComponentParams& shown)
     return shown.typeLinkage == ComponentParams::watchListGroup && isOffered (getWatchLists().getGroupStocks) && ! isGone (shown.sourceLinkage);
 }
 
-// The neighbour in a watch-list group. If the user has removed the security from the group, he goes on from where the security stood.
+// The neighbour in a watch list, also for a security that the user has removed from the list while looking at it.
 juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
 {
     const auto group = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
     if (group.contains (shown.code))
         return getNeighbour (group, shown.code, step);
 
-    auto formerGroup = shown.stockList;
-    const auto isNoNeighbour = [&] (const juce::String& code) { return code != shown.code && ! group.contains (code); };
-    formerGroup.strings.removeIf (isNoNeighbour);
-    return getNeighbour (formerGroup, shown.code, step);
+    juce::StringArray groupWithRemovedStock;
+    for (const auto& code : shown.stockList)
+        if (code == shown.code || group.contains (code))
+            groupWithRemovedStock.add (code);
+    return getNeighbour (groupWithRemovedStock, shown.code, step);
 }
 
 // The neighbour among all securities of the same kind, in the order of the exchange. Empty: there is no other security of that kind.

@@ -1,5 +1,4 @@
-// What every panel may use of the watch lists, whose folder fills this in at start. What is missing here is not offered: no
-// button, no menu entry, no key, no colour.
+// What every panel may use of the watch lists, whose folder fills this in at start. What is missing here is not offered.
 #pragma once
 
 #include <functional>
@@ -60,8 +59,7 @@ bool isInAnyWatchList (const juce::String& code);
 
 juce::String getPresentGroupName (juce::String group);   // of a group that may have been renamed
 
-// The group that one tab of a panel shows. It keeps up with the group's new name; the default group takes the place of
-// one that is gone. The tab follows.
+// The group that one tab of a panel shows. The default group takes the place of one that is gone.
 class ShownGroup
 {
 public:
