@@ -155,11 +155,12 @@ void CodeListComponent::startImport (const juce::File& file)
     });
 }
 
-// The import of a file doesn't tell how much is done. So the progress bar fills up within ten seconds, and waits shortly before its end.
+// Moves the progress bar on while a file is read, until it is almost full.
 void CodeListComponent::timerCallback()
 {
-    progress += 0.005;
-    if (progress >= 0.95)
+    constexpr double step = 0.005, almostFull = 0.95;
+    progress += step;
+    if (progress >= almostFull)
         stopTimer();
 }
 
@@ -221,22 +222,26 @@ juce::Rectangle<int> CodeListComponent::getFrame() const
 
 void CodeListComponent::resized()
 {
-    auto row = getLocalBounds().reduced (margin).removeFromTop (searchHeight);
-    const auto iconArea = row.removeFromLeft (backButton.isVisible() ? 64 : searchHeight);
-    searchIcon.setBounds (iconArea.reduced (6));
-    backButton.setBounds (iconArea.withTrimmedLeft (2).withSizeKeepingCentre (60, 30));
-    importButton.setBounds (row.removeFromRight (90).withSizeKeepingCentre (90, 30));
-    if (clearButton.isVisible())                         // otherwise, the hint in the empty field needs this room
-        clearButton.setBounds (row.removeFromRight (30).reduced (5));
-    editor.setBounds (row);
-
-    auto area = getFrame().reduced (1);
-    if (state == State::history)
-        area.removeFromTop (24);                         // for the caption 搜索历史
-    list.setBounds (area);
+    placeSearchRow (getLocalBounds().reduced (margin).removeFromTop (searchHeight));
+    const auto area = getFrame().reduced (1);
+    const int captionHeight = state == State::history ? 24 : 0;
+    list.setBounds (area.withTrimmedTop (captionHeight));
     uploadButton.setBounds ((getWidth() - 200) / 2, area.getY() + 215, 200, 40);
     progressBar.setBounds ((getWidth() - 250) / 2, area.getY() + 130, 250, 8);
     toggleAllButton.setBounds (getWidth() - margin - 90, getHeight() - 44, 90, 30);
+}
+
+// Places the search field between the buttons on its left and right.
+void CodeListComponent::placeSearchRow (juce::Rectangle<int> row)
+{
+    if (backButton.isVisible())
+        backButton.setBounds (row.removeFromLeft (64).withTrimmedLeft (2).withSizeKeepingCentre (60, 30));
+    else
+        searchIcon.setBounds (row.removeFromLeft (searchHeight).reduced (6));
+    importButton.setBounds (row.removeFromRight (90).withSizeKeepingCentre (90, 30));
+    if (clearButton.isVisible())
+        clearButton.setBounds (row.removeFromRight (30).reduced (5));
+    editor.setBounds (row);
 }
 
 void CodeListComponent::paint (juce::Graphics& g)

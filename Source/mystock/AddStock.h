@@ -1,5 +1,4 @@
-// 添加股票: puts securities into one watch-list group and takes them out again. They come from a search, from what was added
-// today, or from a file with a list.
+// 添加股票: adds securities to a watch list, or removes them. They come from a search, today's searches or a file.
 #pragma once
 
 #include "mystock/CodeList.h"
@@ -34,6 +33,7 @@ private:
     void showImport (StockImport::Result result, const std::vector<v1::ObjInfo>& found);
     void showToggleText();
     juce::Rectangle<int> getFrame() const;
+    void placeSearchRow (juce::Rectangle<int> row);
 
     void textEditorTextChanged (juce::TextEditor&) override { searchNewText(); }
     void searchNewText();

@@ -140,8 +140,7 @@ void BatchOperationPanel::addTicked()
         endDialog (*this, dialogOk);
 }
 
-// A click ticks a row or removes its tick. The second click of a double click would undo the first, so it doesn't count,
-// unless the mouse wheel has brought another row under the mouse.
+// A click ticks a row or removes its tick. The second click of a double click on the row doesn't count.
 void BatchOperationPanel::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
     const bool isSecondClickOnRow = event.getNumberOfClicks() > 1 && row == clickedRow;

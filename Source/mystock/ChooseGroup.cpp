@@ -12,6 +12,8 @@ namespace
 {
 constexpr juce::uint32 textColour = 0xff333333, selectedGround = 0xffe6e6e6;
 constexpr int rowPitch = 31, rowHeight = 30, buttonColumn = 120;
+
+void showNotice (const juce::String& text) { showQZMessageBox ("提示"_s, text); }
 }
 
 ChooseBlockPanel::ChooseBlockPanel()
@@ -43,8 +45,7 @@ ChooseBlockPanel::ChooseBlockPanel()
 
 ChooseBlockPanel::~ChooseBlockPanel() { clearSingletonInstance(); }
 
-// Opens the dialog and waits until it is closed. Returns whether the user confirmed it.
-// With `includeDefault`, he has to choose a group, which may also be the default group 自选股.
+// Opens the dialog, and returns whether the user has confirmed it. With `includeDefault`, he can also choose the default group 自选股.
 bool ChooseBlockPanel::showPanel (bool includeDefault)
 {
     refresh (includeDefault);
@@ -60,10 +61,7 @@ void ChooseBlockPanel::confirm()
 {
     finishEditing();
     if (mustChooseGroup && findRow (selectedName) < 0)
-    {
-        showQZMessageBox ("提示"_s, "请选择板块"_s);
-        return;
-    }
+        return showNotice ("请选择板块"_s);
     apply();
     endDialog (*this, dialogOk);
 }
@@ -91,7 +89,7 @@ int ChooseBlockPanel::findRow (const juce::String& name) const
     for (size_t i = 0; i < rows.size(); ++i)
         if (rows[i].name.equalsIgnoreCase (name))
             return (int) i;
-    return -1;
+    return noRow;
 }
 
 void ChooseBlockPanel::select (int row)
@@ -108,21 +106,15 @@ void ChooseBlockPanel::startNewGroup()
     finishEditing();
     auto* manager = CMyStockMgr::getInstance();
     if (manager->checkUserRight() != WatchListResult::done)
-    {
-        showQZMessageBox ("提示"_s, "请先登录！"_s);
-        return;
-    }
+        return showNotice ("请先登录！"_s);
     const auto numOwnGroups = std::ranges::count_if (rows, [] (const Row& row) { return ! isDefaultGroup (row.name); });
     constexpr int mostOwnGroups = CMyStockMgr::maxGroups - 1;            // beside the default group
     if (numOwnGroups >= mostOwnGroups)
-    {
-        showQZMessageBox ("提示"_s, "最多只能创建9个组合，谢谢！"_s);
-        return;
-    }
+        return showNotice ("最多只能创建9个组合，谢谢！"_s);
     juce::StringArray takenNames;
     for (const auto& row : rows)
         takenNames.add (row.name);
-    rows.push_back ({ .formerName = {}, .name = manager->proposeGroupName (takenNames) });
+    rows.push_back ({ .currentName = {}, .name = manager->proposeGroupName (takenNames) });
     const int newRow = (int) rows.size() - 1;
     select (newRow);
     editName (newRow);
@@ -134,7 +126,7 @@ void ChooseBlockPanel::startRenaming()
     if (const int row = findRow (selectedName); row >= 0)
         editName (row);
     else
-        showQZMessageBox ("提示"_s, "请选择板块"_s);
+        showNotice ("请选择板块"_s);
 }
 
 void ChooseBlockPanel::deleteSelected()
@@ -142,14 +134,11 @@ void ChooseBlockPanel::deleteSelected()
     finishEditing();
     const int row = findRow (selectedName);
     if (row < 0)
-    {
-        showQZMessageBox ("提示"_s, "请选择板块"_s);
-        return;
-    }
+        return showNotice ("请选择板块"_s);
     if (isDefaultGroup (selectedName))
         return;
     if (! rows[(size_t) row].isNew())
-        deletedGroups.add (rows[(size_t) row].formerName);
+        deletedGroups.add (rows[(size_t) row].currentName);
     rows.erase (rows.begin() + row);
     select (noRow);
 }
@@ -189,40 +178,41 @@ void ChooseBlockPanel::finishEditing()
     enterName (editor.getText());
 }
 
-// Gives the row that is being named its new name. If the name is empty, or another group has it, the row keeps its former name.
-// The user is told why, but not if he typed a taken name for a new group: that group simply keeps the name that was proposed for it.
+// Gives the group that is being named its new name, unless another group has it.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
-    const int row = editedRow;
-    editedRow = noRow;
-    const bool isNewGroup = rows[(size_t) row].isNew();
-    const int rowOfName = findRow (name);
-    const bool isNameOfOtherRow = rowOfName >= 0 && rowOfName != row;
-    const bool isTaken = isNameOfOtherRow || isDefaultGroup (name);
+    const int row = std::exchange (editedRow, noRow);
+    const bool keepsProposedName = rows[(size_t) row].isNew();
     if (name.isEmpty())
-        showQZMessageBox ("提示"_s, "名称不能为空！"_s);
-    else if (! isTaken)
+        showNotice ("名称不能为空！"_s);
+    else if (isFreeFor (row, name))
     {
         rows[(size_t) row].name = name;
         select (row);
     }
-    else if (! isNewGroup)
-        showQZMessageBox ("提示"_s, "板块名称已存在！"_s);
+    else if (! keepsProposedName)
+        showNotice ("板块名称已存在！"_s);
 }
 
-// Carries out what the user did in the dialog. If it was opened to find a group for some codes, the chosen group gets them.
-// If the user presses Return twice, this may be called twice. So what was done is forgotten, and isn't done again.
+// Whether a group can have this name, since no other group has it.
+bool ChooseBlockPanel::isFreeFor (int row, const juce::String& name) const
+{
+    const int owner = findRow (name);
+    return (owner == noRow || owner == row) && ! isDefaultGroup (name);
+}
+
+// Carries out what the user did in the dialog, and adds the given codes to the group that he has chosen.
 void ChooseBlockPanel::apply()
 {
     applyGroups();
-    const auto codes = std::exchange (codesToAdd, {});
-    const auto target = getSelectedGroupName();
-    if (codes.isEmpty() || target.text.isEmpty())
+    const auto codes = codesToAdd;
+    codesToAdd.clear();
+    const auto group = getSelectedGroupName();
+    if (codes.isEmpty() || group.text.isEmpty())
         return;
-    const auto result = CMyStockMgr::getInstance()->addStocks (codes, target);
+    const auto result = CMyStockMgr::getInstance()->addStocks (codes, group);
     groupWasFull = result == WatchListResult::full;
-    const auto* messageIfFull = listsFullMessage;
-    reportGroupChange (*this, result, GroupChange::add, messageIfFull);
+    reportGroupChange (*this, result, GroupChange::add, listsFullMessage);
 }
 
 // Deletes, renames and makes groups, in this order: a name that was deleted can be given to another group.
@@ -237,46 +227,45 @@ void ChooseBlockPanel::applyGroups()
             manager->createGroup (GroupName (row.name));
 }
 
-// Gives the groups the new names that the user typed in the dialog. A group has to wait while another group still has its new name.
+// Gives the groups the new names that the user has typed. Groups can also exchange their names.
 void ChooseBlockPanel::renameGroups()
 {
-    std::vector<Row*> renamedRows;
+    std::vector<Row*> rowsToRename;
     for (auto& row : rows)
-        if (! row.isNew() && row.formerName != row.name)
-            renamedRows.push_back (&row);
+        if (! row.isNew() && row.currentName != row.name)
+            rowsToRename.push_back (&row);
 
-    while (! renamedRows.empty())
+    while (! rowsToRename.empty())
     {
-        const auto waitingRows = renameUnlessWaiting (renamedRows);
-        const bool doAllWait = waitingRows.size() == renamedRows.size();             // the groups exchange their names
-        if (doAllWait && ! giveFreeName (*waitingRows.front()))
+        const auto remainingRows = renameWherePossible (rowsToRename);
+        const bool wasAnyRenamed = remainingRows.size() < rowsToRename.size();
+        if (! wasAnyRenamed && ! giveTemporaryName (*remainingRows.front()))
             return;
-        renamedRows = waitingRows;
+        rowsToRename = remainingRows;
     }
 }
 
-// Renames groups, and returns those that have to wait until another of these groups has given up its name.
-// If another device has made a group of the new name meanwhile, waiting is no use: the group keeps its former name.
-std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameUnlessWaiting (const std::vector<Row*>& renamedRows)
+// Renames groups, and returns those whose new name still belongs to another of them.
+std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const std::vector<Row*>& rowsToRename)
 {
-    std::vector<Row*> waitingRows;
-    for (auto* row : renamedRows)
+    std::vector<Row*> remainingRows;
+    for (auto* row : rowsToRename)
     {
-        const auto result = CMyStockMgr::getInstance()->renameGroup (GroupName (row->formerName), GroupName (row->name));
-        const auto hadNewName = [row] (const Row* other) { return other->formerName.equalsIgnoreCase (row->name); };
-        if (result == WatchListResult::present && std::ranges::any_of (renamedRows, hadNewName))
-            waitingRows.push_back (row);
+        const auto result = CMyStockMgr::getInstance()->renameGroup (GroupName (row->currentName), GroupName (row->name));
+        const auto hasNewName = [row] (const Row* other) { return other->currentName.equalsIgnoreCase (row->name); };
+        if (result == WatchListResult::present && std::ranges::any_of (rowsToRename, hasNewName))
+            remainingRows.push_back (row);
     }
-    return waitingRows;
+    return remainingRows;
 }
 
-// Gives a group a free name for the time being, so that another group can take its former name. Returns whether that was possible.
-bool ChooseBlockPanel::giveFreeName (Row& row)
+// Gives a group a temporary name, so that another group can take its name. Returns false if that is impossible.
+bool ChooseBlockPanel::giveTemporaryName (Row& row)
 {
-    const GroupName freeName (CMyStockMgr::getInstance()->proposeGroupName());
-    if (CMyStockMgr::getInstance()->renameGroup (GroupName (row.formerName), freeName) != WatchListResult::done)
+    const GroupName temporaryName (CMyStockMgr::getInstance()->proposeGroupName());
+    if (CMyStockMgr::getInstance()->renameGroup (GroupName (row.currentName), temporaryName) != WatchListResult::done)
         return false;
-    row.formerName = freeName.text;
+    row.currentName = temporaryName.text;
     return true;
 }
 

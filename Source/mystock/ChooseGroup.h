@@ -35,13 +35,14 @@ public:
     JUCE_DECLARE_SINGLETON (ChooseBlockPanel, true)
 
 private:
-    struct Row                                           // formerName: by which the group exists; empty: it is to be made
+    struct Row                                           // currentName: by which the group exists; empty: it is to be made
     {
-        juce::String formerName, name;
-        bool isNew() const { return formerName.isEmpty(); }
+        juce::String currentName, name;
+        bool isNew() const { return currentName.isEmpty(); }
     };
 
     int  findRow (const juce::String& name) const;
+    bool isFreeFor (int row, const juce::String& name) const;
     void select (int row);
     void editName (int row);
     juce::Rectangle<int> getRowBounds (int row) const;
@@ -49,8 +50,8 @@ private:
     void confirm();
     void applyGroups();
     void renameGroups();
-    std::vector<Row*> renameUnlessWaiting (const std::vector<Row*>& renamedRows);
-    bool giveFreeName (Row& row);
+    std::vector<Row*> renameWherePossible (const std::vector<Row*>& rowsToRename);
+    bool giveTemporaryName (Row& row);
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishEditing(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
     void textEditorFocusLost (juce::TextEditor&) override;

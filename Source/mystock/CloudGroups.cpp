@@ -37,16 +37,27 @@ juce::String getNameOfChangedGroup (const juce::String& path)
 }
 
 std::string encodeName (const juce::String& name) { return urlEncode (name).toStdString(); }
+
+bool hasGroup (const juce::NamedValueSet& serverGroups, const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); }
+
+// Sorts groups by the place of their names in a list. Groups that aren't in the list come last.
+void sortGroups (std::vector<MyStockGroup>& groups, const juce::StringArray& namesInOrder)
+{
+    const auto getPlace = [&] (const MyStockGroup& group)
+    {
+        const int place = namesInOrder.indexOf (group.name.text, true);
+        return place < 0 ? namesInOrder.size() : place;
+    };
+    std::ranges::stable_sort (groups, {}, getPlace);
+}
 }
 
-// Begins to keep the user's groups the same here and on the server. Until the server's list comes, the server is taken to have the same groups.
+// Begins to keep the user's groups the same in this program and on the server.
 CloudGroups::CloudGroups (const juce::String& user, Groups& usersGroups, std::function<void (const Groups&)> changedElsewhere)
     : userId (user.toStdString()), localGroups (usersGroups), onChangedElsewhere (std::move (changedElsewhere))
 {
-    for (const auto& [name, codes] : localGroups)
-        addSyncedGroup (name.text, { name.text, codes });
     restoreUnsentChanges();
-    usersGroups = localGroups;                           // the caller's groups get the restored changes, too
+    usersGroups = localGroups;
     subscribeAndReadList();
 }
 
@@ -56,19 +67,17 @@ bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.changedWhileBeingSent || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.hasConflict || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
-// The program may have ended before the server had all changes. For each group, the archive has the name and codes that the user left, the server's
-// copy, and the copy that the server was expected to have after a request whose answer hadn't come yet.
+// Restores the changes of the user's groups that weren't sent to the server before the program ended.
 void CloudGroups::restoreUnsentChanges()
 {
     const auto storedGroups = readElements (UserSettings::getInstance()->getValue (unsentKey), "groups");
     if (storedGroups.isEmpty())
-        return;
+        return markAllAsSent();
 
     localGroups.clear();
-    syncedGroups.clear();
     for (const auto& storedGroup : storedGroups)
     {
         auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup[copyOnServerKey]));
@@ -78,39 +87,45 @@ void CloudGroups::restoreUnsentChanges()
     }
 }
 
-// Keeps all groups in the user's archive until the server has every change. If the program ends before, its next start sends the rest.
+void CloudGroups::markAllAsSent()
+{
+    for (const auto& [name, codes] : localGroups)
+        addSyncedGroup (name.text, { name.text, codes });
+}
+
+// Stores the user's groups in his archive if the server doesn't have all his changes yet.
 void CloudGroups::storeUnsentChanges()
 {
     auto* archive = UserSettings::getInstance();
     const bool isAnythingUnsent = std::ranges::any_of (syncedGroups, [this] (const SyncedGroup& group) { return differsFromServer (group); });
-    if (! isAnythingUnsent)
-    {
-        const bool wasAnythingStored = ! archive->getValue (unsentKey).isVoid();
-        if (wasAnythingStored)
-            archive->setValue (unsentKey, makeObject ({}));
-        return;
-    }
+    if (isAnythingUnsent)
+        return archive->setValue (unsentKey, makeObject ({ { "groups", writeGroups() } }));
+    const bool wasAnythingStored = ! archive->getValue (unsentKey).isVoid();
+    if (wasAnythingStored)
+        archive->setValue (unsentKey, makeObject ({}));
+}
 
-    juce::Array<juce::var> storedGroups;
-    const auto store = [&] (const SyncedGroup& group, const juce::StringArray& localCodes)
-    {
-        storedGroups.add (makeObject ({ { "name", group.localName }, { "codes", localCodes.joinIntoString (",") },
-                                        { copyOnServerKey, writeCopy (group.onServer) }, { expectedCopyKey, writeCopy (group.expectedOnServer) } }));
-    };
+// All groups as they are stored in the user's archive, with those that he has deleted at the end.
+juce::var CloudGroups::writeGroups()
+{
+    juce::Array<juce::var> groups;
     for (const auto& localGroup : localGroups)
-        store (getSyncedGroup (localGroup.name.text), localGroup.codes);
+        groups.add (writeGroup (findOrAddGroup (localGroup.name.text), localGroup.codes));
     for (const auto& group : syncedGroups)
         if (group.isDeletedHere())
-            store (group, {});
-    archive->setValue (unsentKey, makeObject ({ { "groups", storedGroups } }));
+            groups.add (writeGroup (group, {}));
+    return groups;
+}
+
+juce::var CloudGroups::writeGroup (const SyncedGroup& group, const juce::StringArray& localCodes)
+{
+    return makeObject ({ { "name", group.localName }, { "codes", localCodes.joinIntoString (",") },
+                         { copyOnServerKey, writeCopy (group.onServer) }, { expectedCopyKey, writeCopy (group.expectedOnServer) } });
 }
 
 CloudGroups::ServerCopy CloudGroups::readCopy (const juce::var& copy) { return { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; }
 
-juce::var CloudGroups::writeCopy (const ServerCopy& copy)
-{
-    return makeObject ({ { "name", copy.name }, { "codes", copy.codes.joinIntoString (",") } });
-}
+juce::var CloudGroups::writeCopy (const ServerCopy& copy) { return makeObject ({ { "name", copy.name }, { "codes", copy.codes.joinIntoString (",") } }); }
 
 // Subscribes to the server's changes of the watch lists, and asks for all of them.
 void CloudGroups::subscribeAndReadList()
@@ -151,132 +166,123 @@ JsonCallback CloudGroups::passAnswerTo (void (CloudGroups::*function) (const std
     });
 }
 
-// The server has sent all its watch lists. They are joined with the changes that the user made here and that aren't on the server yet.
+// Joins the watch lists that the server has sent with the user's groups in this program.
 void CloudGroups::listArrived (const std::string& json)
 {
     const auto answer = readNested (parseJson (json), "data");
-    auto* codesOfGroups = answer.getDynamicObject();
-    if (codesOfGroups == nullptr)
+    auto* serverGroups = answer.getDynamicObject();
+    if (serverGroups == nullptr)
     {
         getLogger().warn ("The server's watch lists can't be read");
-        return reconnectLater();                         // sending changes without knowing these lists could empty them
+        return reconnectLater();
     }
 
-    const auto& serverGroups = codesOfGroups->getProperties();
-    settleUnansweredRequests (serverGroups);
-    juce::StringArray localNamesInOrder { getMyStockGroupName() };               // the default group always comes first
-    for (const auto& [serverName, codes] : serverGroups)
-    {
-        const auto& mergedGroup = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
-        localNamesInOrder.addIfNotAlreadyThere (mergedGroup.localName, true);
-    }
-
-    // The groups take the server's order. Groups that the server doesn't have come last.
-    const auto getPlace = [&] (const MyStockGroup& localGroup)
-    {
-        const int place = localNamesInOrder.indexOf (localGroup.name.text, true);
-        return place < 0 ? localNamesInOrder.size() : place;
-    };
-    std::ranges::stable_sort (localGroups, {}, getPlace);
-
+    mergeServerGroups (serverGroups->getProperties());
     hasServerList = true;
     onChangedElsewhere (localGroups);
-    sendNextChange();
-    storeUnsentChanges();
+    sendAndStoreChanges();
 }
 
-// The answers to some requests never came. The server's groups show whether these requests were carried out.
+// Takes over all groups from the server, in the server's order. The default group always comes first.
+void CloudGroups::mergeServerGroups (const juce::NamedValueSet& serverGroups)
+{
+    settleUnansweredRequests (serverGroups);
+    juce::StringArray namesInOrder { getMyStockGroupName() };
+    for (const auto& [serverName, codes] : serverGroups)
+    {
+        const auto& group = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
+        namesInOrder.addIfNotAlreadyThere (group.localName, true);
+    }
+    sortGroups (localGroups, namesInOrder);
+}
+
+// Finds out from the server's groups which requests were carried out, although no answer came.
 void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGroups)
 {
-    const auto serverHas = [&] (const juce::String& name) { return name.isNotEmpty() && serverGroups.contains (name); };
     for (auto& group : syncedGroups)
     {
-        const auto expected = std::exchange (group.expectedOnServer, {});
-        const bool wasMadeOrRenamed = serverHas (expected.name) && ! serverHas (group.onServer.name);
-        if (wasMadeOrRenamed)
-            group.onServer.name = expected.name;
-        else if (! serverHas (group.onServer.name))
-            group.markMissingOnServer();                 // It was deleted there, or has never been there.
-
-        const bool hasExpectedName = expected.exists() && group.onServer.name == expected.name;
-        if (hasExpectedName && expected.codes == splitCodes (serverGroups[expected.name].toString()))
-            group.onServer.codes = expected.codes;       // otherwise these codes would be taken for a change by another device
-
-        group.wasRefused = false;
-        group.changedWhileBeingSent = false;
+        group.onServer = getCopyAfterLastRequest (group, serverGroups);
+        group.expectedOnServer = {};
+        group.waitsAfterRefusal = false;
+        group.hasConflict = false;
     }
-    forgetDeleted();
+    forgetGroupsDeletedEverywhere();
 }
 
-// The server tells that a watch list was changed or deleted, by this program or by another device of the user.
+// The group as it was on the server after this program's last request.
+CloudGroups::ServerCopy CloudGroups::getCopyAfterLastRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
+{
+    const auto &before = group.onServer, &expected = group.expectedOnServer;
+    const auto name = hasGroup (serverGroups, before.name) ? before.name : expected.name;
+    if (! hasGroup (serverGroups, name))
+        return {};
+    const bool wasCarriedOut = name == expected.name && splitCodes (serverGroups[name].toString()) == expected.codes;
+    return { name, wasCarriedOut ? expected.codes : before.codes };
+}
+
+// Takes over a change of a watch list that the server reports.
 void CloudGroups::pushArrived (const std::string& json)
 {
     const auto push = parsePush (json);
     const auto serverName = getNameOfChangedGroup (push.path);
-    if (push.kind == NodePush::none || serverName.isEmpty())
+    const bool willComeWithList = ! hasServerList && push.kind != NodePush::deleted;
+    if (push.kind == NodePush::none || serverName.isEmpty() || willComeWithList)
         return;
-
-    // While the server's list is still to come, a change can be ignored, as the list will have it, too.
-    // A deletion can't be ignored: a group that the list lacks would be sent to the server as a new group.
-    const bool isDeletion = push.kind == NodePush::deleted;
-    if (! hasServerList && ! isDeletion)
-        return;
-
-    // The user sees the change at once. If the message may be outdated, the server's list is read once no further message has come for a while.
-    constexpr int quietTime = 2000;                      // milliseconds
     if (mayMessageBeOutdated (serverName))
-        startTimer (quietTime);
-    if (isDeletion)
+        readListSoon();
+    if (push.kind == NodePush::deleted)
         deleteHere (serverName);
     else
         mergeServerGroup (serverName, splitCodes (push.content));
     onChangedElsewhere (localGroups);
-    sendNextChange();
-    storeUnsentChanges();
+    sendAndStoreChanges();
 }
 
-// Whether the server's message about a change of this group may be older than the latest change that the server has accepted from this program.
+// Whether the server may have sent its message about a group before it got this program's latest change.
 bool CloudGroups::mayMessageBeOutdated (const juce::String& serverName)
 {
     const auto* group = findOnServer (serverName);
-    if (group != nullptr && isBeingSent (*group))
-        return false;                                    // after the answer, this program sends the group once more, and that counts
-    constexpr juce::uint32 slowestMessage = 10'000;      // milliseconds from the change to the message
-    return juce::Time::getMillisecondCounter() - latestAnswerTime < slowestMessage;
+    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
+    const auto timeSinceAnswer = juce::Time::getMillisecondCounter() - latestAnswerTime;
+    constexpr juce::uint32 longestDelay = 10'000;        // milliseconds
+    return ! willBeSentAgain && timeSinceAnswer < longestDelay;
 }
 
-// Takes over a group's codes from the server. What was changed here and isn't on the server yet stays changed.
+// Takes over a group from the server, and keeps what the user has changed in it.
 const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes)
 {
     auto* knownGroup = findOnServer (serverName);
-    auto& group = knownGroup != nullptr ? *knownGroup : addGroupOfServer (serverName);
+    auto& group = knownGroup != nullptr ? *knownGroup : connectToServerGroup (serverName);
     const auto formerServerCodes = group.onServer.codes;
     group.onServer = { serverName, serverCodes };
-    group.changedWhileBeingSent = isBeingSent (group);
-    if (group.isDeletedHere())
-        return group;
-
-    if (auto* localGroup = findGroup (localGroups, GroupName (group.localName)))
-        localGroup->codes = joinChanges (formerServerCodes, localGroup->codes, serverCodes);
-    else
-        localGroups.push_back ({ GroupName (group.localName), serverCodes });
+    group.hasConflict = isBeingSent (group);
+    if (! group.isDeletedHere())
+        mergeCodes (GroupName (group.localName), formerServerCodes, serverCodes);
     return group;
 }
 
-// The server has a group that this program didn't know to be there. It belongs to the group of the same name here, if there is one.
-CloudGroups::SyncedGroup& CloudGroups::addGroupOfServer (const juce::String& serverName)
+// Takes over the codes that the server now has in a group. A group that is new to this program is added.
+void CloudGroups::mergeCodes (const GroupName& name, const juce::StringArray& formerServerCodes, const juce::StringArray& serverCodes)
 {
-    auto& group = getSyncedGroup (serverName);
-    if (! group.onServer.exists())
-        return group;
-
-    // The user has renamed his group to this name, while another device made a group of this name. Both become one group.
-    // The server still has the user's group under its former name, too. That copy is no longer needed.
-    deleteOnServerLater (std::exchange (group.onServer, {}));
-    return getSyncedGroup (serverName);                  // the same group as above, which may have moved in memory
+    if (auto* localGroup = findGroup (localGroups, name))
+        localGroup->codes = joinChanges (formerServerCodes, localGroup->codes, serverCodes);
+    else
+        localGroups.push_back ({ name, serverCodes });
 }
 
-// Another device has deleted a group on the server, so it is deleted here, too. The default group always exists: it only becomes empty.
+// Connects the user's group of this name with the server's. If the server also has his group under a former name, that copy will be deleted.
+CloudGroups::SyncedGroup& CloudGroups::connectToServerGroup (const juce::String& name)
+{
+    const auto formerCopy = findOrAddGroup (name).onServer;
+    if (formerCopy.exists())
+    {
+        findOrAddGroup (name).markMissingOnServer();
+        deleteOnServerLater (formerCopy);
+    }
+    return findOrAddGroup (name);
+}
+
+// Deletes a group here that another device has deleted on the server. The default group only becomes empty.
 void CloudGroups::deleteHere (const juce::String& serverName)
 {
     auto* group = findOnServer (serverName);
@@ -284,59 +290,54 @@ void CloudGroups::deleteHere (const juce::String& serverName)
         return;
     group->markMissingOnServer();
     if (isDefaultGroup (group->localName))
-    {
-        if (auto* localGroup = findGroup (localGroups, GroupName (group->localName)))
-            localGroup->codes.clear();
-        return;
-    }
+        return emptyDefaultGroup();
     std::erase_if (localGroups, [&] (const MyStockGroup& localGroup) { return localGroup.name.text == group->localName; });
     group->markDeletedHere();
-    forgetDeleted();                                     // keeps the group as long as a request for it is on its way
+    forgetGroupsDeletedEverywhere();
 }
 
-// The user has renamed a group in this program. The new name is sent even if the server refused a former change of the group.
+void CloudGroups::emptyDefaultGroup()
+{
+    if (auto* group = findGroup (localGroups, GroupName (getMyStockGroupName())))
+        group->codes.clear();
+}
+
+// Takes over the new name that the user has given to a group.
 void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& newName)
 {
-    auto& group = getSyncedGroup (oldName.text);
+    auto& group = findOrAddGroup (oldName.text);
     group.localName = newName.text;
-    group.wasRefused = false;
+    group.waitsAfterRefusal = false;
 }
 
-// The user has changed his groups in this program. A change is sent even if the server refused a former change of the same group.
+// Takes over the user's groups after he has changed them, and sends the changes to the server.
 void CloudGroups::userChangedGroups (const Groups& newGroups)
 {
-    for (const auto& newGroup : newGroups)
-    {
-        const auto* formerGroup = findGroup (localGroups, newGroup.name);
-        const bool isNewOrChanged = formerGroup == nullptr || formerGroup->codes != newGroup.codes;
-        if (isNewOrChanged)
-            getSyncedGroup (newGroup.name.text).wasRefused = false;
-    }
+    for (const auto& group : newGroups)
+        if (isNewOrChanged (group))
+            findOrAddGroup (group.name.text).waitsAfterRefusal = false;
 
     localGroups = newGroups;
     for (auto& group : syncedGroups)
-    {
-        const bool wasDeletedNow = ! group.isDeletedHere() && findGroup (localGroups, GroupName (group.localName)) == nullptr;
-        if (wasDeletedNow)
-        {
+        if (hasJustBeenDeleted (group))
             group.markDeletedHere();
-            group.wasRefused = false;
-        }
-    }
-    forgetDeleted();
-    sendNextChange();
-    storeUnsentChanges();
+    forgetGroupsDeletedEverywhere();
+    sendAndStoreChanges();
 }
 
-// Reads the server's list as soon as no request is on its way.
-void CloudGroups::readListAgain()
+bool CloudGroups::isNewOrChanged (const MyStockGroup& group) const
 {
-    mustReadListAgain = true;
-    sendNextChange();
+    const auto* formerGroup = findGroup (localGroups, group.name);
+    return formerGroup == nullptr || formerGroup->codes != group.codes;
 }
 
-// Sends the next change to the server. Only one request is on its way at a time: its answer leads here again.
-// Deletions and new names come first, since they make room for other groups.
+// Whether the user no longer has this group, though it isn't marked as deleted yet.
+bool CloudGroups::hasJustBeenDeleted (const SyncedGroup& group) const
+{
+    return ! group.isDeletedHere() && findGroup (localGroups, GroupName (group.localName)) == nullptr;
+}
+
+// Sends the next change of the user's groups to the server, one at a time.
 void CloudGroups::sendNextChange()
 {
     const bool isWaitingForServer = ! hasServerList || idBeingSent != noGroup;
@@ -344,13 +345,20 @@ void CloudGroups::sendNextChange()
         return;
     if (mustReadListAgain)
         return subscribeAndReadList();
-    const bool wasChangeSent = sendDeletion() || sendNewName() || sendSpareName() || sendNewCodes();
-    if (! wasChangeSent)
+
+    if (auto* deletedGroup = findGroupToDelete())
+        deleteOnServer (*deletedGroup);
+    else if (auto* renamedGroup = findGroupToRename())
+        renameOnServer (*renamedGroup, renamedGroup->localName);
+    else if (auto* blockingGroup = findGroupWhoseNameIsNeeded())
+        renameOnServer (*blockingGroup, makeUnusedName (blockingGroup->onServer.name));
+    else if (const auto* changedGroup = findGroupWithNewCodes())
+        sendCodes (*changedGroup);
+    else
         finishSending();
 }
 
-// All changes are sent, apart from those that the server has refused: they are sent again later.
-// If the answer to a request was lost, the server may have carried it out after it sent its list. So the list is read again first.
+// Ends the sending of changes. If the answer to one of them was lost, the server's groups are read again.
 void CloudGroups::finishSending()
 {
     if (std::exchange (wasAnswerLost, false))
@@ -362,7 +370,7 @@ void CloudGroups::finishSending()
 // Changes that the server refused are sent again after a pause, which grows from one time to the next.
 void CloudGroups::planRetryOfRefused()
 {
-    const bool wasAnyRefused = std::ranges::any_of (syncedGroups, &SyncedGroup::wasRefused);
+    const bool wasAnyRefused = std::ranges::any_of (syncedGroups, &SyncedGroup::waitsAfterRefusal);
     if (! wasAnyRefused)
     {
         retryOfRefused.cancel();
@@ -372,130 +380,117 @@ void CloudGroups::planRetryOfRefused()
         retryOfRefused.schedule();
 }
 
-// Deletes a group on the server that the user has deleted here. Returns false if there is no such group.
-bool CloudGroups::sendDeletion()
+// Finds a group that the user has renamed, and whose new name is free on the server.
+CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
 {
-    const auto group = std::ranges::find_if (syncedGroups, [] (const SyncedGroup& g) { return g.isDeletedHere() && ! g.wasRefused; });
-    if (group == syncedGroups.end())
-        return false;
-    const ServerCopy nothing;                            // of this group, once the server has deleted it
-    beginRequest (*group, nothing);
-    cloudWatchLists::remove (userId, encodeName (group->onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
-    return true;
+    return findFirst ([this] (const SyncedGroup& group) { return group.mustBeRenamed() && findOnServer (group.localName) == nullptr; });
 }
 
-// Renames a group on the server that the user has renamed here, if no other group has the new name there. Returns false if there is no such group.
-bool CloudGroups::sendNewName()
-{
-    const auto canBeRenamed = [this] (const SyncedGroup& group) { return group.mustBeRenamed() && findOnServer (group.localName) == nullptr; };
-    const auto group = std::ranges::find_if (syncedGroups, canBeRenamed);
-    if (group == syncedGroups.end())
-        return false;
-    sendName (*group, group->localName);
-    return true;
-}
-
-// Groups that exchange their names are in each other's way. One of them gets a name for the time being. Returns false if there is no such group.
-bool CloudGroups::sendSpareName()
+// Finds a group whose name on the server is needed for another group.
+CloudGroups::SyncedGroup* CloudGroups::findGroupWhoseNameIsNeeded()
 {
     for (const auto& group : syncedGroups | std::views::reverse)
     {
-        auto* groupInTheWay = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
-        if (groupInTheWay == nullptr || groupInTheWay->wasRefused)
-            continue;
-        auto spareName = groupInTheWay->onServer.name;
-        while (findOnServer (spareName) != nullptr || findGroup (localGroups, GroupName (spareName)) != nullptr)
-            spareName << "~";
-        sendName (*groupInTheWay, spareName);
-        return true;
+        auto* groupWithName = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
+        if (groupWithName != nullptr && ! groupWithName->waitsAfterRefusal)
+            return groupWithName;
     }
-    return false;
+    return nullptr;
 }
 
-void CloudGroups::sendName (SyncedGroup& group, const juce::String& newName)
+// Adds "~" to a name until no group has it, neither here nor on the server.
+juce::String CloudGroups::makeUnusedName (juce::String name)
 {
-    beginRequest (group, { newName, group.onServer.codes });
+    while (findOnServer (name) != nullptr || findGroup (localGroups, GroupName (name)) != nullptr)
+        name << "~";
+    return name;
+}
+
+const MyStockGroup* CloudGroups::findGroupWithNewCodes()
+{
+    for (const auto& localGroup : localGroups)
+        if (mustSendCodes (findOrAddGroup (localGroup.name.text), localGroup.codes))
+            return &localGroup;
+    return nullptr;
+}
+
+// Whether the server lacks these codes of a group, and can take them now.
+bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
+{
+    if (group.waitsAfterRefusal)
+        return false;
+    if (group.onServer.exists())
+        return group.hasConflict || group.onServer.codes != codes;
+    const bool isNameFree = findOnServer (group.localName) == nullptr;
+    return isNameFree;
+}
+
+void CloudGroups::deleteOnServer (SyncedGroup& group)
+{
+    const ServerCopy nothing;
+    rememberRequest (group, nothing);
+    cloudWatchLists::remove (userId, encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
+}
+
+void CloudGroups::renameOnServer (SyncedGroup& group, const juce::String& newName)
+{
+    rememberRequest (group, { newName, group.onServer.codes });
     cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Sends the codes of a group that the server doesn't have, or has with other codes. Returns false if there is no such group.
-bool CloudGroups::sendNewCodes()
+// Sends the codes of a group to the server, which also makes the group if it is new.
+void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
-    for (const auto& localGroup : localGroups)
-    {
-        auto& group = getSyncedGroup (localGroup.name.text);
-        if (! group.wasRefused && mustSendCodes (group, localGroup.codes))
-        {
-            sendCodes (group, localGroup.codes);
-            return true;
-        }
-    }
-    return false;
-}
-
-// Whether the server needs the group's codes. A new group has to wait until no other group has its name on the server.
-bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
-{
-    if (group.onServer.exists())
-        return group.changedWhileBeingSent || group.onServer.codes != codes;
-    return findOnServer (group.localName) == nullptr;
-}
-
-// Gives a group on the server these codes. If the server doesn't have the group, `replace` makes it.
-// An empty new group is made by `add`: if another device has made the group meanwhile, `add` leaves it its codes.
-void CloudGroups::sendCodes (SyncedGroup& group, const juce::StringArray& codes)
-{
+    auto& group = findOrAddGroup (localGroup.name.text);
     const bool isNew = ! group.onServer.exists();
     const auto serverName = isNew ? group.localName : group.onServer.name;
     const auto callback = passAnswerTo (&CloudGroups::requestAnswered);
-    beginRequest (group, { serverName, codes });
-    if (isNew && codes.isEmpty())
+    rememberRequest (group, { serverName, localGroup.codes });
+    if (isNew && localGroup.codes.isEmpty())
         cloudWatchLists::add (userId, encodeName (serverName), callback);
     else
-        cloudWatchLists::replace (userId, encodeName (serverName), toStdStrings (codes), callback);
+        cloudWatchLists::replace (userId, encodeName (serverName), toStdStrings (localGroup.codes), callback);
 }
 
-// To be called before a change of a group is sent. Remembers what the server will have of the group after the change.
-void CloudGroups::beginRequest (SyncedGroup& group, const ServerCopy& expectedOnServer)
+// Remembers which group is being changed on the server, and what it will be like there.
+void CloudGroups::rememberRequest (SyncedGroup& group, const ServerCopy& expectedOnServer)
 {
-    group.expectedOnServer = expectedOnServer;
-    group.changedWhileBeingSent = false;
     idBeingSent = group.id;
+    group.expectedOnServer = expectedOnServer;
+    group.hasConflict = false;
 }
 
-// The server has accepted or refused the change of a watch list that was sent to it. The next change can go.
+// Notes whether the server has accepted the latest change, and sends the next one.
 void CloudGroups::requestAnswered (const std::string& json)
 {
     auto& group = *std::ranges::find (syncedGroups, idBeingSent, &SyncedGroup::id);
-    const auto expected = std::exchange (group.expectedOnServer, {});
     idBeingSent = noGroup;
     latestAnswerTime = juce::Time::getMillisecondCounter();
 
     const bool wasAccepted = readInt (parseJson (json), "code") == 200;
-    group.wasRefused = ! wasAccepted;
     if (wasAccepted)
-        keepAccepted (group, expected);
+        changeAccepted (group);
     else
         getLogger().warn ("The server refused a change of the watch lists: {}", json);
-    forgetDeleted();
-    sendNextChange();
-    storeUnsentChanges();
+    group.waitsAfterRefusal = ! wasAccepted;
+    group.expectedOnServer = {};
+    forgetGroupsDeletedEverywhere();
+    sendAndStoreChanges();
 }
 
-// The server has carried out a change of a group, so it has the name and the codes that were sent. But if another device has changed the codes at
-// the same time, nobody knows whose codes the server got last: sendNewCodes will send them again.
-void CloudGroups::keepAccepted (SyncedGroup& group, const ServerCopy& accepted)
+// Remembers what the server has of a group after it has carried out a change.
+void CloudGroups::changeAccepted (SyncedGroup& group)
 {
+    const auto& accepted = group.expectedOnServer;
     const bool wasDeletion = ! accepted.exists();
     group.onServer.name = accepted.name;
-    if (! group.changedWhileBeingSent)
+    if (! group.hasConflict)
         group.onServer.codes = accepted.codes;
     else if (wasDeletion)
-        mustReadListAgain = true;                        // The other device may have made the group again.
+        mustReadListAgain = true;
 }
 
-// Forgets groups that are gone both here and on the server.
-void CloudGroups::forgetDeleted()
+void CloudGroups::forgetGroupsDeletedEverywhere()
 {
     std::erase_if (syncedGroups, [this] (const SyncedGroup& group)
     {
@@ -511,23 +506,15 @@ CloudGroups::SyncedGroup& CloudGroups::addSyncedGroup (const juce::String& local
     return syncedGroups.back();
 }
 
-// The group that has this name on the server, or gets it by the request that is on its way. For the server, "a" and "A" are two names.
+// Finds the group that has this name on the server, or will soon have it. For the server, "a" and "A" are two names.
 CloudGroups::SyncedGroup* CloudGroups::findOnServer (const juce::String& serverName)
 {
-    const auto found = std::ranges::find_if (syncedGroups, [&] (const SyncedGroup& group)
-    {
-        return group.onServer.name == serverName || group.expectedOnServer.name == serverName;
-    });
-    return found == syncedGroups.end() ? nullptr : &*found;
+    return findFirst ([&] (const SyncedGroup& group) { return group.onServer.name == serverName || group.expectedOnServer.name == serverName; });
 }
 
 // Finds what is known about the user's group of this name. A group that wasn't known is added.
-CloudGroups::SyncedGroup& CloudGroups::getSyncedGroup (const juce::String& localName)
+CloudGroups::SyncedGroup& CloudGroups::findOrAddGroup (const juce::String& localName)
 {
-    const auto hasName = [&] (const SyncedGroup& group) { return group.localName.equalsIgnoreCase (localName); };
-    const auto found = std::ranges::find_if (syncedGroups, hasName);
-    if (found != syncedGroups.end())
-        return *found;
-    const ServerCopy notOnServer;
-    return addSyncedGroup (localName, notOnServer);
+    auto* group = findFirst ([&] (const SyncedGroup& each) { return each.localName.equalsIgnoreCase (localName); });
+    return group != nullptr ? *group : addSyncedGroup (localName, {});
 }

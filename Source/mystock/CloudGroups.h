@@ -1,6 +1,4 @@
-// Keeps the groups of one user the same here and on the server. It remembers what the server has; whatever differs is sent
-// one request after the other, again and again until the server confirmed it, also after a restart. Destroying it ends the
-// subscription, and answers that are still on their way are void.
+// Keeps the groups of one user the same here and on the server. Changes that the server lacks are sent again, also after a restart.
 #pragma once
 
 #include <dvex/status.h>
@@ -14,8 +12,7 @@ class CloudGroups final : private juce::Timer
 public:
     using Groups = std::vector<MyStockGroup>;
 
-    // `usersGroups` is the local copy; changes that the server hasn't confirmed are put back into it. `onChangedElsewhere` gets the
-    // groups whenever the server or another device changed them.
+    // Changes that the server lacks are put back into `usersGroups`. `onChangedElsewhere` gets the groups after each change on the server.
     CloudGroups (const juce::String& userId, Groups& usersGroups, std::function<void (const Groups&)> onChangedElsewhere);
     ~CloudGroups() override;
 
@@ -37,17 +34,21 @@ private:
         juce::String localName {};                       // in this program; empty: deleted here, but not on the server yet
         ServerCopy onServer {};
         ServerCopy expectedOnServer {};                  // what the server will have once it has carried out the request that is on its way
-        bool wasRefused = false;                         // not sent again before the next change or the next reading of the list
-        bool changedWhileBeingSent = false;              // by another device: nobody knows which change the server got last
+        bool waitsAfterRefusal = false;                  // not sent again before the next change or the next reading of the list
+        bool hasConflict = false;                        // another device changed it while it was being sent: who was last is unknown
 
         bool isDeletedHere() const { return localName.isEmpty(); }
-        bool mustBeRenamed() const { return ! wasRefused && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
-        void markDeletedHere()     { localName.clear(); }
+        bool mustBeDeleted() const { return ! waitsAfterRefusal && isDeletedHere(); }
+        bool mustBeRenamed() const { return ! waitsAfterRefusal && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
+        void markDeletedHere()     { localName.clear(); waitsAfterRefusal = false; }
         void markMissingOnServer() { onServer = {}; }
     };
 
     void restoreUnsentChanges();
+    void markAllAsSent();
     void storeUnsentChanges();
+    juce::var writeGroups();
+    static juce::var writeGroup (const SyncedGroup& group, const juce::StringArray& localCodes);
     static ServerCopy readCopy (const juce::var& copy);
     static juce::var writeCopy (const ServerCopy& copy);
     bool differsFromServer (const SyncedGroup& group) const;
@@ -56,35 +57,50 @@ private:
     void subscribeAndReadList();
     void reconnectLater();
     void listArrived (const std::string& json);
+    void mergeServerGroups (const juce::NamedValueSet& serverGroups);
     void settleUnansweredRequests (const juce::NamedValueSet& serverGroups);
+    static ServerCopy getCopyAfterLastRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
     void pushArrived (const std::string& json);
     void timerCallback() override { stopTimer(); readListAgain(); }
+    void readListSoon() { startTimer (2000); }           // milliseconds, which begin anew with each message
     bool mayMessageBeOutdated (const juce::String& serverName);
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
-    SyncedGroup& addGroupOfServer (const juce::String& serverName);
+    void mergeCodes (const GroupName& name, const juce::StringArray& formerServerCodes, const juce::StringArray& serverCodes);
+    SyncedGroup& connectToServerGroup (const juce::String& name);
     void deleteHere (const juce::String& serverName);
+    void emptyDefaultGroup();
+    bool isNewOrChanged (const MyStockGroup& group) const;
+    bool hasJustBeenDeleted (const SyncedGroup& group) const;
 
-    void readListAgain();
+    void readListAgain() { mustReadListAgain = true; sendNextChange(); }         // as soon as no request is on its way
     void sendNextChange();
+    void sendAndStoreChanges() { sendNextChange(); storeUnsentChanges(); }
     void finishSending();
-    bool sendDeletion();                                 // this and the next ones: true when a request was sent
-    bool sendNewName();
-    bool sendSpareName();
-    bool sendNewCodes();
-    void sendName (SyncedGroup& group, const juce::String& newName);
-    void sendCodes (SyncedGroup& group, const juce::StringArray& codes);
+    SyncedGroup* findGroupToDelete() { return findFirst (&SyncedGroup::mustBeDeleted); }
+    SyncedGroup* findGroupToRename();
+    SyncedGroup* findGroupWhoseNameIsNeeded();
+    juce::String makeUnusedName (juce::String name);
+    const MyStockGroup* findGroupWithNewCodes();
     bool mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes);
-    void beginRequest (SyncedGroup& group, const ServerCopy& expectedOnServer);
+    void deleteOnServer (SyncedGroup& group);
+    void renameOnServer (SyncedGroup& group, const juce::String& newName);
+    void sendCodes (const MyStockGroup& localGroup);
+    void rememberRequest (SyncedGroup& group, const ServerCopy& expectedOnServer);
     JsonCallback passAnswerTo (void (CloudGroups::*function) (const std::string& json));
     void requestAnswered (const std::string& json);
-    void keepAccepted (SyncedGroup& group, const ServerCopy& accepted);
+    void changeAccepted (SyncedGroup& group);
     void planRetryOfRefused();
-    void forgetDeleted();
+    void forgetGroupsDeletedEverywhere();
 
     SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerCopy& onServer);
-    void deleteOnServerLater (const ServerCopy& copy) { addSyncedGroup ({}, copy); }     // sendDeletion does so, as no local group has this copy
+    void deleteOnServerLater (const ServerCopy& copy) { addSyncedGroup ({}, copy); }     // as no local group has this copy
     SyncedGroup* findOnServer (const juce::String& serverName);
-    SyncedGroup& getSyncedGroup (const juce::String& localName);
+    SyncedGroup& findOrAddGroup (const juce::String& localName);
+    template <typename Condition> SyncedGroup* findFirst (Condition condition)           // null: no group meets the condition
+    {
+        const auto found = std::ranges::find_if (syncedGroups, condition);
+        return found == syncedGroups.end() ? nullptr : &*found;
+    }
 
     const std::string userId;
     Groups localGroups;                                  // as the user sees them in this program
@@ -96,8 +112,7 @@ private:
     juce::uint32 latestAnswerTime = 0;                   // to a request, on the toolkit's clock
     bool hasServerList = false;
     bool mustReadListAgain = false;                      // before the next request
-    // A request without an answer may have been carried out after the list was read: once all is sent, the list is read again.
-    bool wasAnswerLost = false;
+    bool wasAnswerLost = false;                          // to a request, which may be carried out late: the list is read again at the end
     int  connectionNumber = 0;                           // answers from earlier connections are void
     Renewal connectAgain { [this] { subscribeAndReadList(); } };
     Renewal retryOfRefused { [this] { readListAgain(); } };

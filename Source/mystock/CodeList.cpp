@@ -40,9 +40,8 @@ bool CCodeList::isInGroup (int row) const { return CMyStockMgr::getInstance()->i
 // If shares couldn't be added to the group or removed from it, the user is told why.
 void CCodeList::reportFailure (WatchListResult result)
 {
-    const auto* messageIfFull = groupFullMessage;
     if (result != WatchListResult::done)
-        reportGroupChange (*this, result, GroupChange::add, messageIfFull);
+        reportGroupChange (*this, result, GroupChange::add, groupFullMessage);
 }
 
 // Adds the security in this row to the group, or removes it if the group has it already.

@@ -10,8 +10,7 @@ constexpr int longestName = 4;
 constexpr juce::uint32 outline = 0xffa9b0c4, focusedOutline = 0xff1f76c4, textColour = 0xff333333;
 }
 
-// Takes out of a typed or pasted text what a group's name can't have: blanks, slashes, which separate names on the server,
-// and characters beyond the longest name.
+// Takes out of a typed text what the name of a watch list can't have, and what makes it too long.
 juce::String CInputMyStockBlockFilter::filterNewText (juce::TextEditor& editor, const juce::String& newText)
 {
     const int numReplaced = editor.getHighlightedRegion().getLength();

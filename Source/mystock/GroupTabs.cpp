@@ -228,12 +228,6 @@ void CMyStockTabBarComponent::startNaming (const GroupName& group)
     nameEditor.selectAll();
 }
 
-void CMyStockTabBarComponent::hideNameEditor()
-{
-    nameEditor.setVisible (false);
-    nameTip.setVisible (false);
-}
-
 // The field for a group's name covers the group's tab. A hint stands above the bar, or below if the bar is at the top edge.
 void CMyStockTabBarComponent::placeNameEditor()
 {

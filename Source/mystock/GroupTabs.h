@@ -1,5 +1,4 @@
-// The tabs of the page 自选股: the fixed ones of its layout, one for each group that the user made, "+" and 添加自选股. They
-// follow the groups by themselves; the list tells them which group is on show.
+// The tabs of the page 自选股: the fixed ones of its layout, one for each group that the user made, "+" and 添加自选股.
 #pragma once
 
 #include "mystock/GroupNames.h"
@@ -49,7 +48,7 @@ private:
     void startNaming (const GroupName& group);
     void finishNaming();
     void placeNameEditor();
-    void hideNameEditor();
+    void hideNameEditor() { nameEditor.setVisible (false); nameTip.setVisible (false); }
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishNaming(); }
     void textEditorEscapeKeyPressed (juce::TextEditor&) override;
     void textEditorFocusLost (juce::TextEditor&) override;

@@ -13,7 +13,7 @@
 namespace
 {
 constexpr juce::uint32 risingColour = 0xffff0000, fallingColour = 0xff00cc66;
-constexpr int summaryHeight = 160, upPicture = 69, downPicture = 70;
+constexpr int summaryHeight = 160, captionTop = 52, upPicture = 69, downPicture = 70;
 
 struct Figure { const char *key; ConstantText caption; };
 constexpr Figure tables[2][4] {                          // while the price falls, and while it rises
@@ -23,6 +23,32 @@ constexpr Figure tables[2][4] {                          // while the price fall
 const juce::String noFigure = "一"_s;                    // a dash
 
 juce::Colour black (float alpha) { return juce::Colours::black.withAlpha (alpha); }
+
+// Fills a table with rounded corners: coloured below its title, and white below its figures.
+void fillTable (juce::Graphics& g, juce::Rectangle<int> area, int titleWidth, juce::uint32 titleColour)
+{
+    juce::Path outline;
+    outline.addRoundedRectangle (area.toFloat(), 10.0f);
+    const juce::Graphics::ScopedSaveState state (g);
+    g.reduceClipRegion (outline);
+    g.setColour (juce::Colours::white);
+    g.fillRect (area.withTrimmedLeft (titleWidth));
+    g.setColour (juce::Colour (titleColour));
+    g.fillRect (area.withWidth (titleWidth));
+}
+
+// Paints the title of a table, with an arrow above it.
+void paintTitle (juce::Graphics& g, juce::Rectangle<int> area, const juce::String& title, int arrowPicture)
+{
+    if (const auto arrow = findPicture (arrowPicture); arrow.isValid())
+    {
+        g.setOpacity (1.0f);
+        g.drawImageAt (arrow, area.getCentreX() - arrow.getWidth() / 2, area.getY() + 10);
+    }
+    g.setColour (juce::Colours::white);
+    g.setFont (makeYaHeiFont (18.0f));
+    drawText (g, title, area.withTrimmedTop (captionTop), juce::Justification::centred);
+}
 }
 
 selfStockIncome::selfStockIncome (const juce::String& code)
@@ -139,47 +165,32 @@ void selfStockIncome::paintTotalGain (juce::Graphics& g, juce::Rectangle<int> ar
     drawText (g, "累计涨幅"_s, area.withTop (112).withHeight (20), juce::Justification::centred);
 }
 
-// A coloured title with an arrow, and beside it four figures with their captions: what the signals did while the price rose or fell.
+// Paints a coloured title, and beside it four figures: what the signals did while the price rose or fell.
 void selfStockIncome::paintTable (juce::Graphics& g, juce::Rectangle<int> area, Phase phase) const
 {
     const bool isRising = phase == rising;
-    const int width = area.getWidth() / 5;               // of the title and of each figure
-    {
-        juce::Path outline;
-        outline.addRoundedRectangle (area.toFloat(), 10.0f);
-        const juce::Graphics::ScopedSaveState state (g);
-        g.reduceClipRegion (outline);                    // not for the texts, which would become thinner
-        g.setColour (juce::Colours::white);
-        g.fillRect (area.withTrimmedLeft (width));
-        g.setColour (juce::Colour (isRising ? risingColour : fallingColour));
-        g.fillRect (area.withWidth (width));
-    }
+    const int columnWidth = area.getWidth() / 5;
+    fillTable (g, area, columnWidth, isRising ? risingColour : fallingColour);
+    paintTitle (g, area.removeFromLeft (columnWidth), isRising ? "上升阶段"_s : "下降阶段"_s, isRising ? upPicture : downPicture);
 
-    const auto title = area.removeFromLeft (width);
-    if (const auto picture = findPicture (isRising ? upPicture : downPicture); picture.isValid())
+    const auto& figuresOfPhase = tables[phase];
+    for (int i = 0; i < 3; ++i)
     {
-        g.setOpacity (1.0f);
-        g.drawImageAt (picture, title.getCentreX() - picture.getWidth() / 2, title.getY() + 10);
+        auto column = area.removeFromLeft (columnWidth);
+        g.setColour (black (0.1f));
+        g.fillRect (column.removeFromRight (1));
+        paintFigure (g, column, figuresOfPhase[i].key, figuresOfPhase[i].caption);
     }
-    g.setColour (juce::Colours::white);
-    g.setFont (makeYaHeiFont (18.0f));
-    drawText (g, isRising ? "上升阶段"_s : "下降阶段"_s, title.withTrimmedTop (52), juce::Justification::centred);
+    paintFigure (g, area, figuresOfPhase[3].key, figuresOfPhase[3].caption);
+}
 
-    const auto* lastFigure = std::end (tables[phase]) - 1;
-    for (const auto& figure : tables[phase])
-    {
-        auto cell = area;
-        if (&figure != lastFigure)
-        {
-            cell = area.removeFromLeft (width);
-            g.setColour (black (0.1f));
-            g.fillRect (cell.removeFromRight (1));
-        }
-        g.setColour (juce::Colours::black);
-        g.setFont (makeYaHeiFont (hasFigures() ? 24.0f : 20.0f));
-        g.drawFittedText (getText (figure.key), cell.removeFromTop (52).reduced (3, 0), juce::Justification::centred, 1, 0.7f);
-        g.setColour (black (0.6f));
-        g.setFont (makeYaHeiFont (15.0f));
-        drawText (g, figure.caption, cell, juce::Justification::centred);
-    }
+// Paints a figure with its caption below.
+void selfStockIncome::paintFigure (juce::Graphics& g, juce::Rectangle<int> area, const juce::Identifier& key, const juce::String& caption) const
+{
+    g.setColour (juce::Colours::black);
+    g.setFont (makeYaHeiFont (hasFigures() ? 24.0f : 20.0f));
+    g.drawFittedText (getText (key), area.removeFromTop (captionTop).reduced (3, 0), juce::Justification::centred, 1, 0.7f);
+    g.setColour (black (0.6f));
+    g.setFont (makeYaHeiFont (15.0f));
+    drawText (g, caption, area, juce::Justification::centred);
 }

@@ -23,6 +23,7 @@ private:
     void paintSummary (juce::Graphics&, juce::Rectangle<int> area) const;
     void paintTotalGain (juce::Graphics&, juce::Rectangle<int> area) const;
     void paintTable (juce::Graphics&, juce::Rectangle<int> area, Phase phase) const;
+    void paintFigure (juce::Graphics&, juce::Rectangle<int> area, const juce::Identifier& key, const juce::String& caption) const;
 
     v1::ObjInfo info;
     juce::var figures;

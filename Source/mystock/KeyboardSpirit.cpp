@@ -20,6 +20,13 @@ juce::String getCategory (const v1::ObjInfo& match)
     const auto* category = findRow (SearchCategories, &stSearchCategory::kind, match.kind);
     return category != nullptr ? juce::String (category->caption) : juce::String();
 }
+
+juce::Rectangle<int> getBoundsBeside (juce::Rectangle<int> field, juce::Point<int> size, bool isAbove)
+{
+    constexpr int gapAboveField = 2;
+    const int y = isAbove ? field.getY() - gapAboveField - size.y : field.getBottom();
+    return { field.getX(), y, size.x, size.y };
+}
 }
 
 keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)
@@ -44,35 +51,25 @@ keyboardspirit::keyboardspirit (const SpiritOptions& newOptions)
 
 keyboardspirit::~keyboardspirit() { list.removeMouseListener (this); }
 
-void keyboardspirit::setTitleShown (bool shown)
-{
-    showsTitle = shown;
-    resized();
-}
-
-// Puts the list above or below its search field. A list without a parent becomes a window of its own, which stays on the screen.
+// Puts the list above or below its search field.
 void keyboardspirit::place (const juce::Component& field, juce::Point<int> size, bool isAbove)
 {
-    const auto getBounds = [&] (juce::Rectangle<int> fieldBounds, juce::Rectangle<int> surroundings)
-    {
-        constexpr int gapAboveField = 2;
-        const int y = isAbove ? fieldBounds.getY() - gapAboveField - size.y : fieldBounds.getBottom();
-        return juce::Rectangle<int> (fieldBounds.getX(), y, size.x, size.y).constrainedWithin (surroundings);
-    };
-    if (auto* parent = getParentComponent())
-    {
-        setBounds (getBounds (parent->getLocalArea (&field, field.getLocalBounds()), parent->getLocalBounds()));
-        return;
-    }
+    const auto* parent = getParentComponent();
+    if (parent == nullptr)
+        return placeOnScreen (field.getScreenBounds(), size, isAbove);
+    const auto fieldInParent = parent->getLocalArea (&field, field.getLocalBounds());
+    setBounds (getBoundsBeside (fieldInParent, size, isAbove).constrainedWithin (parent->getLocalBounds()));
+}
 
-    const auto fieldOnScreen = field.getScreenBounds();
-    if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (fieldOnScreen))
-        setBounds (getBounds (fieldOnScreen, display->userArea));
-    if (! isOnDesktop())
-    {
-        addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
-        setAlwaysOnTop (true);
-    }
+// Shows the list in a window of its own, above or below the search field.
+void keyboardspirit::placeOnScreen (juce::Rectangle<int> field, juce::Point<int> size, bool isAbove)
+{
+    if (const auto* display = juce::Desktop::getInstance().getDisplays().getDisplayForRect (field))
+        setBounds (getBoundsBeside (field, size, isAbove).constrainedWithin (display->userArea));
+    if (isOnDesktop())
+        return;
+    addToDesktop (juce::ComponentPeer::windowIsTemporary | juce::ComponentPeer::windowIgnoresKeyPresses);
+    setAlwaysOnTop (true);
 }
 
 int keyboardspirit::getNumRows() { return juce::jmin (options.rowLimit, (int) rows.size()); }
@@ -114,27 +111,30 @@ void keyboardspirit::loadHistory (int kindMask)
     toFront (false);
 }
 
-// A key was pressed in the search field, which now says `text`. Returns true if the key was used, so that nobody else needs it.
+// Handles a key that was pressed in the search field. Returns whether the list has used it.
 bool keyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
-    const int code = key.getKeyCode();
-    const bool isKnownKey = code > 0;
-    if (! isKnownKey)
+    if (! key.isValid())
         return false;
+    const int code = key.getKeyCode();
     typedText = text;
     if (isVisible() && handleKeyOfOpenList (code))
         return true;
     if (text.isEmpty())
         return false;
+    showMatches (text);
+    const bool wasCharacterTyped = code > juce::KeyPress::spaceKey && code < 127;
+    return wasCharacterTyped;
+}
 
-    // A list that was closed is searched anew, also for the same text: it begins with its first row again.
+// Opens the list with what matches the text.
+void keyboardspirit::showMatches (const juce::String& text)
+{
     const bool areMatchesShown = isVisible() && ! showsHistory && searchedText == text;
     if (! areMatchesShown)
         search (text);
     setVisible (true);
     toFront (false);
-    const bool wasCharacterTyped = code > juce::KeyPress::spaceKey && code < 127;
-    return wasCharacterTyped;
 }
 
 // Return picks the selected row, Escape closes the list, and the arrow keys select another row. Deleting the last letter also closes the list.
@@ -186,11 +186,13 @@ void keyboardspirit::listBoxItemClicked (int row, const juce::MouseEvent&)
         pickWhenClickIsOver();
 }
 
-// A double click on a row picks it. This function also hears of double clicks beside the rows.
+// Picks the row on which the user has double-clicked.
 void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const bool isInList = event.eventComponent != this;
-    if (isInList && list.getRowContainingPosition (1, event.getEventRelativeTo (&list).y) >= 0)
+    const int y = event.getEventRelativeTo (&list).y;
+    const bool isOnRow = isInList && list.getRowContainingPosition (1, y) >= 0;
+    if (isOnRow)
         pickWhenClickIsOver();
 }
 
@@ -294,19 +296,16 @@ CFundKeyboardspirit::CFundKeyboardspirit (const SpiritOptions& fundOptions) : ke
     setTitleShown (false);
 }
 
-// A key was pressed in a page's search field, which now says `text`. If the list of matches is closed, Return also tells the page what the user has
-// typed, or that he has chosen nothing. Always returns true, since the page has no use for the keys.
+// Lists what matches the typed text. Return in the closed list also tells the page that the user has confirmed his text.
 bool CFundKeyboardspirit::handleKey (const juce::KeyPress& key, const juce::String& text)
 {
-    const bool isReturnInClosedList = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
-    if (isReturnInClosedList && text.isEmpty())
-    {
-        if (listener != nullptr)
-            listener->onNothingChosen ({});
+    const bool isConfirmed = ! isVisible() && key.getKeyCode() == juce::KeyPress::returnKey;
+    keyboardspirit::handleKey (key, text);
+    if (! isConfirmed || listener == nullptr)
         return true;
-    }
-    keyboardspirit::handleKey (key, text);               // opens the list with the matches, if it was closed
-    if (isReturnInClosedList && listener != nullptr)
+    if (text.isEmpty())
+        listener->onNothingChosen (text);
+    else
         listener->onTextCommitted (text);
     return true;
 }

@@ -1,5 +1,4 @@
-// The drop-down list of a search field: what matches the typed text or, before anything is typed, what the user picked today.
-// It never takes the keyboard focus; the field hands its keys on.
+// The list below a search field: what matches the typed text or, before anything is typed, what the user picked today.
 #pragma once
 
 #include "mystock/SearchHistory.h"
@@ -38,7 +37,7 @@ public:
 
     // Beside its field: within the parent, or as a window of its own that stays on the screen.
     void place (const juce::Component& field, juce::Point<int> size, bool isAbove);
-    void setTitleShown (bool shown);
+    void setTitleShown (bool shown) { showsTitle = shown; resized(); }
     void setHelpText (const juce::String& text) { helpText = text; }     // shown while there are no earlier picks; empty: the list then stays closed
 
     int  getNumRows() override;
@@ -53,7 +52,9 @@ public:
     void mouseDoubleClick (const juce::MouseEvent&) override;
 
 private:
+    void placeOnScreen (juce::Rectangle<int> field, juce::Point<int> size, bool isAbove);
     bool handleKeyOfOpenList (int keyCode);
+    void showMatches (const juce::String& text);
     void setRows (const std::vector<v1::ObjInfo>& newRows, bool selectsFirst);
     bool canClickRows() const { return showsHistory && options.clickableHistory; }
     void pickSelectedRow();

@@ -13,29 +13,32 @@ juce::StringArray without (juce::StringArray codes, const juce::StringArray& unw
     return codes;
 }
 
-// The codes that are in both lists, in the order of the first.
-juce::StringArray keepShared (const juce::StringArray& first, const juce::StringArray& second) { return without (first, without (first, second)); }
+juce::StringArray join (juce::StringArray first, const juce::StringArray& second)
+{
+    first.addArray (second);
+    return first;
 }
 
-// A watch list was changed in this program (`here`) and on another device (`there`) since both had the codes `before`.
-// The result has what either side added, and lacks what either side removed.
+// The codes that are in both lists, in the order of the first.
+juce::StringArray keepShared (const juce::StringArray& first, const juce::StringArray& second) { return without (first, without (first, second)); }
+
+bool haveSameOrder (const juce::StringArray& a, const juce::StringArray& b) { return keepShared (a, b) == keepShared (b, a); }
+
+// Sorts codes as they stand in another list. Codes that aren't in that list come first.
+juce::StringArray sortLike (const juce::StringArray& other, const juce::StringArray& codes)
+{
+    return join (without (codes, other), keepShared (other, codes));
+}
+}
+
+// Joins the changes that the user has made to a watch list in this program and on another device.
 juce::StringArray joinChanges (const juce::StringArray& before, const juce::StringArray& here, const juce::StringArray& there)
 {
     if (here == before)
         return there;
     if (there == before)
         return here;
-
-    const auto removedHere = without (before, here);
-    const auto addedHere = without (without (here, before), there);
-    auto joinedCodes = addedHere;
-    joinedCodes.addArray (without (there, removedHere));
-    const bool wasOrderChangedHere = keepShared (here, before) != keepShared (before, here);
-    if (! wasOrderChangedHere)
-        return joinedCodes;
-
-    // The user has dragged codes to other places here. His order stays, and the codes that the other device added come first.
-    auto codesInUserOrder = without (joinedCodes, here);
-    codesInUserOrder.addArray (keepShared (here, joinedCodes));
-    return codesInUserOrder;
+    const auto addedHere = without (here, before), removedHere = without (before, here);
+    const auto joinedCodes = join (without (addedHere, there), without (there, removedHere));
+    return haveSameOrder (here, before) ? joinedCodes : sortLike (here, joinedCodes);
 }

@@ -26,22 +26,27 @@ MyStockComponent::MyStockComponent (const PanelContext& context)
     });
 }
 
-// Sets up this list as the page's layout says. If a command will name the group, no group is shown before it comes.
+// Sets up this list as the page's layout says.
 void MyStockComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewWithResult::applyLayoutParams (settings);
     isSmallList = settings["isLite"];
     if (! isReopened())
-    {
-        setSortField (settings.getProperty ("sortTitleId", 0));
-        placeToBeginWith = { .blockId = model->getRequest().blockId, .code = codeToSelect };
-    }
+        setInitialOrderAndRow (settings);
+    auto& view = getTable().getView();
     const bool showsRowNumbers = settings.getProperty ("showNumber", true);
     if (! showsRowNumbers)
-        getTable().getView().setColumnVisible (rowNumberColumn, false);
-    getTable().getView().setRowDragEnabled (isInUserOrder());
+        view.setColumnVisible (rowNumberColumn, false);
+    view.setRowDragEnabled (isInUserOrder());
     if (! isGroupNamedByCommand)
         showGroup (getGroupToBeginWith (settings));
+}
+
+// Sorts a newly opened list as the layout says, and selects the share for which the page was opened.
+void MyStockComponent::setInitialOrderAndRow (const juce::var& layout)
+{
+    setSortField (layout.getProperty ("sortTitleId", 0));
+    placeToBeginWith = { .blockId = model->getRequest().blockId, .code = codeToSelect };
 }
 
 // The group that was on show when the user left the page, even if he has renamed it since. A new page begins with the layout's or the default group.
@@ -62,10 +67,7 @@ void MyStockComponent::showGroup (const GroupName& group)
         tabs->markGroup (name);
     const bool isAlreadyShown = name.text.equalsIgnoreCase (shownGroup.text);
     if (isAlreadyShown)
-    {
-        refreshCodes();
-        return;
-    }
+        return refreshCodes();
 
     shownGroup = name;
     const auto codes = manager->getGroupStocks (shownGroup);
@@ -168,8 +170,7 @@ const ComponentParams& MyStockComponent::getComponentParams()
     return params;
 }
 
-// Shows a share of this list in the linked panels of the page, such as a chart; without a code they become empty.
-// A panel around this list can set rowSelectedHook, and then decides itself what a selected share brings about.
+// Shows a share of this list in the linked panels of the page, such as a chart. Without a code, they become empty.
 void MyStockComponent::showInLinkedPanels (const juce::String& code)
 {
     if (rowSelectedHook)

@@ -34,6 +34,7 @@ protected:
 
 private:
     ComponentParams makeGroupParams (const juce::String& code) const;
+    void setInitialOrderAndRow (const juce::var& layout);
     GroupName getGroupToBeginWith (const juce::var& layout) const;
     void groupChanged (WatchListChange change, const GroupName& group, const GroupName& previousName);
     bool isInUserOrder() const { return model->getRequest().sortField == 0; }

@@ -68,8 +68,7 @@ bool CMyStockMgr::isInGroup (const juce::String& code, const GroupName& name) co
     return group != nullptr && code.isNotEmpty() && group->codes.contains (code, true);
 }
 
-// The code that stands `step` places behind the given code in the group, or before it if `step` is negative. The first code follows the last.
-// A code that isn't in the group is returned itself.
+// Finds the code that stands `step` places further in the group. The first code follows the last.
 juce::String CMyStockMgr::getAdjacentStock (const juce::String& code, const GroupName& group, int step) const
 {
     const auto codes = getGroupStocks (group);
@@ -89,8 +88,7 @@ WatchListResult CMyStockMgr::checkUserRight() const
     return doAllLevelsAllowWatchLists ? WatchListResult::done : WatchListResult::notAllowed;
 }
 
-// Changes the codes of a group by the function `editCodes`, if the user may do so and the group exists.
-// Everybody who shows the group is told, unless nothing has changed.
+// Changes the codes of a group by the function `editCodes`, and tells everybody who shows the group.
 WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::function<WatchListResult (juce::StringArray&)>& editCodes)
 {
     if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
@@ -160,11 +158,7 @@ WatchListResult CMyStockMgr::removeStocks (const juce::StringArray& removed, con
 
 WatchListResult CMyStockMgr::setGroupStocks (const juce::StringArray& newCodes, const GroupName& group)
 {
-    return changeCodes (group, [&] (juce::StringArray& codes)
-    {
-        codes = newCodes;
-        return WatchListResult::done;
-    });
+    return changeCodes (group, [&] (juce::StringArray& codes) { codes = newCodes; return WatchListResult::done; });
 }
 
 // Returns `done` if a group can get this name, or else why not. `full` means that the name is too long.
@@ -227,6 +221,14 @@ WatchListResult CMyStockMgr::deleteGroup (GroupName name)
     return WatchListResult::done;
 }
 
+// Lets pages that know a group by its former name find it under the new one.
+static void rememberNewName (const juce::String& formerName, const juce::String& newName)
+{
+    auto& newNames = getWatchLists().newNames;
+    newNames[formerName] = newName;
+    newNames.erase (newName);
+}
+
 WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupName& newName)
 {
     if (const auto userRight = checkUserRight(); userRight != WatchListResult::done)
@@ -241,11 +243,7 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
 
     const auto formerName = group->name;
     group->name = newName;
-
-    // A page that the user left earlier knows the group by its former name. When he returns, the page looks up here how the group is called now.
-    auto& newNames = getWatchLists().newNames;
-    newNames[formerName.text] = newName.text;
-    newNames.erase (newName.text);                       // an earlier group of this name may have got another name, which no longer matters
+    rememberNewName (formerName.text, newName.text);
     if (cloud != nullptr)
         cloud->userRenamedGroup (formerName, newName);
     saveAndTell (WatchListChange::changed, newName, formerName);
@@ -332,8 +330,7 @@ void CMyStockMgr::loadGroup (const std::string& storedName)
             codes.add (juce::String (security.code));
 }
 
-// The server or another device has changed the user's groups. Listeners are told of each group that was deleted, made or changed.
-// A listener may change the groups again, so this function works on copies.
+// Takes over the groups that the server has sent, and tells the listeners which of them have changed.
 void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
 {
     const auto formerGroups = groups;

@@ -1,5 +1,4 @@
-// The watch lists of the current user: up to ten groups of 200 codes each, in his order. The one place where they change;
-// it keeps a copy on this machine and the server's copy the same.
+// The watch lists of the current user, which change only here: up to ten groups of 200 codes each, in his order.
 #pragma once
 
 #include <unordered_set>

@@ -67,16 +67,16 @@ void CSearchBar::showText (const juce::String& text)
 
 void CSearchBar::placePopup() { matchList.place (editor, { editor.getWidth(), listHeight }, false); }
 
-// A key was pressed in the search field, which now says `text`. Returns false if the page is to get the key, too.
+// Handles a key that was pressed in the search field. Returns false if the page needs the key, too.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     if (key == juce::KeyPress::escapeKey)
         return handleEscape();
     if (text.isEmpty())
         endShownSearch();
-    // While no matches are listed, Up and Down select another row in the page's own list.
     const bool isArrowKey = key == juce::KeyPress::upKey || key == juce::KeyPress::downKey;
-    if (isArrowKey && ! matchList.isVisible())
+    const bool movesInPage = isArrowKey && ! matchList.isVisible();
+    if (movesInPage)
     {
         editor.giveFocusBack();
         return false;

@@ -63,40 +63,44 @@ void MyEditor::showText (const juce::String& text)
     setHighlightedRegion ({ 0, numSelected });
 }
 
-// The search is over: the keyboard returns to where the user was before it, or else to the page. This field lies in a bar of that page.
+// Returns the keyboard to where the user was before the search, or else to the page.
 void MyEditor::giveFocusBack()
 {
-    const SafePointer<Component> formerOwner (focusBeforeSearch);        // a copy, as focusLost clears this member
-    giveAwayKeyboardFocus();                             // a page takes the keyboard only if none of its fields has it
-    auto* bar = getParentComponent();
-    auto* page = bar != nullptr ? bar->getParentComponent() : nullptr;
+    const auto formerOwner = focusBeforeSearch;
+    giveAwayKeyboardFocus();
+    auto* page = findPage();
     if (formerOwner != nullptr && formerOwner->isShowing())
         formerOwner->grabKeyboardFocus();
     else if (page != nullptr && page->isShowing())
         page->grabKeyboardFocus();
 }
 
-// Return, Escape, Up and Down go to the listener, which shows the matches of the text. All other keys change the text.
+// The page on which this field lies, within a bar.
+juce::Component* MyEditor::findPage() const
+{
+    auto* bar = getParentComponent();
+    return bar != nullptr ? bar->getParentComponent() : nullptr;
+}
+
+// Hands on the keys that control the search. All other keys change the text.
 bool MyEditor::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     const int code = key.getKeyCode();
-    const bool hasModifier = key.getModifiers().isAnyModifierKeyDown();
     const bool endsTyping = code == Key::returnKey || code == Key::escapeKey;
     const bool movesInList = code == Key::upKey || code == Key::downKey;
-    if (hasModifier || ! (endsTyping || movesInList))
+    if (key.getModifiers().isAnyModifierKeyDown() || ! (endsTyping || movesInList))
         return CCustomTextEditor::keyPressed (key);
 
     const SafePointer<MyEditor> alive (this);
-    reportNewText();                                     // otherwise the listener wouldn't know the latest letters yet
+    reportNewText();
     if (alive == nullptr)
         return true;
     const auto text = reportedText;
     return endsTyping ? finishTyping (key, text) : listener->editorKeyPressed (key, text);
 }
 
-// Return or Escape was pressed, which empties the field. The listener then gets the typed text: it may show another text in the field,
-// open the list of matches, or close the dialog with this field. Returns false if somebody else needs the key, too.
+// Empties the field after Return or Escape, and hands on the key with the typed text. Returns false if somebody else needs the key, too.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
     const SafePointer<MyEditor> alive (this);
@@ -105,16 +109,14 @@ bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& type
     if (alive == nullptr)
         return true;
     if (keepsFocusWhenEmpty)
-        return wasUsed || typedText.isNotEmpty();        // If nothing was typed, the key may confirm or close the dialog around this field.
-
-    const bool isNothingShown = isEmpty() && ! isListOpen();
-    if (isNothingShown && hasKeyboardFocus (true))
+        return wasUsed || typedText.isNotEmpty();
+    const bool isSearchOver = isEmpty() && ! isListOpen();
+    if (isSearchOver && hasKeyboardFocus (true))
         giveFocusBack();
     return true;
 }
 
-// Tells the listener the text if it is new, together with a key: the last letter, or Backspace if the user has deleted the text.
-// A user who has deleted the text doesn't search any more, so the keyboard returns to where he was before.
+// Tells the listener what the user has typed, if it is new.
 void MyEditor::reportNewText()
 {
     const auto text = toSearchText (getText());
@@ -125,7 +127,8 @@ void MyEditor::reportNewText()
     const SafePointer<MyEditor> alive (this);
     const juce::KeyPress lastKey (text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter());
     listener->editorKeyPressed (lastKey, text);
-    if (alive != nullptr && text.isEmpty() && ! keepsFocusWhenEmpty && hasKeyboardFocus (true))
+    const bool isSearchOver = alive != nullptr && text.isEmpty() && ! keepsFocusWhenEmpty;
+    if (isSearchOver && hasKeyboardFocus (true))
         giveFocusBack();
 }
 
@@ -151,7 +154,7 @@ void MyEditor::focusGained (FocusChangeType cause)
         showMatches();
 }
 
-// The user left the field. It shows the text of the search whose result is on show, even if he has typed another text since.
+// Shows the text of the latest search again when the user leaves the field.
 void MyEditor::focusLost (FocusChangeType cause)
 {
     showText (textOfShownSearch);

@@ -1,5 +1,4 @@
-// The search field: a code, a name or its initials. It tells its owner each new text once. The owner shows the list of
-// matches; the field hides it when the focus goes elsewhere.
+// A search field for codes, names and their initials. Its owner gets each new text once, and shows the matches.
 #pragma once
 
 #include "widgets/TextEditors.h"
@@ -44,6 +43,7 @@ private:
     class MovementWatcher;                               // hides the list when the field moves or goes
 
     void textEditorTextChanged (juce::TextEditor&) override { reportNewText(); }
+    juce::Component* findPage() const;
     void reportNewText();
     bool finishTyping (const juce::KeyPress& key, const juce::String& typedText);
     bool isListOpen() const;

@@ -87,10 +87,7 @@ void KeyboardSpiritHistory::load()
         return;
     juce::MemoryInputStream in (content->data(), content->size(), false);
     if (in.readInt() != fileFormat)
-    {
-        setFileAside (historyFile());
-        return;
-    }
+        return setFileAside (historyFile());
     const int numUsers = in.readInt();
     for (int i = 0; i < numUsers && ! in.isExhausted(); ++i)
     {

@@ -1,5 +1,4 @@
-// What each user of this machine picked from the searches today, newest first. Written after each pick; a new day starts
-// with an empty list.
+// What each user of this machine picked from the searches today, newest first.
 #pragma once
 
 #include <dvex/lookups.h>

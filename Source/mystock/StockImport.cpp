@@ -30,24 +30,29 @@ public:
     }
 
 private:
-    // The library finds names and codes that contain the text, and lists the best matches first: names and codes that are the text, or begin with it.
+    // Looks for securities whose name or code begins with the text.
     static Answer askLibrary (const juce::String& text)
+    {
+        Answer answer;
+        for (const auto& match : findBestMatches (text))
+        {
+            const bool isInMiddleOfName = juce::String (match.name).indexOfIgnoreCase (text) > 0;
+            if (! isInMiddleOfName)
+                answer.isBeginningOfName = true;
+            const bool isWhole = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
+            if (isWhole && ! answer.security)
+                answer.security = match;
+        }
+        return answer;
+    }
+
+    static std::vector<v1::ObjInfo> findBestMatches (const juce::String& text)
     {
         constexpr int numBestMatches = 2;
         std::vector<v1::ObjInfo> bestMatches;
         v1::QZdata_SpiritChange (text.toStdString(), numBestMatches, [&] (const auto& matches) { bestMatches = matches; },
                                  searchedShares | searchedSectors | searchedIndices);
-        Answer answer;
-        for (const auto& match : bestMatches)
-        {
-            const bool isInMiddleOfName = juce::String (match.name).indexOfIgnoreCase (text) > 0;
-            if (! match.code.empty() && ! isInMiddleOfName)
-                answer.isBeginningOfName = true;
-            const bool isWholeName = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
-            if (isWholeName && ! answer.security)
-                answer.security = match;
-        }
-        return answer;
+        return bestMatches;
     }
 
     static bool isSame (const std::string& a, const juce::String& b) { return ! a.empty() && b.equalsIgnoreCase (juce::String (a)); }
@@ -59,22 +64,22 @@ bool isDigit (juce::juce_wchar c)   { return c >= '0' && c <= '9'; }
 bool isChinese (juce::juce_wchar c) { return c >= 0x4e00 && c <= 0x9fff; }
 bool isBlank (juce::juce_wchar c)   { return c == ' ' || c == '\r' || c == '\n'; }
 
-// Whether the characters before and after a place in the text are both digits, or both Chinese: a number or name goes on there.
-bool areBothSides (const std::wstring& text, size_t place, bool (*isOfKind) (juce::juce_wchar))
+// Whether a place in the text is between two digits, or between two Chinese characters.
+bool isBetween (bool (*isOfKind) (juce::juce_wchar), const std::wstring& text, size_t place)
 {
     return place > 0 && place < text.size() && isOfKind (text[place - 1]) && isOfKind (text[place]);
 }
 
 struct Word
 {
-    size_t end;
+    size_t start, end;
     const v1::ObjInfo* security;                         // whose name or code this is as a whole
 };
 
 // Reads the text from `start` on, as long as some name or code begins with what was read.
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
-    Word word { .end = start, .security = nullptr };
+    Word word { .start = start, .end = start, .security = nullptr };
     juce::String candidate;
     while (word.end < text.size())
     {
@@ -87,6 +92,12 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
     }
     return word;
 }
+
+// Whether the word is part of a longer number, such as 600000 in 6000001.
+bool isPartOfNumber (const Word& word, const std::wstring& text) { return isBetween (isDigit, text, word.end); }
+
+// Whether the word names an industry, but only as the end of a company's name.
+bool isEndOfCompanyName (const Word& word, const std::wstring& text) { return word.security->isIndex() && isBetween (isChinese, text, word.start); }
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
@@ -158,20 +169,17 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
             ++start;
             continue;
         }
-
-        const auto [end, security] = readWord (characters, start, lookup);
-        const bool isPartOfNumber = areBothSides (characters, end, isDigit);                     // 600000 in 6000001
-        const bool followsFoundName = start == endOfLatestFound;
-        const bool isPartOfUnknownName = ! followsFoundName && areBothSides (characters, start, isChinese);
-        const bool isFalseSector = isPartOfUnknownName && security != nullptr && security->isIndex();        // 银行 in an unknown bank's name
-        if (security != nullptr && ! isPartOfNumber && ! isFalseSector)
+        const auto word = readWord (characters, start, lookup);
+        start = std::max (word.end, start + 1);
+        if (word.security == nullptr || isPartOfNumber (word, characters))
+            continue;
+        const bool followsOtherSecurity = word.start == endOfLatestFound;
+        if (followsOtherSecurity || ! isEndOfCompanyName (word, characters))
         {
-            found.push_back (*security);
-            endOfLatestFound = end;
+            found.push_back (*word.security);
+            endOfLatestFound = word.end;
         }
-        start = std::max (end, start + 1);
     }
-
     std::ranges::sort (found, {}, &v1::ObjInfo::code);
     const auto repeated = std::ranges::unique (found, {}, &v1::ObjInfo::code);
     found.erase (repeated.begin(), repeated.end());
