@@ -145,7 +145,7 @@ bool CombineComponent::showContent (const juce::String& name, const juce::var& s
     return content.show (context, settings);
 }
 
-// What a new panel begins with. Only the first panel shows the security for which the page was opened.
+// What a new panel begins with. The first one shows the security for which the page was opened.
 PanelContext CombineComponent::makeContext (const juce::String& panelName) const
 {
     auto context = pageContext;

@@ -82,7 +82,7 @@ void openStockDetail (StockView view, const juce::String& code, const juce::var&
     post (command);
 }
 
-// Opens the page of a security, on which Page Down leads to the next one in the same watch list.
+// Opens the page of a security, on which Page Down leads to the next one in the same list.
 void openStockDetailPage (const StockPageRequest& request, const juce::var& viewOptions)
 {
     auto params = request.params;

@@ -1,4 +1,4 @@
-// List of the entries that the user may use, at the left of a page. Choosing one opens its page, or asks the owner.
+// List of the entries that the user may see, at the left of a page. Choosing one opens its page, or asks the owner.
 #pragma once
 
 #include <deque>
