@@ -76,7 +76,6 @@ void CloudGroups::restoreUnsentChanges()
     const auto storedGroups = readElements (UserSettings::getInstance()->getValue (unsentKey), "groups");
     if (storedGroups.isEmpty())
         return markAllAsSent();
-
     localGroups.clear();
     for (const auto& storedGroup : storedGroups)
     {
@@ -125,7 +124,10 @@ juce::var CloudGroups::writeGroup (const SyncedGroup& group, const juce::StringA
 
 CloudGroups::ServerCopy CloudGroups::readCopy (const juce::var& copy) { return { readText (copy, "name"), splitCodes (readText (copy, "codes")) }; }
 
-juce::var CloudGroups::writeCopy (const ServerCopy& copy) { return makeObject ({ { "name", copy.name }, { "codes", copy.codes.joinIntoString (",") } }); }
+juce::var CloudGroups::writeCopy (const ServerCopy& copy)
+{
+    return makeObject ({ { "name", copy.name }, { "codes", copy.codes.joinIntoString (",") } });
+}
 
 // Subscribes to the server's changes of the watch lists, and asks for all of them.
 void CloudGroups::subscribeAndReadList()
@@ -176,7 +178,6 @@ void CloudGroups::listArrived (const std::string& json)
         getLogger().warn ("The server's watch lists can't be read");
         return reconnectLater();
     }
-
     mergeServerGroups (serverGroups->getProperties());
     hasServerList = true;
     onChangedElsewhere (localGroups);
@@ -209,7 +210,7 @@ void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGro
     forgetGroupsDeletedEverywhere();
 }
 
-// The group as it was on the server after this program's last request.
+// What the server had of a group after this program's last request, to which no answer may have come.
 CloudGroups::ServerCopy CloudGroups::getCopyAfterLastRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
     const auto &before = group.onServer, &expected = group.expectedOnServer;

@@ -80,6 +80,8 @@ struct Word
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
     Word word { .start = start, .end = start, .security = nullptr };
+    if (isBlank (text[start]))
+        return word;
     juce::String candidate;
     while (word.end < text.size())
     {
@@ -98,6 +100,14 @@ bool isPartOfNumber (const Word& word, const std::wstring& text) { return isBetw
 
 // Whether the word names an industry, but only as the end of a company's name.
 bool isEndOfCompanyName (const Word& word, const std::wstring& text) { return word.security->isIndex() && isBetween (isChinese, text, word.start); }
+
+// Whether the word names a security, and isn't only a part of a longer number or name.
+bool namesSecurity (const Word& word, const std::wstring& text, bool followsSecurity)
+{
+    if (word.security == nullptr || isPartOfNumber (word, text))
+        return false;
+    return followsSecurity || ! isEndOfCompanyName (word, text);
+}
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
 
@@ -164,17 +174,10 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     size_t start = 0, endOfLatestFound = 0;
     while (start < characters.size() && ! (isCancelled && isCancelled()))
     {
-        if (isBlank (characters[start]))
-        {
-            ++start;
-            continue;
-        }
         const auto word = readWord (characters, start, lookup);
         start = std::max (word.end, start + 1);
-        if (word.security == nullptr || isPartOfNumber (word, characters))
-            continue;
-        const bool followsOtherSecurity = word.start == endOfLatestFound;
-        if (followsOtherSecurity || ! isEndOfCompanyName (word, characters))
+        const bool followsSecurity = word.start == endOfLatestFound;
+        if (namesSecurity (word, characters, followsSecurity))
         {
             found.push_back (*word.security);
             endOfLatestFound = word.end;
