@@ -54,7 +54,7 @@ void CQuotationViewBase::setNextOrder (int field, bool descending)
     next.sortField = field;
     next.descending = descending;
     model->prepareRequest (next);
-    placeToBeginWith = {};
+    placeToRestore = {};
 }
 
 // The rows of the next request are sorted by this field, the largest values first.

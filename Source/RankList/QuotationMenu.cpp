@@ -62,7 +62,6 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
         case manyPeriods: openStockDetailType5 ({ .sender = getComponentName(), .params = makeStockParams (code) }); return true;
         default: break;
     }
-
     const auto chosenGroup = groupMenus.find (id);
     if (! chosenGroup)
         return false;
@@ -73,21 +72,19 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     return true;
 }
 
-// The user opens a share of this list on another page. When he comes back, the share is selected again, even if the list had selected it by itself.
-void CQuotationViewBase::keepSelectionForReturn()
+// Treats the selected share, and the sector in which the user has found it, as his own choice.
+void CQuotationViewBase::confirmSelection()
 {
-    isSelectionKeptForReturn = true;
-
-    // This list may show the members of a sector that is selected in another list. That selection is kept, too.
-    auto* panelWithSector = CComponentMgr::getInstance()->find (lastStockChosen.getSender());
-    if (auto* listOfSectors = dynamic_cast<CQuotationViewBase*> (panelWithSector))
-        listOfSectors->isSelectionKeptForReturn = true;
+    isSelectedByUser = true;
+    auto* sectorList = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (lastStockChosen.getSender()));
+    if (sectorList != nullptr)
+        sectorList->isSelectedByUser = true;
 }
 
 // Opens the page of a security. The page also gets this list, so that the user can step through it.
 void CQuotationViewBase::openStock (const juce::String& code)
 {
-    keepSelectionForReturn();
+    confirmSelection();
     const auto name = juce::String (model->getSecurity (code.toStdString()).name);
     const auto titleOfThisPage = getGroupName();
     UsageRecords::getInstance()->recordStockOpened (titleOfThisPage, { .code = code, .name = name });
@@ -100,7 +97,7 @@ bool CQuotationViewBase::openProfileOfSelected()
     const auto code = getStockCode();
     if (code.isEmpty() || model->getSecurity (code.toStdString()).isIndex())
         return false;
-    keepSelectionForReturn();
+    confirmSelection();
     openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     return true;
 }

@@ -20,25 +20,30 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists what a selection has found. If the user comes back to the page, the list is scrolled as he left it, and the same share is selected.
+// Lists the shares that a search has found.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
-    // An empty list can't be scrolled. The next result goes back to the former place.
-    auto formerPlace = codes.empty() ? Place() : takePlaceToBeginWith (model->getRequest().blockId);
-    const bool isFormerSelectionListed = std::ranges::find (codes, formerPlace.code.toStdString()) != codes.end();
-    if (! isFormerSelectionListed)
-        formerPlace.code = {};
-
-    resetToTop (formerPlace.code);                       // This share, or else the first one, is selected as soon as the list is in order.
-    listUnsorted (codes);                                // The list needs rows before it can be scrolled.
-    goBackTo (formerPlace);
+    const auto formerPlace = takePlaceAmong (codes);
+    resetToTop (formerPlace.code);
+    listUnsorted (codes);
+    restorePlace (formerPlace);
     showInChosenOrder (codes);
 }
 
-// Lists these securities before they are in order. The model has no listener meanwhile: otherwise, the first row would be selected too early.
+// Where the user left the list, and the share that he had selected, if it's among these.
+CQuotationViewBase::Place CQuotationViewWithResult::takePlaceAmong (const std::vector<std::string>& codes)
+{
+    auto place = codes.empty() ? Place() : takePlaceToRestore (model->getRequest().blockId);
+    const bool isListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
+    if (! isListed)
+        place.code = {};
+    return place;
+}
+
+// Lists securities in the given order, without selecting any.
 void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes)
 {
-    sortedBlock = nullptr;
+    stopSortingByQuotes();
     model->listener = nullptr;
     model->reset();
     model->setStockList (codes);
@@ -54,7 +59,7 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
         setResultStocks (codes);
     else if (codes.empty())
     {
-        sortedBlock = nullptr;                           // Nothing is left to be sorted.
+        stopSortingByQuotes();
         model->setStockList (codes);
     }
     else
@@ -62,20 +67,20 @@ void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::strin
     updateVisibleRows();                                 // Shares that stay in their rows may have newer figures.
 }
 
-// Lists a whole block in place of a result. The market data library sorts it without the help of another block.
+// Lists a whole block, such as a sector, in place of a result.
 void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    sortedBlock = nullptr;
+    stopSortingByQuotes();
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-// The list will be sorted like this block, which contains all that can be listed here. Without such a block, all shares of the market are sorted.
+// Sorts the list in the same order as this block of the market.
 void CQuotationViewWithResult::sortLikeBlock (const juce::String& blockId)
 {
     if (blockToSortLike == blockId)
         return;
     blockToSortLike = blockId;
-    sortedBlock = nullptr;                               // This was the former block.
+    stopSortingByQuotes();
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
@@ -90,63 +95,73 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
     showInChosenOrder (getCodes());
 }
 
-// Lists these securities in the order that the user has chosen by a column's title.
+// Lists securities in the order that the user has chosen by a click on a column's title.
 void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>& codes)
 {
-    const int field = model->getRequest().sortField;
-    const bool isGivenByPage = needsValueProvider (field);       // Figures of research, for example, come from the page around this list.
-    const bool isGivenByQuotes = ! isGivenByPage && model->isQuoteField (field);
-    if (! isGivenByQuotes)
-        sortedBlock = nullptr;                           // It is needed only to sort by quotes.
-    if (codes.empty())
-        return;
-
-    if (isGivenByQuotes)
-        sortByQuotes (codes);
-    else if (isGivenByPage && model->valueProvider == nullptr)
-        model->setStockList (codes);                     // The page hasn't given them yet.
-    else
-        model->setStockListSorted (codes, field, model->getRequest().descending);
+    if (isSortedByQuotes())
+        return sortByQuotes (codes);
+    stopSortingByQuotes();
+    if (! codes.empty())
+        sortByOtherFigures (codes);
 }
 
-// Sorts securities by their quotes. The market data library only sorts whole blocks: it sorts one that contains these securities.
+bool CQuotationViewWithResult::isSortedByQuotes() const
+{
+    const int field = model->getRequest().sortField;
+    return ! needsValueProvider (field) && model->isQuoteField (field);
+}
+
+// Sorts securities by figures such as a company's profit. Until the figures are known, the given order stays.
+void CQuotationViewWithResult::sortByOtherFigures (const std::vector<std::string>& codes)
+{
+    const auto& order = model->getRequest();
+    const bool areFiguresMissing = needsValueProvider (order.sortField) && model->valueProvider == nullptr;
+    if (areFiguresMissing)
+        model->setStockList (codes);
+    else
+        model->setStockListSorted (codes, order.sortField, order.descending);
+}
+
+// Sorts securities by a figure of their quotes, such as the price. Until the new order arrives, the rows stay as they are.
 void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& codes)
 {
-    const bool hasSortedBlockArrived = isOrderRequested() && sortedBlock->members->getRow (0) != nullptr;
-    if (hasSortedBlockArrived)
+    if (codes.empty())
+        return;
+    if (hasOrderArrived())
         return showInOrderOfBlock (codes);
-
-    // Until the sorted block arrives, the rows stay as they are.
     const auto codesForNow = sortLikeRows (codes, model->getAllRows());
     if (codesForNow != getCodes())
         model->setStockList (codesForNow);
-    requestSortedBlock();
+    if (isOrderRequested())
+        sortedBlock->members->reload();
+    else
+        requestOrder();
 }
 
-// True if a block was requested in the order that the user has chosen for this list.
+bool CQuotationViewWithResult::hasOrderArrived() const { return isOrderRequested() && sortedBlock->members->getRow (0) != nullptr; }
+
+// True if the order that the user has chosen was requested already.
 bool CQuotationViewWithResult::isOrderRequested() const
 {
     if (sortedBlock == nullptr)
         return false;
-    const auto& orderOfBlock = sortedBlock->members->getRequest();
-    const auto& chosenOrder = model->getRequest();
-    return orderOfBlock.sortField == chosenOrder.sortField && orderOfBlock.descending == chosenOrder.descending;
+    const auto& requested = sortedBlock->members->getRequest();
+    const auto& chosen = model->getRequest();
+    return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
 }
 
-// Has the market data library sort all shares of the market, or the block that was given to sortLikeBlock, by the column that the user has chosen.
-void CQuotationViewWithResult::requestSortedBlock()
+// Requests a block of the market in the order that the user has chosen.
+void CQuotationViewWithResult::requestOrder()
 {
-    if (isOrderRequested())
-        return sortedBlock->members->reload();           // This asks again only if the library didn't know the block.
-    const auto& chosenOrder = model->getRequest();
+    const auto& chosen = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
     auto& members = *sortedBlock->members;
     members.listener = sortedBlock.get();
     members.setActive (isVisible());
-    members.request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosenOrder.sortField, .descending = chosenOrder.descending });
+    members.request ({ .blockId = blockToSortLike.toStdString(), .sortField = chosen.sortField, .descending = chosen.descending });
 }
 
-// Lists securities in the order that they have in the sorted block. What the block lacks, such as indices and unknown codes, follows by code.
+// Lists securities in the order in which they stand in the sorted block. Those that it lacks follow.
 void CQuotationViewWithResult::showInOrderOfBlock (std::vector<std::string> codes)
 {
     std::ranges::sort (codes);

@@ -50,14 +50,12 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    selectedRow = selectsFirstRow ? 0 : noRow;
+    initialRow = selectsFirstRow ? 0 : noRow;
     const int numFixedColumns = settings.getProperty ("columnIdStartScroll", 3);           // The other columns scroll sideways.
     table.getView().freezeColumns (numFixedColumns);
     setTableType (settings.getProperty ("QuotationViewType", 0));
-
     listStateToRestore = getStateToRestore()["List"];
     restoreListState (listStateToRestore);
-
     const auto tabOfBlock = listKeyOfBlockId (juce::String (model->getRequest().blockId));
     if (tabBar != nullptr && tabOfBlock.isNotEmpty())
         tabBar->selectTabByName (tabOfBlock);
@@ -103,17 +101,20 @@ juce::var CQuotationViewBase::getPageState() const
 // Where the list is scrolled to, and which share the user has selected in it.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
-    // A user who comes back to the page may leave again before the rows have arrived. The list keeps the place that it has yet to go back to.
-    const auto& blockId = model->getRequest().blockId;
-    const bool hasPlaceToBeginWith = placeToBeginWith.code.isNotEmpty() || placeToBeginWith.firstRow > 0;
-    if (hasPlaceToBeginWith && placeToBeginWith.blockId == blockId)
-        return placeToBeginWith;
-
+    if (hasPlaceToRestore())
+        return placeToRestore;
     const auto visibleRows = table.getView().getVisibleRange();
     const int currentRow = table.getView().getSelectedRow();
     const bool isSelectionOutOfSight = currentRow != noRow && ! visibleRows.contains (currentRow);
-    const auto codeToKeep = isSelectionKeptForReturn ? selectedCode : juce::String();
-    return { .blockId = blockId, .code = codeToKeep, .firstRow = visibleRows.getStart(), .isSelectionOutOfSight = isSelectionOutOfSight };
+    return { .blockId = model->getRequest().blockId, .code = isSelectedByUser ? selectedCode : juce::String(),
+             .firstRow = visibleRows.getStart(), .isSelectionOutOfSight = isSelectionOutOfSight };
+}
+
+// True until the list has gone back to where the user left it.
+bool CQuotationViewBase::hasPlaceToRestore() const
+{
+    const bool hasPlace = placeToRestore.code.isNotEmpty() || placeToRestore.firstRow > 0;
+    return hasPlace && placeToRestore.blockId == model->getRequest().blockId;
 }
 
 // All that the user has changed in this list: its order, place, selected share and column widths.
@@ -123,7 +124,6 @@ juce::var CQuotationViewBase::getListState() const
     for (const auto& column : table.getView().getColumnLayout().getAll())
         if (column.width != column.record.width)
             changedWidths.set (column.record.key, column.width);
-
     const auto place = getPlace();
     const auto& request = model->getRequest();
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", request.sortField }, { "Descending", request.descending },
@@ -142,34 +142,32 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     next.descending = readBool (state, "Descending", next.descending);
     model->prepareRequest (next);
     markSortColumn();
-
     for (const auto& column : table.getView().getColumnLayout().getAll())
         if (const int changedWidth = readInt (state["Widths"], column.record.key); changedWidth > 0)
             table.getView().setColumnWidth (column.id, changedWidth);
     table.getView().scrollSideways (readInt (state, "Sideways"));
-
-    placeToBeginWith = { .blockId = next.blockId, .code = readText (state, "Code"),
-                         .firstRow = readInt (state, "Row"), .isSelectionOutOfSight = readBool (state, "IsSelectionOutOfSight") };
+    placeToRestore = { .blockId = next.blockId, .code = readText (state, "Code"),
+                       .firstRow = readInt (state, "Row"), .isSelectionOutOfSight = readBool (state, "IsSelectionOutOfSight") };
 }
 
-// Where the user left the list, if it showed this block then. Only the first call gets it, as a list goes back there once.
-CQuotationViewBase::Place CQuotationViewBase::takePlaceToBeginWith (const std::string& blockId)
+// Gives the place where the user left this block, and forgets it.
+CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::string& blockId)
 {
-    return placeToBeginWith.blockId == blockId ? std::exchange (placeToBeginWith, {}) : Place();
+    return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
 }
 
 //=== What is listed ===================================================================================================
 
-// Lists a block. If the user left the page while this block was on show, it looks as he left it. Otherwise the row rowToSelect is selected.
+// Lists a block, such as a sector, at the place where the user left it.
 void CQuotationViewBase::showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect)
 {
-    const auto formerPlace = takePlaceToBeginWith (toStd (toBlockId (blockId)));
+    const auto formerPlace = takePlaceToRestore (toStd (toBlockId (blockId)));
     setBlock (blockId, formerPlace.code, rowToSelect);
-    goBackTo (formerPlace);
+    restorePlace (formerPlace);
 }
 
-// Scrolls the list to where the user left it. The linked panels are made anew with the page: they show the share that he had selected.
-void CQuotationViewBase::goBackTo (const Place& place)
+// Scrolls to where the user left the list, even if the selected share is out of sight there.
+void CQuotationViewBase::restorePlace (const Place& place)
 {
     if (place.isSelectionOutOfSight)
         mustScrollToSelection = false;
@@ -184,7 +182,6 @@ void CQuotationViewBase::setBlock (const juce::String& block, const juce::String
     auto next = model->getRequest();
     next.blockId = toStd (toBlockId (block));
     next.count = maximumRowCount;
-
     resetToTop (codeToSelect, rowToSelect);
     model->request (next);
     refreshRows();
@@ -218,11 +215,12 @@ void CQuotationViewBase::visibilityChanged()
     }
 }
 
-// Gives the table room for so many rows. They are empty until the market data library has sent them. If it has failed to, the table has no rows.
+// Sets the number of rows in the table, which stays empty if they couldn't be loaded.
 void CQuotationViewBase::setRowCount (int count)
 {
-    const bool haveRowsArrived = model->getRow (0) != nullptr;
-    table.setRowCount (hasFailed() && ! haveRowsArrived ? 0 : count);
+    const bool isLoaded = model->getRow (0) != nullptr;
+    const bool hasLoadingFailed = ! isLoaded && hasFailed();
+    table.setRowCount (hasLoadingFailed ? 0 : count);
     updateNotices();
 }
 
@@ -232,7 +230,6 @@ void CQuotationViewBase::updateNotices()
     const bool hasRows = table.getRowCount() > 0;
     const auto noticeWithoutRows = hasFailed() ? getFailureText() : emptyNotice;
     table.getView().setNotice (hasRows ? juce::String() : noticeWithoutRows);
-
     const bool hasFailedBelowRows = hasRows && hasFailed();
     if (hasFailedBelowRows == failureNotice.isVisible())
         return;
@@ -261,7 +258,7 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
 {
     selectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    selectedRow = rowToSelect;
+    initialRow = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
@@ -273,7 +270,6 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
 void CQuotationViewBase::refreshRows()
 {
     setRowCount (model->getNumRows());
-
     const auto visible = table.getView().getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         if (! showsRightSecurity (row))
@@ -372,31 +368,34 @@ void CQuotationViewBase::deselect()
 {
     selectedCode = {};
     selectedCodes.clear();
-    selectedRow = noRow;
+    initialRow = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
-// After a change of the rows, selects the same securities where they stand now. A new list also scrolls to the security that is to be selected.
+// Selects the same securities as before, after the rows of the list have changed.
 void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
         return selectInitialRow();
+    const int currentRow = model->rowOfCode (toStd (selectedCode));
+    const bool isStillListed = currentRow != noRow;
+    if (isStillListed && mustScrollToSelection)
+        return selectRowAndScrollThere (currentRow);
+    const auto rows = findSelectedRows();
+    const int firstRow = rows.isEmpty() ? noRow : rows[0];
+    const int anchorRow = model->rowOfCode (toStd (shiftAnchorCode));
+    table.getView().restoreSelection (rows, isStillListed ? currentRow : firstRow, anchorRow);
+}
 
-    const int rowSelectedLast = model->rowOfCode (toStd (selectedCode));
-    const bool isStillListed = rowSelectedLast != noRow;
-    if (mustScrollToSelection && isStillListed)
-        return selectRowAndScrollThere (rowSelectedLast);
-
-    juce::SparseSet<int> rows;
+// The rows in which the selected securities stand now.
+juce::SparseSet<int> CQuotationViewBase::findSelectedRows() const
+{
     if (selectedCodes.size() > 1)
-        rows = findRowsOf (selectedCodes);               // This searches the whole list.
-    else if (isStillListed)
-        rows.addRange ({ rowSelectedLast, rowSelectedLast + 1 });
-
-    const int firstSelectedRow = rows.isEmpty() ? noRow : rows[0];
-    const int rowForArrowKeys = isStillListed ? rowSelectedLast : firstSelectedRow;
-    const int rowForShiftKey = model->rowOfCode (toStd (shiftAnchorCode));
-    table.getView().restoreSelection (rows, rowForArrowKeys, rowForShiftKey);
+        return findRowsOf (selectedCodes);
+    juce::SparseSet<int> rows;
+    if (const int row = model->rowOfCode (toStd (selectedCode)); row != noRow)
+        rows.addRange ({ row, row + 1 });
+    return rows;
 }
 
 juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& codes) const
@@ -410,18 +409,17 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects a row of a new list as soon as its security has arrived: the first row, or an empty row on which the user has clicked meanwhile.
+// Selects a row of a new list as soon as it has arrived.
 void CQuotationViewBase::selectInitialRow()
 {
-    const bool hasSecurityArrived = model->getRow (selectedRow) != nullptr;
-    if (! hasSecurityArrived)
+    const bool hasArrived = model->getRow (initialRow) != nullptr;
+    if (! hasArrived)
         return;
     const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
-    selectRowWithoutScrolling (selectedRow);
-    isSelectionKeptForReturn = hasUserClickedRow;
+    selectRowWithoutScrolling (initialRow);
+    isSelectedByUser = hasUserClickedRow;
 }
 
-// The user has deleted rows. If the selected ones are gone, the row that has moved up in their place is selected.
 void CQuotationViewBase::rowsRemoved()
 {
     const auto formerSelection = table.getSelectedRows();
@@ -444,24 +442,21 @@ void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& f
 void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
 void CQuotationViewBase::selectRowWithoutScrolling (int row) { table.getView().selectRow (row, false); }
 
-// The user or the program has selected a row. The linked panels show its security.
+// Remembers which securities are selected, and shows the last one in the linked panels, such as a chart.
 void CQuotationViewBase::rowSelected (int row)
 {
     selectedCodes = getSelectedCodes();
     if (row == noRow)
         return;
-
     const auto code = getCellCode (row);
     wasAlreadySelected = code == selectedCode;
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
-    isSelectionKeptForReturn = true;
+    isSelectedByUser = true;
     mustScrollToSelection = false;
-
-    selectedRow = noRow;                                 // From now on, the list finds the selected row by its security.
-    if (code.isEmpty())
-        selectedRow = row;                               // The security hasn't arrived yet. When it has, selectInitialRow selects this row again.
-    else if (! wasAlreadySelected)
+    const bool hasArrived = code.isNotEmpty();
+    initialRow = hasArrived ? noRow : row;
+    if (hasArrived && ! wasAlreadySelected)
         showInLinkedPanels (code);
 }
 
@@ -577,42 +572,40 @@ void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
         takeKeyboard();
 }
 
-// Opens the page of the selected share. False: no share is selected, and the page around this list may open the share of its chart instead.
+// Opens the page of the selected share. False: none is selected, nor will be when the list has arrived.
 bool CQuotationViewBase::openSelected()
 {
     const auto code = findShareToOpen();
     if (code.isEmpty())
-        return isSelectionOnItsWay();                    // Then the user means a share that will soon be selected, and not that of the chart.
+        return willSelectShare();
     openStock (code);
     return true;
 }
 
-// The selected share. If it has left the list a moment ago, as happens in a list of the first ten, selectedCode still has its code.
+// The selected share, or else the one that was selected last.
 juce::String CQuotationViewBase::findShareToOpen() const
 {
     const auto code = getStockCode();
-    const bool hasRows = model->getNumRows() > 0;
-    return code.isEmpty() && hasRows ? selectedCode : code;
+    const bool isListEmpty = model->getNumRows() <= 0;
+    if (code.isNotEmpty() || isListEmpty)
+        return code;
+    return selectedCode;
 }
 
-// True while the list waits for its rows, or for the security of the row that is to be selected (selectedRow).
-bool CQuotationViewBase::isSelectionOnItsWay() const
+// True while the list waits for the share that it will select.
+bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? selectedRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? initialRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
-// Escape ends the drag of a row or column, or goes back to the former tab. Return, F5 and F10 open the selected share, Insert and Delete put it
-// into a watch list or take it out. All other keys belong to the table.
+// Opens the selected share, or puts it into a watch list, when the user presses a key for that.
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     const int code = key.getKeyCode();
     if (code == Key::escapeKey)
-    {
-        const bool hasEndedDrag = table.keyPressed (key);
-        return hasEndedDrag || (tabBar != nullptr && tabBar->selectPreviousTab());
-    }
+        return table.keyPressed (key) || (tabBar != nullptr && tabBar->selectPreviousTab());
 
     const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
     const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
@@ -621,7 +614,6 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
         return table.keyPressed (key);
     if (masked)
         return true;                                     // Stars hide which share is selected.
-
     if (changesWatchList)
         return changeWatchListByKey (code);
     if (code == Key::F10Key)
@@ -630,14 +622,12 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     return hasTableOpenedRow || openSelected();
 }
 
-// Insert puts the selected shares into the default watch list. Delete takes them out of the watch list on show here, or else of the default one.
-// False: the program offers no watch lists.
+// Insert puts the selected shares into a watch list, and Delete takes them out.
 bool CQuotationViewBase::changeWatchListByKey (int keyCode)
 {
     const auto& watchLists = getWatchLists();
     if (! isOffered (watchLists.addStocks) || ! isOffered (watchLists.removeStocks))
         return false;
-
     const GroupName defaultList (getMyStockGroupName());
     if (keyCode == juce::KeyPress::insertKey)
         addToMyStock (defaultList);
@@ -663,17 +653,19 @@ void CQuotationViewBase::showWarmPrompt (std::function<void()> onClick)
     resized();
 }
 
-// The notice on risks stands below the last row. It's visible only while the list is scrolled to its end.
+// Shows the notice on risks below the last row, while the list is scrolled to its end.
 void CQuotationViewBase::updateRiskNotice()
 {
-    if (riskNotice == nullptr || riskNotice->isVisible() == isScrolledToEnd())
+    if (riskNotice == nullptr)
         return;
-    const bool wasScrolled = table.getView().getVisibleRange().getStart() > 0;
-    const bool appears = ! riskNotice->isVisible();
-    riskNotice->setVisible (appears);
+    const bool isAtEnd = isScrolledToEnd();
+    if (riskNotice->isVisible() == isAtEnd)
+        return;
+    const bool wasAtTop = table.getView().getVisibleRange().getStart() <= 0;
+    riskNotice->setVisible (isAtEnd);
     resized();
-    if (appears && wasScrolled)
-        table.getView().scrollToRow (table.getRowCount());       // The last rows, to which the user has scrolled, stay in sight.
+    if (isAtEnd && ! wasAtTop)
+        table.getView().scrollToRow (table.getRowCount());
 }
 
 // True if the user can see the last row, or could see it if the notice on risks weren't in its place.

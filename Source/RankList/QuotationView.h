@@ -121,12 +121,12 @@ protected:
     virtual void addMenuItems (PopupMenu& menu, const juce::String& code);
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
-    void keepSelectionForReturn();
+    void confirmSelection();
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void showInitialBlock() { showBlockAtFormerPlace (juce::String (model->getRequest().blockId), selectedRow); } // of the settings or last visit
+    void showInitialBlock() { showBlockAtFormerPlace (juce::String (model->getRequest().blockId), initialRow); } // of the settings or last visit
     void showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect = 0);
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;
@@ -138,7 +138,7 @@ protected:
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool mustScrollToSelection = false;                                          // once the list is there
-    int  selectedRow = 0;                                                        // is selected when the list arrives, if there is no selectedCode
+    int  initialRow = 0;                                                         // is selected when the list arrives, if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -146,24 +146,26 @@ protected:
     bool isReopened() const { return listStateToRestore.isObject(); }            // the user has come back to a page that he had left
 
     struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool isSelectionOutOfSight = false; };
-    void goBackTo (const Place& place);
-    Place takePlaceToBeginWith (const std::string& blockId);                     // for the first call only: the list is scrolled there once
-    Place placeToBeginWith;                                                      // where the user left the list. code: selected by him
+    void restorePlace (const Place& place);
+    Place takePlaceToRestore (const std::string& blockId);                     // for the first call only: the list is scrolled there once
+    Place placeToRestore;                                                      // where the user left the list. code: selected by him
 
 private:
     enum class ColumnWidths { usual, asBefore };
     void applyColumns (ColumnWidths widths);
     void applyCaption (const juce::var& settings);
     Place getPlace() const;
+    bool hasPlaceToRestore() const;
     void makeCells (int row);
     bool showsRightSecurity (int row) const;
     void selectAgain();
     void selectInitialRow();
+    juce::SparseSet<int> findSelectedRows() const;
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
     void selectRowWithoutScrolling (int row);
     juce::String findShareToOpen() const;
-    bool isSelectionOnItsWay() const;
+    bool willSelectShare() const;
     bool changeWatchListByKey (int keyCode);
     void changeMyStock (const juce::StringArray& codes, const GroupName& group, GroupChange change);
     void updateNotices();
@@ -174,7 +176,7 @@ private:
     CTableController table { this };
     juce::Range<int> rowsWithCells;
     bool wasAlreadySelected = false;                                             // the security that was selected last was so before
-    bool isSelectionKeptForReturn = true;                                        // to the page; false for a row that the list chose itself
+    bool isSelectedByUser = true;                                                // false: the list has selected a row itself
     juce::String clickedTitleKey;                                                // of the column whose title was clicked last
     juce::String emptyNotice;
     std::vector<LibraryQuestion*> questions;                                     // given to showFailuresOf
@@ -213,11 +215,16 @@ private:
         std::shared_ptr<ns_quote::CQuotationData> members = std::make_shared<ns_quote::CQuotationData>();
     };
 
+    Place takePlaceAmong (const std::vector<std::string>& codes);
     void listUnsorted (const std::vector<std::string>& codes);
     void showInChosenOrder (const std::vector<std::string>& codes);
+    bool isSortedByQuotes() const;
     void sortByQuotes (const std::vector<std::string>& codes);
+    void stopSortingByQuotes() { sortedBlock = nullptr; }
+    void sortByOtherFigures (const std::vector<std::string>& codes);
+    bool hasOrderArrived() const;
     bool isOrderRequested() const;
-    void requestSortedBlock();
+    void requestOrder();
     void showInOrderOfBlock (std::vector<std::string> codes);
     std::vector<std::string> getCodes() const;
 

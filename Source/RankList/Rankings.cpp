@@ -1,7 +1,5 @@
 #include "RankList/Rankings.h"
 
-#include <span>
-
 #include "QZ_Common/Json.h"
 #include "RankList/Blocks.h"
 #include "RankList/ColumnTitles.h"
@@ -18,7 +16,8 @@ namespace
 {
 constexpr int titleHeight = 24;
 constexpr int periodWidth = 135;                         // at the right of the title: "周期：" (period) and the box to choose it
-constexpr size_t columnsPerRanking = 4;
+constexpr int columnsPerRanking = 4;
+constexpr int firstRow = 0;
 
 struct Ranking { ConstantText title; int field; bool descending; };
 constexpr Ranking rankings[]
@@ -50,40 +49,38 @@ void spreadColumns (std::vector<stTableColumn>& columns, int width)
 CRankComponent::CRankComponent (const PanelContext& context, size_t number) : CQuotationViewBase (context), rankingNumber (number)
 {
     maximumRowCount = 10;
-    auto& view = getTable().getView();
-    view.setAllowedColumnFlags (TableColumns::visible | TableColumns::resizable);    // not sortable: a ranking keeps its order
-    view.setRowHeight (24);
-
-    const bool isOfLastMinutes = findPeriodOfField (rankings[rankingNumber].field) != nullptr;
+    getTable().getView().setAllowedColumnFlags (TableColumns::visible | TableColumns::resizable);
+    getTable().getView().setRowHeight (24);
+    const bool isOfLastMinutes = findPeriodOfField (rankings[number].field) != nullptr;
     if (isOfLastMinutes)
-    {
-        for (const auto& period : periods)
-            periodBox.addItem (period.text, period.minutes);
-        periodBox.onChange = [this] { periodChosen(); };
-        addAndMakeVisible (periodBox);
-    }
+        addPeriodBox();
     lookAndFeelChanged();
 }
 
-// The nine rankings share one table type, which has the columns of the first ranking, of the second, and so on. This ranking takes its own.
+void CRankComponent::addPeriodBox()
+{
+    for (const auto& period : periods)
+        periodBox.addItem (period.text, period.minutes);
+    periodBox.onChange = [this] { periodChosen(); };
+    addAndMakeVisible (periodBox);
+}
+
+// Chooses the columns of this ranking, and fits them to the width of the list.
 void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
 {
-    const auto ownColumns = std::span (columns).subspan (rankingNumber * columnsPerRanking, columnsPerRanking);
-    columns = std::vector (ownColumns.begin(), ownColumns.end());
-
-    // If the shares are ranked by their change over the last minutes, the last column shows this change. The user chooses the number of minutes.
+    const auto firstColumn = columns.begin() + static_cast<int> (rankingNumber) * columnsPerRanking;
+    columns = std::vector (firstColumn, firstColumn + columnsPerRanking);
     const auto* period = findPeriodOfField (model->getRequest().sortField);
     if (period != nullptr)
     {
         columns.back().key = period->columnKey;
         periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
     }
-
     constexpr int frameWidth = 1;
     spreadColumns (columns, getWidth() - CTableView::scrollBarThickness - 2 * frameWidth);
 }
 
-// The user has chosen another number of minutes: the shares are ranked anew by their change over this time, which the last column shows.
+// Ranks the shares by their change over the number of minutes that the user has chosen.
 void CRankComponent::periodChosen()
 {
     const auto* period = findRow (periods, &Period::minutes, periodBox.getSelectedId());
@@ -91,11 +88,9 @@ void CRankComponent::periodChosen()
         return;
     setNextOrder (period->field, model->getRequest().descending);
     renewColumns();
-    model->reset();                                      // Until the new ranking arrives, the list is empty.
-
-    // Only one of the nine rankings has a selected share. If it's this ranking, its new first row is selected.
-    const bool hasSelection = selectedCode.isNotEmpty();
-    setBlock (juce::String (model->getRequest().blockId), {}, hasSelection ? 0 : noRow);
+    model->reset();
+    const bool hadSelection = selectedCode.isNotEmpty();
+    setBlock (juce::String (model->getRequest().blockId), {}, hadSelection ? firstRow : noRow);
 }
 
 void CRankComponent::lookAndFeelChanged()
@@ -113,7 +108,6 @@ void CRankComponent::paint (juce::Graphics& g)
     g.fillAll (findColour (skin::window::background));
     g.setColour (findColour (skin::ranking::title));
     g.fillRect (0, 0, getWidth(), titleHeight);
-
     // The title is centred above the whole list. If it would cover the period at the right, it's centred in the room left of the period.
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (findColour (skin::ranking::titleText));
@@ -143,7 +137,6 @@ void CRankComponent::resized()
         renewColumns();
 }
 
-// Makes the nine rankings, each in a panel of its own. They rank the same board, whatever the user chooses in other panels of the page.
 CRankListComponent::CRankListComponent (const PanelContext& context) : BaseComponent (context)
 {
     for (size_t i = 0; i < lists.size(); ++i)
@@ -158,35 +151,39 @@ CRankListComponent::CRankListComponent (const PanelContext& context) : BaseCompo
     }
 }
 
-// The user has selected a share in one of the rankings. Only one share of all nine is selected, so the other rankings lose theirs.
+// Takes back the selection in all other rankings when the user selects a share in this one.
 void CRankListComponent::shareSelectedIn (size_t list)
 {
     if (listWithSelection == list)
         return;
     listWithSelection = list;
     for (size_t i = 0; i < lists.size(); ++i)
-        if (i != listWithSelection)
+        if (i != list)
             getRanking (i).deselect();
 }
 
 CRankComponent& CRankListComponent::getRanking (size_t number) const { return *static_cast<CRankComponent*> (lists[number]->get()); }
 
-// Shows the rankings as the user left them. If he hasn't been on the page, they rank the shares of the board that the settings name.
+// Shows the rankings as the user left them, or else those of the block that the settings name.
 void CRankListComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     const auto formerState = getStateToRestore();
-    const auto listStates = readElements (formerState, "Lists");
-    for (size_t i = 0; i < lists.size(); ++i)
-        getRanking (i).restoreListState (listStates[static_cast<int> (i)]);
-
-    listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
+    restoreLists (formerState);
     const auto formerBlock = readText (formerState, "Block");
     const auto blockToShow = formerBlock.isNotEmpty() ? formerBlock : toBlockId (settings["defaultBlock"].toString());
     setBlockForAll (blockToShow);
     if (tabBar != nullptr)
         tabBar->selectTabByName (listKeyOfBlockId (blockToShow));
     resized();
+}
+
+void CRankListComponent::restoreLists (const juce::var& formerState)
+{
+    const auto listStates = readElements (formerState, "Lists");
+    for (size_t i = 0; i < lists.size(); ++i)
+        getRanking (i).restoreListState (listStates[static_cast<int> (i)]);
+    listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
 }
 
 juce::var CRankListComponent::getPageState() const
@@ -199,13 +196,12 @@ juce::var CRankListComponent::getPageState() const
 
 void CRankListComponent::tabChanged (const TabEvent& tab) { setBlockForAll (blockIdOfListKey (tab.id)); }
 
-// All rankings rank the shares of this block. Only one of them selects a share: the share that the user left selected there, or else its first share.
+// Ranks the shares of this block in all lists. One of the lists also selects a share.
 void CRankListComponent::setBlockForAll (const juce::String& blockId)
 {
     if (blockId.isEmpty())
         return;
     block = blockId;
-    constexpr int firstRow = 0;
     for (size_t i = 0; i < lists.size(); ++i)
         getRanking (i).showBlockAtFormerPlace (blockId, i == listWithSelection ? firstRow : CQuotationViewBase::noRow);
 }

@@ -20,6 +20,7 @@ public:
     void resized() override;
 
 private:
+    void addPeriodBox();
     void periodChosen();
     void renewColumns() { setTableType (tableTypeOfAllRankings); }       // prepareTitles chooses them and fits them to the list's width
 
@@ -42,6 +43,7 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection]->get(); }
     CRankComponent& getRanking (size_t number) const;
+    void restoreLists (const juce::var& formerState);
     void setBlockForAll (const juce::String& blockId);
     void shareSelectedIn (size_t list);
 

@@ -5,31 +5,32 @@
 #include "QZ_Common/Json.h"
 #include "RankList/GroupedLists.h"
 
-// Makes two lists: the sectors that a share belongs to, and beside them the members of the sector that is selected there.
+// Makes two lists: the sectors that a share belongs to, and the members of the selected sector.
 void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     makeList (sectorPanel, "_blocks", "所属板块"_s, tableTypeOfSectors, settings);
     makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
-
-    keepOrderOfSectors();
-    getSectorsOfShare().rowSelectedHook = [this] (const juce::String& sector, const juce::String&)
-    {
-        if (! getMembers().showsBlock (sector))
-            getMembers().setBlock (sector, shareCode);
-    };
-    showSelectionInPanelsLinkedTo (*this, getMembers()); // in a chart, for example
-    selectionToRestore = getStateToRestore()["List"];    // It waits until the page shows the share that it belongs to.
+    turnOffSortingOfSectors();
+    getSectorsOfShare().rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { showMembersOf (sector); };
+    showSelectionInPanelsLinkedTo (*this, getMembers());
+    selectionToRestore = getStateToRestore()["List"];
     loadRelatedBlocks();
     resized();
 }
 
-// The sectors keep the order in which the market data library gives them. The user can't sort them by a click on a title.
-void CRelationBlockComponent::keepOrderOfSectors()
+void CRelationBlockComponent::showMembersOf (const juce::String& sector)
 {
-    getSectorsOfShare().setSortField (givenOrder);
-    getSectorsOfShare().getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
-    getSectorsOfShare().setTableType (tableTypeOfSectors);      // Only new columns take over what is allowed.
+    if (! getMembers().showsBlock (sector))
+        getMembers().setBlock (sector, shareCode);
+}
+
+void CRelationBlockComponent::turnOffSortingOfSectors()
+{
+    auto& sectors = getSectorsOfShare();
+    sectors.setSortField (givenOrder);
+    sectors.getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
+    sectors.setTableType (tableTypeOfSectors);
 }
 
 // Makes one of the two lists, with a caption above it. It shows what this panel tells it, whatever the user chooses in other panels of the page.
@@ -68,13 +69,11 @@ void CRelationBlockComponent::loadRelatedBlocks()
 {
     if (shareCode.isEmpty())
         return;
-
     std::vector<v1::stBlock> sectors;
     v1::QZdata_getRelationBlockWithObj (shareCode.toStdString(), sectors);
     std::vector<v1::Minimal> rows;
     for (const auto& sector : sectors)
         rows.push_back ({ sector.code, sector.name });
-
     getMembers().setBlock ({});                          // until a sector is selected
     getSectorsOfShare().showRows (rows);
     const bool wasShareOnPage = readText (selectionToRestore, "Code") == shareCode;
@@ -82,17 +81,18 @@ void CRelationBlockComponent::loadRelatedBlocks()
         restoreSelection();
 }
 
-// The user has come back to the page. The sector and the member that he left selected are selected again, unless the share has left the sector.
+// Selects the sector and the member that the user had selected when he left the page.
 void CRelationBlockComponent::restoreSelection()
 {
     const auto formerSelection = std::exchange (selectionToRestore, {});
     const auto formerSector = readText (formerSelection, "Sector");
-    const bool hasShareLeftSector = formerSector.isNotEmpty() && getSectorsOfShare().getModel().rowOfCode (formerSector.toStdString()) < 0;
-    if (hasShareLeftSector)
+    auto& sectors = getSectorsOfShare();
+    const bool isSectorGone = formerSector.isNotEmpty() && sectors.getModel().rowOfCode (formerSector.toStdString()) < 0;
+    if (isSectorGone)
         return;
-    getSectorsOfShare().selectStock (formerSector);
+    sectors.selectStock (formerSector);
     getMembers().restoreListState (formerSelection["OrderOfMembers"]);
-    getMembers().setBlock (getSectorsOfShare().getStockCode(), readText (formerSelection, "Member"));
+    getMembers().setBlock (sectors.getStockCode(), readText (formerSelection, "Member"));
 }
 
 // Keeps for when the user comes back to the page: the share, the selected sector, the selected member, and the order of the members.
@@ -102,7 +102,6 @@ juce::var CRelationBlockComponent::getPageState() const
         return {};
     const auto stateOfMembers = getMembers().getListState();
     const auto selectedMember = stateOfMembers["Code"], selectedSector = getSectorsOfShare().getListState()["Code"];
-
     // The list of members will scroll to the selected member by itself. Only its order and columns are kept.
     stateOfMembers.getDynamicObject()->removeProperty ("Code");
     stateOfMembers.getDynamicObject()->removeProperty ("Row");

@@ -18,7 +18,8 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return memberPanel.get(); }
-    void keepOrderOfSectors();
+    void turnOffSortingOfSectors();
+    void showMembersOf (const juce::String& sector);
     void makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption, int tableType, const juce::var& settings);
     void loadRelatedBlocks();
     void restoreSelection();

@@ -25,7 +25,6 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
 {
     if (id != removeFromResult)
         return CQuotationViewWithResult::handleMenuCommand (id, code);
-
     const SafePointer<CQuotationViewComponent> thisList (this);
     const bool isConfirmed = askOkOrCancel ("提示"_s, "确定从选股结果中删除该股票吗?"_s) == dialogOk;
     const bool isClosedMeanwhile = thisList == nullptr;
@@ -41,18 +40,18 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
     listRecentSecurities();
 }
 
-// A user who comes back to the page finds the rows in the order that he had chosen, and the same share selected.
+// Sorts the list as the user left it, and selects the same share.
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const auto formerOrder = model->getRequest();
-    const auto formerSelection = takePlaceToBeginWith (formerOrder.blockId).code;
+    const auto order = model->getRequest();
+    const auto formerSelection = takePlaceToRestore (order.blockId).code;
     if (formerSelection.isNotEmpty())
     {
-        selectWhenListChanges (formerSelection);         // that is, when the rows are sorted
+        selectWhenListChanges (formerSelection);
         showInLinkedPanels (formerSelection);
     }
-    model->sortRows (formerOrder.sortField, formerOrder.descending);
+    model->sortRows (order.sortField, order.descending);
 }
 
 // Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.

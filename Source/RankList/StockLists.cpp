@@ -16,6 +16,7 @@ struct SectorTab { ConstantText id; v1::eBlockType type; };
 constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "gainian", v1::eBlockType::conceptBlock },
                                      { "diyu", v1::eBlockType::region } };
 constexpr int tableTypesThatFollowTabs[] = { 2, 27 };    // lists of other types ignore clicks on their tabs
+bool followsTabs (int tableType) { return std::ranges::find (tableTypesThatFollowTabs, tableType) != std::end (tableTypesThatFollowTabs); }
 }
 
 void StockListComponent::applyLayoutParams (const juce::var& settings)
@@ -25,51 +26,53 @@ void StockListComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
     {
         tabBar->reportsClicksOnCurrentTab = true;        // Such a click opens the menu of sectors again.
-        showSectorOnTab();
+        if (isReopened())
+            showSectorOnTab();
         tabOfShownList = tabBar->getCurrentTabName();
     }
 }
 
-// The user has come back to a list that he had left on a sector. The tab for industries, concepts or regions has the name of this sector again.
+// Writes the name of the listed sector on the tab for its kind: industries, concepts or regions.
 void StockListComponent::showSectorOnTab()
 {
-    if (! isReopened())
-        return;
-    const auto shownBlock = findBlock (juce::String (model->getRequest().blockId));
-    const juce::String code (shownBlock.code);
-    const auto allSectorsOfThisKind = sectorListOfBlock (code);          // the block of all industries, for example
-    const auto tabId = listKeyOfBlockId (allSectorsOfThisKind);          // "hangye" for industries
-    if (tabId.isEmpty())                                 // The list shows a board, and no sector.
+    const auto sector = findBlock (juce::String (model->getRequest().blockId));
+    const juce::String code (sector.code);
+    const auto tabId = listKeyOfBlockId (sectorListOfBlock (code));
+    const bool isSector = tabId.isNotEmpty();
+    if (! isSector)
         return;
     tabBar->selectTabByName (tabId);
-    tabBar->renameCurrentTab (juce::String (shownBlock.name));
+    tabBar->renameCurrentTab (juce::String (sector.name));
     lastSectorOfTab[tabId] = code;
 }
 
-// The user has clicked on a tab. Those for industries, concepts and regions open a menu of these sectors. All others show the shares of a board.
+// Lists the shares that belong to a tab. Some tabs let the user choose a sector first.
 void StockListComponent::tabChanged (const TabEvent& tab)
 {
-    const bool followsTabs = std::ranges::find (tableTypesThatFollowTabs, tableType) != std::end (tableTypesThatFollowTabs);
-    if (! followsTabs || tab.id.isEmpty())
+    if (! followsTabs (tableType) || tab.id.isEmpty())
         return;
-
-    const auto* tabOfSectors = findRow (sectorTabs, &SectorTab::id, tab.id);
-    if (tabOfSectors != nullptr && isEscapePressed)
-        return showSector (lastSectorOfTab[tab.id]);     // Escape leads back to the sector that was listed on this tab.
-    if (tabOfSectors != nullptr)
-        return openSectorMenu (tab, tabOfSectors->type);
-
-    tab.bar.restoreTabTexts();                           // Another tab may still have the name of a sector.
+    if (const auto* sectorTab = findRow (sectorTabs, &SectorTab::id, tab.id))
+        return sectorTabChosen (tab, sectorTab->type);
+    tab.bar.restoreTabTexts();
     tabOfShownList = tab.id;
     setBlock (blockIdOfListKey (tab.id));
 }
 
-// Escape leads back to the former tab. tabChanged has to know this key: on a tab for sectors, a click would open a menu instead.
+// Opens a menu of sectors, or lists the former sector again if the user goes back to this tab.
+void StockListComponent::sectorTabChosen (const TabEvent& tab, v1::eBlockType type)
+{
+    if (isGoingBack)
+        showSector (lastSectorOfTab[tab.id]);
+    else
+        openSectorMenu (tab, type);
+}
+
+// Escape goes back to the former tab. Other keys do the same as in all lists.
 bool StockListComponent::keyPressed (const juce::KeyPress& key)
 {
     if (key.getKeyCode() != juce::KeyPress::escapeKey)
-        return CQuotationViewBase::keyPressed (key);     // This list may be deleted meanwhile, as Delete opens dialogs.
-    const juce::ScopedValueSetter<bool> duringThisKey (isEscapePressed, true);
+        return CQuotationViewBase::keyPressed (key);
+    const juce::ScopedValueSetter<bool> duringThisKey (isGoingBack, true);
     return CQuotationViewBase::keyPressed (key);
 }
 
@@ -92,7 +95,6 @@ void StockListComponent::showSector (const juce::String& code)
         getTable().getView().grabKeyboardFocus();        // The menu had the keyboard.
     if (code.isEmpty())
         return goBackToTabOfShownList();
-
     tabOfShownList = tabBar->getCurrentTabName();        // "hangye" for industries, whatever the user reads on the tab
     lastSectorOfTab[tabOfShownList] = code;
     tabBar->restoreTabTexts();
@@ -118,12 +120,12 @@ void StockListComponent::commandArrived (const ComponentCommand& command)
         showMembers (command.getText ("BlockPath"));
 }
 
-// Lists the members of an index or sector that another panel has chosen. What the page was opened with counts only if the settings name no list.
+// Lists the members of an index or sector that was chosen on the page.
 void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
 {
-    const bool isChosenInPanel = ! isFromOpeningPage (lastCommand);
-    const bool hasListFromSettings = ! model->getRequest().blockId.empty();
-    if (isChosenInPanel || ! hasListFromSettings)
+    const bool hasList = ! model->getRequest().blockId.empty();
+    const bool keepsList = hasList && isFromOpeningPage (lastCommand);
+    if (! keepsList)
         showMembers (code);
 }
 
@@ -134,8 +136,7 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects the index that another panel has chosen, or that the page was opened with. sourceList is the list in which the index was chosen. A page
-// that the user comes back to stays on the index that he left selected.
+// Selects the index that the user has chosen in another list.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
     const bool isPageComingBack = isReopened() && isFromOpeningPage (lastCommand);

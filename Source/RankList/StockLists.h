@@ -19,12 +19,13 @@ protected:
 
 private:
     void showSectorOnTab();
+    void sectorTabChosen (const TabEvent& tab, v1::eBlockType type);
     void openSectorMenu (const TabEvent& tab, v1::eBlockType type);
     void showSector (const juce::String& code);
     void goBackToTabOfShownList();
 
     std::map<juce::String, juce::String> lastSectorOfTab;
-    bool isEscapePressed = false;
+    bool isGoingBack = false;                            // to the former tab
     juce::String tabOfShownList;                         // the current tab is another one while the user chooses a sector
 };
 

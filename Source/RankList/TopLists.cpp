@@ -20,16 +20,7 @@ constexpr int fixedColumns = TableColumns::visible | TableColumns::resizable;
 // The first few members of the sector, which the market data library keeps in order.
 struct CTopCountComponent::FirstMembers final : ns_quote::CQuotationData::Listener
 {
-    // Asks for the members with the highest values in the column by which the list is sorted, or in ascending order for those with the lowest.
-    FirstMembers (CTopCountComponent& list, bool descending) : owner (list)
-    {
-        auto request = owner.model->getRequest();
-        request.descending = descending;
-        request.count = owner.topCount;
-        model->listener = this;
-        model->setActive (owner.isVisible());
-        model->request (request);
-    }
+    explicit FirstMembers (CTopCountComponent& list) : owner (list) { model->listener = this; }
     ~FirstMembers() override { model->listener = nullptr; }
 
     void listChanged() override { owner.listHighestAndLowest(); }
@@ -53,12 +44,12 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
     const auto& blockId = model->getRequest().blockId;
     if (tabBar != nullptr)
-        tabBar->selectTabByName (blockId);               // These tabs are named by their blocks.
-    const auto codeSelectedBefore = takePlaceToBeginWith (blockId).code;
-    setBlock (blockId, codeSelectedBefore, selectedRow); // If the user wasn't here before, the row that the settings name is selected.
+        tabBar->selectTabByName (blockId);
+    const auto formerSelection = takePlaceToRestore (blockId).code;
+    setBlock (blockId, formerSelection, initialRow);
 }
 
-// Lists the highest and lowest members of another board or sector. Until the rows arrive, the list is empty.
+// Lists the highest and lowest members of another sector.
 void CTopCountComponent::setBlock (const juce::String& block, const juce::String& codeToSelect, int rowToSelect)
 {
     auto next = model->getRequest();
@@ -70,13 +61,12 @@ void CTopCountComponent::setBlock (const juce::String& block, const juce::String
     requestMembers();
 }
 
-// Asks for the highest and the lowest members of a sector. If the sector is too small for both, it's listed as a whole.
+// Asks for the members of a sector: for all if it's small, or else for those with the highest and the lowest figures.
 void CTopCountComponent::requestMembers()
 {
     highest = nullptr;
     lowest = nullptr;
     getTable().getView().hideDivider();
-
     const auto request = model->getRequest();
     v1::stBlock sector;
     const bool isKnown = ! request.blockId.empty() && v1::QZdata_GetBlockInfo (request.blockId, sector);
@@ -85,10 +75,20 @@ void CTopCountComponent::requestMembers()
     const bool isSmall = sector.members.size() <= 2 * static_cast<size_t> (topCount);
     if (isSmall)
         return model->request (request);
+    highest = requestFirstMembers (Order::highestFirst);
+    lowest = requestFirstMembers (Order::lowestFirst);
+}
 
-    constexpr bool descending = true;
-    highest = std::make_unique<FirstMembers> (*this, descending);
-    lowest = std::make_unique<FirstMembers> (*this, ! descending);
+// Asks for the first few members of the sector in this order.
+std::unique_ptr<CTopCountComponent::FirstMembers> CTopCountComponent::requestFirstMembers (Order order)
+{
+    auto request = model->getRequest();
+    request.descending = order == Order::highestFirst;
+    request.count = topCount;
+    auto members = std::make_unique<FirstMembers> (*this);
+    members->model->setActive (isVisible());
+    members->model->request (request);
+    return members;
 }
 
 // Lists the highest members of the sector, and below a divider the lowest, the very lowest last.
@@ -100,7 +100,6 @@ void CTopCountComponent::listHighestAndLowest()
     const auto lowestRows = lowest->model->getAllRows();
     if (highestRows.empty() || lowestRows.empty())
         return;
-
     // The two answers come one after the other. A member that has risen or fallen meanwhile may be in both, and is listed once.
     auto codes = ns_quote::getCodesOf (highestRows);
     for (const auto& row : lowestRows | std::views::reverse)
@@ -174,7 +173,6 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     const auto listSettings = readElements (settings, "blocks");
     if (listSettings.size() < 2)
         return;
-
     const auto formerState = getStateToRestore();
     const auto formerListStates = readElements (formerState, "Lists");
     listWithSelection = static_cast<size_t> (readInt (formerState, "ListWithSelection"));
@@ -183,7 +181,7 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists. It keeps its own sector, whatever the user chooses in other panels of the page.
+// Makes one of the two lists, as the user left it.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
     auto& list = lists[number];
@@ -191,14 +189,14 @@ void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings
     list.show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
                  .stateToRestore = makeObject ({ { "List", formerState } }) }, settings,
                [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
+    showSelectionInPanelsLinkedTo (*this, getList (number), [this, number] { shareSelectedIn (number); });
+}
 
-    // Only one share of both lists is selected. Whenever the user selects a share in this list, the other list loses its selection.
-    showSelectionInPanelsLinkedTo (*this, getList (number), [this, number]
-    {
-        listWithSelection = number;
-        const size_t otherList = 1 - number;
-        getList (otherList).deselect();
-    });
+// Takes back the selection in the other list when the user selects a share in this one.
+void BlockTopDoubleComponnet::shareSelectedIn (size_t list)
+{
+    listWithSelection = list;
+    getList (1 - list).deselect();
 }
 
 juce::var BlockTopDoubleComponnet::getPageState() const

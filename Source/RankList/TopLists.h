@@ -20,8 +20,10 @@ public:
 
 private:
     struct FirstMembers;
+    enum class Order { highestFirst, lowestFirst };
 
     void requestMembers();
+    std::unique_ptr<FirstMembers> requestFirstMembers (Order order);
     void listHighestAndLowest();
 
     int topCount = 10;
@@ -55,6 +57,7 @@ private:
     BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection].get(); }
     CTopCountComponent& getList (size_t number) const { return *static_cast<CTopCountComponent*> (lists[number].get()); }
     void makeList (size_t number, const juce::var& settings, const juce::var& formerState);
+    void shareSelectedIn (size_t list);
 
     std::array<InnerPanel, 2> lists { InnerPanel { *this }, InnerPanel { *this } };
     size_t listWithSelection = 0;                        // the only one with a selected row

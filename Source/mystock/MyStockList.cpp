@@ -46,7 +46,7 @@ void MyStockComponent::applyLayoutParams (const juce::var& settings)
 void MyStockComponent::setInitialOrderAndRow (const juce::var& layout)
 {
     setSortField (layout.getProperty ("sortTitleId", 0));
-    placeToBeginWith = { .blockId = model->getRequest().blockId, .code = codeToSelect };
+    placeToRestore = { .blockId = model->getRequest().blockId, .code = codeToSelect };
 }
 
 // The group that was on show when the user left the page, even if he has renamed it since. A new page begins with the layout's or the default group.
