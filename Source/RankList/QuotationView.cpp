@@ -599,13 +599,15 @@ bool CQuotationViewBase::willSelectShare() const
     return hasRows ? initialRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
+bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }
+
 // Opens the selected share, or puts it into a watch list, when the user presses a key for that.
 bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
     const int code = key.getKeyCode();
     if (code == Key::escapeKey)
-        return table.keyPressed (key) || (tabBar != nullptr && tabBar->selectPreviousTab());
+        return table.keyPressed (key) || selectPreviousTab();
 
     const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
     const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;

@@ -119,6 +119,7 @@ protected:
     // A page that opens tells its panels the security and sector that it was opened with, in commands without a sender.
     static bool isFromOpeningPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }
     virtual void addMenuItems (PopupMenu& menu, const juce::String& code);
+    virtual bool selectPreviousTab();                                            // false: there is none
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
     void confirmSelection();

@@ -67,13 +67,10 @@ void StockListComponent::sectorTabChosen (const TabEvent& tab, v1::eBlockType ty
         openSectorMenu (tab, type);
 }
 
-// Escape goes back to the former tab. Other keys do the same as in all lists.
-bool StockListComponent::keyPressed (const juce::KeyPress& key)
+bool StockListComponent::selectPreviousTab()
 {
-    if (key.getKeyCode() != juce::KeyPress::escapeKey)
-        return CQuotationViewBase::keyPressed (key);
-    const juce::ScopedValueSetter<bool> duringThisKey (isGoingBack, true);
-    return CQuotationViewBase::keyPressed (key);
+    const juce::ScopedValueSetter<bool> duringThisCall (isGoingBack, true);
+    return CQuotationViewBase::selectPreviousTab();
 }
 
 void StockListComponent::openSectorMenu (const TabEvent& tab, v1::eBlockType type)

@@ -11,9 +11,9 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void commandArrived (const ComponentCommand& command) override;
     void tabChanged (const TabEvent& tab) override;
-    bool keyPressed (const juce::KeyPress& key) override;
 
 protected:
+    bool selectPreviousTab() override;
     virtual void showLinkedStock (const juce::String& code, const juce::String& sourceList);   // sourceList: where it was chosen
     void showMembers (const juce::String& code);
 
