@@ -26,7 +26,6 @@ void CrossStar::repaintLines()
     repaint ((int) position.x, 0, 1, getHeight());
 }
 
-// Comes soon after setPosition, once for several moves.
 void CrossStar::handleAsyncUpdate()
 {
     if (listener != nullptr)

@@ -212,7 +212,7 @@ private:
     juce::ImageButton button;
 };
 
-// In a full chart, the button 学指标 plays a film that explains 资金流入.
+// Creates the pane of an indicator below the price line.
 SecondBlock::SecondBlock (const MinuteData& data, const XCoordinate& axis, const juce::String& indicator, bool isFullChart)
     : formulaData (data, IndicatorPlace::ownPane), valueAxis (formulaData),
       view (std::make_unique<View> (formulaData, axis, valueAxis)), title (std::make_unique<ViewTitle> (formulaData)),
@@ -252,7 +252,6 @@ void SecondBlock::refreshRight()
     title->repaint();
 }
 
-// Calculates the indicator anew, after a change of minutes, day, security or indicator.
 void SecondBlock::dataChanged()
 {
     formulaData.compute();

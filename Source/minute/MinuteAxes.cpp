@@ -109,29 +109,34 @@ void BasicXCoordinate::buildDays()
     }
 }
 
-// Marks the beginning of each trading period, regular times within the period, and the end of the day.
+static void addMark (AxisDay& day, double x, int time, bool isDashed = false)
+{
+    day.marks.push_back ({ .position = x, .value = (double) makeBeijingTime (day.date, time), .text = formatTime (time), .dashed = isDashed });
+}
+
+// Marks the times of a trading day on the axis.
 void BasicXCoordinate::buildMarks (AxisDay& day) const
 {
-    constexpr bool solid = false, dashed = true;
-    const auto addMark = [&] (double x, int time, bool isDashed)
-    {
-        day.marks.push_back ({ .position = x, .value = (double) makeBeijingTime (day.date, time), .text = formatTime (time), .dashed = isDashed });
-    };
-
-    const int interval = getMinutesBetweenMarks (dayWidth);
     const auto periods = getTradingPeriods();
     double x = day.position + dayMargin;
     for (const auto& [from, to] : periods)
     {
-        addMark (x, from, solid);
-
-        const int minutesOfPeriod = minutesBetween (from, to);
-        const int lastMark = minutesOfPeriod - interval; // keeps its text away from that of the next period
-        for (int minutes = interval; minutes <= lastMark; minutes += interval)
-            addMark (x + minutes * minuteWidth, addMinutes (from, minutes), dashed);
-        x += minutesOfPeriod * minuteWidth;
+        addMark (day, x, from);
+        addMarksWithinPeriod (day, x, from, to);
+        x += minutesBetween (from, to) * minuteWidth;
     }
-    addMark (x, periods.back().second, solid);
+    const int closingTime = periods.back().second;
+    addMark (day, x, closingTime);
+}
+
+// Marks regular times between the beginning and the end of a trading period.
+void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double startOfPeriod, int from, int to) const
+{
+    constexpr bool isDashed = true;
+    const int interval = getMinutesBetweenMarks (dayWidth);
+    const int lastMark = minutesBetween (from, to) - interval;
+    for (int minutes = interval; minutes <= lastMark; minutes += interval)
+        addMark (day, startOfPeriod + minutes * minuteWidth, addMinutes (from, minutes), isDashed);
 }
 
 // Where a minute stands on the axis; -1 when its day isn't on show. Counting from the mark before it leaves out the lunch break.
@@ -162,23 +167,23 @@ const AxisDay& BasicXCoordinate::getDayAt (double x) const
     return nextDay == days.begin() ? days.front() : *std::prev (nextDay);
 }
 
-// The minute of trading at this place of the axis. Beside the minutes of a day, this is the first or the last minute of the day.
+// The minute of trading at this place of the axis.
 int64_t BasicXCoordinate::timeAtX (double x) const
 {
     const bool hasDate = ! days.empty() && days.front().date != noDate;
     if (! hasDate)
         return noTime;
-
     const auto& day = getDayAt (x);
-    double minutesIntoPeriod = std::max (0.0, std::round ((x - day.marks.front().position) / minuteWidth));
+    const double startOfTrading = day.marks.front().position, closingTime = day.marks.back().value;
+    double minutesLeft = std::max (0.0, std::round ((x - startOfTrading) / minuteWidth));
     for (const auto& [from, to] : getTradingPeriods())
     {
-        const int lengthOfPeriod = minutesBetween (from, to);
-        if (minutesIntoPeriod <= lengthOfPeriod)
-            return makeBeijingTime (day.date, addMinutes (from, (int) minutesIntoPeriod));
-        minutesIntoPeriod -= lengthOfPeriod;
+        const int length = minutesBetween (from, to);
+        if (minutesLeft <= length)
+            return makeBeijingTime (day.date, addMinutes (from, (int) minutesLeft));
+        minutesLeft -= length;
     }
-    return (int64_t) day.marks.back().value;
+    return (int64_t) closingTime;
 }
 
 // Shows the time in a label that is centred at x. Without data, the label has zeros.
@@ -228,8 +233,8 @@ void BasicXCoordinate::paint (juce::Graphics& g)
             writeIfFree (day.text, day.position);        // the date
 
     for (const auto& day : days)
-        for (size_t i = 1; i + 1 < day.marks.size(); ++i)
-            writeIfFree (day.marks[i].text, day.marks[i].position);
+        for (const auto& time : day.getMarksBetweenEnds())
+            writeIfFree (time.text, time.position);
 }
 
 BasicYCoodinate::BasicYCoodinate (juce::Justification side) : isLeftOfPane (side.testFlags (juce::Justification::left))
@@ -268,7 +273,6 @@ int BasicYCoodinate::countIntervals() const { return juce::roundToInt (getHeight
 
 int BasicYCoodinate::getMarkTextY (int y) const { return (int) (y - fontHeight * 0.5f); }
 
-// Shows the text in a label that is centred at y.
 void BasicYCoodinate::showLabel (double y, const juce::String& text)
 {
     label.setTopLeftPosition (2, placeLabel (y, label.getHeight(), getHeight()));

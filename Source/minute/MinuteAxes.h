@@ -2,6 +2,8 @@
 // lines from the marks. Axes leave the mouse to the chart, which tells them where it is.
 #pragma once
 
+#include <span>
+
 #include <juce_gui_basics/juce_gui_basics.h>
 
 #include "minute/ValueRanges.h"
@@ -16,7 +18,12 @@ struct AxisMark
 };
 
 constexpr int noDate = 0;                                                        // of the day on the axis of a chart without data
-struct AxisDay : AxisMark { int date = noDate; std::vector<AxisMark> marks; };   // position: its left edge; date: yyyymmdd; marks: its times
+struct AxisDay : AxisMark                                                        // its position is the left edge of the day
+{
+    std::span<const AxisMark> getMarksBetweenEnds() const { return std::span (marks).subspan (1, marks.size() - 2); }
+    int date = noDate;                                                           // yyyymmdd
+    std::vector<AxisMark> marks;                                                 // times, from the opening to the close
+};
 
 int minutesBetween (int from, int to);                                           // hhmm; over midnight when to is before from
 constexpr int64_t noTime = -1;                                                   // where a time is asked for that isn't there
@@ -48,6 +55,7 @@ public:
 
     bool isOnShow (int64_t time) const { return xOfTime (time) >= 0; }
     std::pair<double, double> pointInPane (int64_t time, double y) const;        // where the panes draw this minute
+    int xInPane (const AxisMark& mark) const { return (int) (mark.position - getLeftMargin()); }
 
     // The label of the cursor, which is the mouse or the cross-hair
     void showTimeAt (double x) { showTimeAt (x, timeAtX (x)); }
@@ -72,6 +80,7 @@ protected:
 
 private:
     void buildMarks (AxisDay& day) const;
+    void addMarksWithinPeriod (AxisDay& day, double startOfPeriod, int from, int to) const;
     const AxisDay& getDayAt (double x) const;
 
     double minuteWidth = 0, dayWidth = 0;
@@ -102,6 +111,7 @@ protected:
     virtual int getMarkTextY (int y) const;
     int countIntervals() const;                                                  // an even number; each is about 30 pixels high or more
     void showLabel (double y, const juce::String& text);
+    void showRange (const ValueRange& newRange) { range = newRange; buildMarks(); repaint(); }
 
     ValueRange range;                                                            // from the bottom to the top edge
     std::vector<AxisMark> marks;

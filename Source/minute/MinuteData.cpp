@@ -19,6 +19,16 @@ Min_Data::Minutes readMinutes (const norvek::GluedMinChart& chart)
     }
     return minutes;
 }
+
+// Adds the newest minutes of a day, in place of older versions of the same minutes.
+void updateMinutes (Min_Data::Minutes& minutes, const Min_Data::Minutes& newMinutes)
+{
+    if (newMinutes.empty())
+        return;
+    const auto firstReplaced = std::ranges::lower_bound (minutes, newMinutes.front().time, {}, &v1::HisQuote::time);
+    minutes.erase (firstReplaced, minutes.end());
+    minutes.insert (minutes.end(), newMinutes.begin(), newMinutes.end());
+}
 }
 
 bool isAfterHours (int64_t time) { return getBeijingTimeOfDay (time) >= afterHoursStart; }
@@ -58,7 +68,7 @@ void Min_Data::startAgain()
 {
     liveMinutes = nullptr;
     forgetDays();
-    showNoMinutesNotice (false);
+    reportWhetherEmpty (false);
 
     info = findSecurity (choice.code);
     subscribeIfActive();
@@ -105,12 +115,12 @@ void Min_Data::reportFailure()
         listener->minDataChanged();
 }
 
-// Has the listener tell the user that the chosen past day has no minutes. minDataEmpty (true) takes this notice away.
-void Min_Data::showNoMinutesNotice (bool isShown)
+// Tells the listener whether the chart is empty.
+void Min_Data::reportWhetherEmpty (bool isEmpty)
 {
-    const bool hasDataAgain = ! isShown;
+    const bool isDataBack = ! isEmpty;
     if (listener != nullptr)
-        listener->minDataEmpty (hasDataAgain);
+        listener->minDataEmpty (isDataBack);
 }
 
 // The connection is back. While there was none, the library may not have known the security: its minutes are asked for anew.
@@ -123,29 +133,20 @@ void Min_Data::reload()
         requestMissingDays();
 }
 
-// The first message holds all minutes of the day so far. Later messages hold the newest minutes, which replace those that are there.
+// Adds new minutes of the current day to the chart.
 void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
 {
     const auto head = IMinStock::to_minhead (chart);
-    const bool hasData = ! head.code.empty();
-    if (! hasData)
+    if (head.code.empty())
         return;
-
     const int date = getBeijingDate (head.time);
-    if (date != liveDate)                                // a new day has begun
+    const bool isNewDay = date != liveDate;
+    if (isNewDay)
         forgetDays();
     liveDate = date;
     if (head.previousClose > 0)
         previousClose = head.previousClose;
-
-    auto& minutes = days[date];
-    const auto newMinutes = readMinutes (chart);
-    if (! newMinutes.empty())
-    {
-        const auto firstReplaced = std::ranges::lower_bound (minutes, newMinutes.front().time, {}, &v1::HisQuote::time);
-        minutes.erase (firstReplaced, minutes.end());
-        minutes.insert (minutes.end(), newMinutes.begin(), newMinutes.end());
-    }
+    updateMinutes (days[date], readMinutes (chart));
     requestMissingDays();
     refreshShownDays();
 }
@@ -201,7 +202,7 @@ void Min_Data::requestIfMissing (int date)
     IMinStock::getHisMin (info.code, std::to_string (date), std::move (whenArrived));
 }
 
-// The minutes of a past day have come, or the exchange has refused them.
+// Shows the minutes of a past day, or asks for them again if the request has failed.
 void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status)
 {
     requestedDates.erase (date);
@@ -210,14 +211,13 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
         retry.schedule();
         return reportFailure();
     }
-
     retry.resetPause();
     days[date] = readMinutes (chart);
-    const bool isShownAlone = date == choice.pastDate;   // or else it stands beside the live day, whose previous close counts
-    if (isShownAlone)
+    const bool isOnlyDayInChart = ! isShowingLiveDay();
+    if (isOnlyDayInChart)
     {
         previousClose = IMinStock::to_minhead (chart).previousClose;
-        showNoMinutesNotice (days[date].empty());
+        reportWhetherEmpty (days[date].empty());
     }
     refreshShownDays();
 }
@@ -235,20 +235,26 @@ std::vector<int> Min_Data::getEarlierDates() const
 // How many of the wanted days the exchange has. Until it has said so, all of them count.
 int Min_Data::getAvailableDays() const { return datesWithMinutes.empty() ? choice.numDays : (int) getEarlierDates().size() + 1; }
 
-// Chooses the days on show, and tells the listener. From the newest day back, the chart ends where the minutes of a day are still missing.
+// Updates the chart after a change of its days or their minutes.
 void Min_Data::refreshShownDays()
 {
-    firstShownDate = choice.isLiveDay() ? liveDate : choice.pastDate;
-    for (const int date : getEarlierDates())
-    {
-        if (! days.contains (date))
-            break;
-        firstShownDate = date;
-    }
-
+    firstShownDate = findFirstShownDate();
     updateRange();
     if (listener != nullptr)
         listener->minDataChanged();
+}
+
+// The earliest day that the chart can show without a gap between its days.
+int Min_Data::findFirstShownDate() const
+{
+    int firstDate = isShowingLiveDay() ? liveDate : choice.pastDate;
+    for (const int earlierDate : getEarlierDates())
+    {
+        if (! days.contains (earlierDate))
+            return firstDate;
+        firstDate = earlierDate;
+    }
+    return firstDate;
 }
 
 // The range of the price axis, with the previous close in its middle. Before the first price, it takes in all prices that the day allows.
@@ -282,7 +288,6 @@ const v1::HisQuote* Min_Data::getRecordAt (int64_t time) const
     return nullptr;
 }
 
-// Null: no minute has come yet.
 const v1::HisQuote* Min_Data::getLatestRecord() const
 {
     for (const auto& [date, minutes] : std::views::reverse (getShownDays()))

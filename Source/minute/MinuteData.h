@@ -72,7 +72,7 @@ private:
     void subscribeIfActive();
     void forgetDays();
     void reportFailure();
-    void showNoMinutesNotice (bool isShown);
+    void reportWhetherEmpty (bool isEmpty);
     void liveArrived (const norvek::GluedMinChart& chart);
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
     void requestMissingDays();
@@ -80,6 +80,7 @@ private:
     void requestIfMissing (int date);
     std::vector<int> getEarlierDates() const;                                    // wanted beside the live day, newest first
     void refreshShownDays();
+    int findFirstShownDate() const;
     void updateRange();
 
     Choice choice;

@@ -4,7 +4,6 @@
 
 MinFormulaData::MinFormulaData (const MinuteData& minuteData, IndicatorPlace whereShown) : data (minuteData), place (whereShown) {}
 
-// Chooses the indicator. Its results come with the next compute().
 void MinFormulaData::setFormula (const juce::String& newName)
 {
     name = newName;
@@ -63,7 +62,7 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& mi
     return bars;
 }
 
-// The range of all lines and texts on show. Columns begin at 0. Over the price line, the middle is the previous close, or 0 for the trend's sticks.
+// Finds out which range of values the pane must have room for.
 void MinFormulaData::updateRange()
 {
     range = {};
@@ -76,37 +75,40 @@ void MinFormulaData::updateRange()
     const bool hasColumns = name == volumeIndicator || name == amountIndicator;
     if (hasColumns && range.isSet())
         range.include (0);
+    const double middleOfPane = name == trendIndicator ? 0.0 : data.getPreviousClose();
     if (place == IndicatorPlace::overPriceLine)
-        range = range.symmetricAround (name == trendIndicator ? 0.0 : data.getPreviousClose());
+        range = range.symmetricAround (middleOfPane);
 }
 
-// The latest minute that was calculated. A day that has just begun has no minutes.
+// The latest minute for which the indicator has values.
 int64_t MinFormulaData::getLatestTime() const
 {
-    int64_t latest = 0;
-    for (const auto& [date, day] : results)
+    for (const auto& [date, day] : std::views::reverse (results))
         if (! day.times.empty())
-            latest = day.times.back();
-    return latest;
+            return day.times.back();
+    return 0;
 }
 
-// The values of the indicator at this minute. latestMinute stands for the latest values, and so do minutes that are still to come.
+// The values of the indicator at this minute, or else its latest values.
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
 {
     const auto latestTime = getLatestTime();
-    const bool wantsLatest = time == latestMinute || time > latestTime;
-    const auto shownTime = wantsLatest ? latestTime : time;
-    std::vector<FormulaValue> values;
+    const auto shownTime = time == latestMinute ? latestTime : std::min (time, latestTime);
     for (const auto& [date, day] : results)
         if (day.contains (shownTime))
-        {
-            const auto minute = std::prev (std::ranges::upper_bound (day.times, shownTime)) - day.times.begin();
-            for (const auto& output : day.outputs)
-            {
-                const auto& series = output.getSeries();
-                values.push_back ({ juce::String (series.name), series.colour, series.values[(size_t) minute] });
-            }
-        }
+            return day.getValuesAt (shownTime);
+    return {};
+}
+
+std::vector<FormulaValue> MinFormulaData::DayResult::getValuesAt (int64_t time) const
+{
+    const auto minute = std::ranges::upper_bound (times, time) - times.begin() - 1;
+    std::vector<FormulaValue> values;
+    for (const auto& output : outputs)
+    {
+        const auto& series = output.getSeries();
+        values.push_back ({ juce::String (series.name), series.colour, series.values[(size_t) minute] });
+    }
     return values;
 }
 

@@ -13,6 +13,7 @@ public:
     struct DayResult
     {
         bool contains (int64_t time) const { return ! times.empty() && time >= times.front() && time <= times.back(); }
+        std::vector<FormulaValue> getValuesAt (int64_t time) const;
 
         std::vector<FormulaOutput> outputs;
         std::vector<int64_t> times;                                              // one per minute

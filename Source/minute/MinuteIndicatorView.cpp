@@ -21,39 +21,42 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
     drawContent (g);
 }
 
-// Solid and dashed lines at the marks of both axes. Dashes are single rectangles: the toolkit's dashed lines take many times as long.
+static void drawHorizontalGridLine (juce::Graphics& g, int y, int width, bool isDashed)
+{
+    if (! isDashed)
+        return g.fillRect (0, y, width, 1);
+    constexpr int dash = 3, gap = 4;
+    for (int x = 0; x < width; x += dash + gap)
+        g.fillRect (x, y, dash, 1);
+}
+
+static void drawVerticalGridLine (juce::Graphics& g, int x, int height, bool isDashed)
+{
+    if (! isDashed)
+        return g.fillRect (x, 0, 1, height);
+    constexpr int dash = 4, gap = 5;
+    for (int y = 0; y < height; y += dash + gap)
+        g.fillRect (x, y, 1, dash);
+}
+
+// Draws a grid line at each marked value and time.
 void MinuteIndicatorBaseView::drawGrid (juce::Graphics& g)
 {
-    const auto drawHorizontal = [&] (double y, bool isDashed)
-    {
-        constexpr int distance = 7;
-        const int dash = isDashed ? 3 : distance;        // without gaps, the dashes make a solid line
-        for (int x = 0; x < getWidth(); x += distance)
-            g.fillRect (x, (int) y, dash, 1);
-    };
-    const auto drawVertical = [&] (double xOnAxis, bool isDashed)
-    {
-        constexpr int distance = 9;
-        const int x = (int) (xOnAxis - timeAxis.getLeftMargin()), dash = isDashed ? 4 : distance;
-        for (int y = 0; y < getHeight(); y += distance)
-            g.fillRect (x, y, 1, dash);
-    };
-
     g.setColour (findColour (skin::minute::grid));
-    for (const auto& mark : valueAxis.getMarks())
-        if (mark.drawLine)
-            drawHorizontal (mark.position, mark.dashed);
+    for (const auto& value : valueAxis.getMarks())
+        if (value.drawLine)
+            drawHorizontalGridLine (g, (int) value.position, getWidth(), value.dashed);
     for (const auto& day : timeAxis.getDays())
     {
         if (day.drawLine)
-            drawVertical (day.position, day.dashed);
-        for (size_t i = 1; i + 1 < day.marks.size(); ++i)        // the first and the last time stand at the edges of the day
-            if (const auto& time = day.marks[i]; time.drawLine || ! skipsUnflaggedTimeMarks())       // most views have a line at each time
-                drawVertical (time.position, time.dashed);
+            drawVerticalGridLine (g, timeAxis.xInPane (day), getHeight(), day.dashed);
+        for (const auto& time : day.getMarksBetweenEnds())
+            if (hasGridLine (time))
+                drawVerticalGridLine (g, timeAxis.xInPane (time), getHeight(), time.dashed);
     }
 }
 
-// One line through all points that have a value.
+// Draws a line through all points that have a value, or a small square if there is only one.
 void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colour)
 {
     juce::Path path;
@@ -69,8 +72,6 @@ void drawCurve (juce::Graphics& g, const ScreenPoints& points, juce::Colour colo
         hasPoints = true;
     }
     g.setColour (colour);
-
-    // Until 09:31, the price of the opening auction is the only point. A single point makes no line, so a small square is drawn.
     const auto bounds = path.getBounds();
     const bool isSinglePoint = hasPoints && bounds.getWidth() == 0;
     if (isSinglePoint)

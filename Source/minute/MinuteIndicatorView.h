@@ -15,6 +15,7 @@ protected:
     virtual void drawGrid (juce::Graphics& g);
     virtual void drawContent (juce::Graphics& g) = 0;
     virtual bool skipsUnflaggedTimeMarks() const { return false; }               // true: marks of the time axis without drawLine get no line
+    bool hasGridLine (const AxisMark& time) const { return time.drawLine || ! skipsUnflaggedTimeMarks(); }
 
     const BasicXCoordinate& timeAxis;
     const BasicYCoodinate& valueAxis;

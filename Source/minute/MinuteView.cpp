@@ -34,6 +34,15 @@ juce::String getKindWithoutBreakthrough (const v1::ObjInfo& info)
     return info.checkType (bShare) ? "B股"_s : juce::String();
 }
 
+// Those of the indicators that are drawn in a pane of their own.
+juce::StringArray findPaneIndicators (juce::StringArray names)
+{
+    for (auto& name : names)
+        name = findMinuteIndicator (name);
+    names.removeEmptyStrings();
+    names.removeString (breakthroughIndicator);
+    return names;
+}
 }
 
 MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
@@ -132,10 +141,11 @@ void MinuteView::addControlsOfFullChart (const juce::var& settings)
     addAndMakeVisible (*indicatorTabs);
 }
 
-// What the user finds again when he returns to the page. A chart with tabs for the indices keeps its security, and other small charts nothing.
+// What the chart shows again when the user returns to the page.
 juce::var MinuteView::getPageState() const
 {
-    if (tabBar != nullptr)
+    const bool hasIndexTabs = tabBar != nullptr;
+    if (hasIndexTabs)
         return makeObject ({ { "ShownCode", getStockCode() } });
     if (isSmallChart)
         return {};
@@ -150,14 +160,6 @@ void MinuteView::addSubPane (const juce::String& indicator)
     subPanes.push_back (std::make_unique<SecondBlock> (data, timeAxis, indicator, ! isSmallChart));
     addAndMakeVisible (*subPanes.back());
     crossStar.toFront (false);
-}
-
-void MinuteView::showInLowestPane (const juce::String& indicator)
-{
-    if (subPanes.empty())
-        addSubPane (indicator);
-    else
-        subPanes.back()->setFormula (indicator);
 }
 
 void MinuteView::resized()
@@ -233,29 +235,31 @@ void MinuteView::showHistoryDay (const juce::String& code, int yyyymmdd)
     securityChanged();
 }
 
-// After the chart got another security, or another day of the same security.
+// Updates the chart after a change of its security or day.
 void MinuteView::securityChanged()
 {
     showCrossHair (false);
     legend.setTitle (data.getName());
     matchVolumeIndicator();
     showIndexTab();
-
-    const bool isOnlyDayAnother = params.code == data.getCode();
-    if (isOnlyDayAnother)
+    const auto previousCode = std::exchange (params.code, data.getCode());
+    if (previousCode == data.getCode())
         return;
-    params.code = data.getCode();
     pricePane.securityChanged();
     if (! isSmallChart)
-    {
-        if (data.isKnownSecurity())
-            CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getInfo());
-        UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
-        refreshMyStockButton();
-    }
-    if (isMainModule)                                    // other panels of the page follow this chart
+        recordVisit();
+    refreshMyStockButton();
+    if (isMainModule)
         postOpenStockCommand ({ .sender = getComponentName(), .code = params.code,
                                 .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
+}
+
+// Adds the security to those that the user has looked at.
+void MinuteView::recordVisit()
+{
+    if (data.isKnownSecurity())
+        CRecentBrowseDataMgr::getInstance()->addRecentBrowse (data.getInfo());
+    UsageRecords::getInstance()->recordStockOnShow ({ data.getCode(), data.getName() });
 }
 
 // Shows so many days side by side. A small chart has room for one day.
@@ -296,14 +300,14 @@ void MinuteView::matchVolumeIndicator()
     refreshIndicatorTabs();
 }
 
-// Turns the cross-hair on or off, with the box of figures. The axes go on showing the values under the mouse, but not the values of a cross-hair
-// that keys have moved.
+// Shows or hides the cross-hair and the box with its figures.
 void MinuteView::showCrossHair (bool isOn)
 {
     crossStar.setVisible (isOn);
     if (tips != nullptr)
         tips->setVisible (isOn);
-    if (! isOn && isCrossHairMovedByKeys)
+    const bool doAxesFollowMouse = ! isCrossHairMovedByKeys;
+    if (! isOn && ! doAxesFollowMouse)
         hideAxisValues();
     refreshLegends();
 }
@@ -328,8 +332,10 @@ bool MinuteView::showIndicator (const juce::String& anyName)
         return false;
     if (name == breakthroughIndicator)
         return turnOnBreakthrough();
-
-    showInLowestPane (name);
+    if (subPanes.empty())
+        addSubPane (name);
+    else
+        subPanes.back()->setFormula (name);
     refreshIndicatorTabs();
     resized();                                           // there may be a new pane
     saveArchive();
@@ -376,31 +382,26 @@ void MinuteView::refreshIndicatorTabs()
 
 juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juce::String() : subPanes.back()->getFormulaName(); }
 
-// Shows the indicators that the user chose last. Without a choice, and on small charts, the settings of the page name them.
+// Shows the indicators that the user chose last, or else those that the page usually has.
 void MinuteView::restoreArchive (const juce::var& pageDefaults)
 {
     const bool keepsChoice = archiveName.isNotEmpty() && ! isSmallChart;
-    auto indicators = keepsChoice ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
-    if (! indicators.isObject())
-        indicators = pageDefaults;
+    const auto lastChoice = keepsChoice ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
+    const auto& indicators = lastChoice.isObject() ? lastChoice : pageDefaults;
     wantsBreakthrough = findMinuteIndicator (indicators["MainChart"].toString()) == breakthroughIndicator;
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
-// Shows these indicators in panes below the price line, or else the volume. A full chart has a single pane, which gets the last of them.
+// Shows these indicators below the price line, or the volume if there are none.
 void MinuteView::restorePanes (const juce::StringArray& names)
 {
+    const auto indicators = findPaneIndicators (names);
     subPanes.clear();
-    for (const auto& anyName : names)
-    {
-        const auto name = findMinuteIndicator (anyName);
-        if (name.isEmpty() || name == breakthroughIndicator)             // 分时冲关 has no pane: it writes at the price line
-            continue;
-        if (! isSmallChart)
-            showInLowestPane (name);
-        else if (getIndicatorRight (name) == FunctionRight::usable)      // a small chart has no room to say why an indicator is missing
-            addSubPane (name);
-    }
+    if (! isSmallChart)
+        return addSubPane (indicators.isEmpty() ? juce::String (volumeIndicator) : indicators.strings.getLast());
+    for (const auto& indicator : indicators)
+        if (getIndicatorRight (indicator) == FunctionRight::usable)
+            addSubPane (indicator);
     if (subPanes.empty() && ! hasOnlyPricePane())
         addSubPane (volumeIndicator);
 }

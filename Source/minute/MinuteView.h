@@ -25,7 +25,6 @@ public:
     void setDays (int days);                                                     // 1 to 5, up to the live day; small charts have one
     juce::String getStockCode() const override { return data.getCode(); }
     juce::String getStockName() const override { return data.getName(); }
-    // What the chart with tabs for the indices shows; days and other shares on the large one
     juce::var getPageState() const override;
     int getNumShownDays() const { return data.getNumShownDays(); }
 
@@ -71,13 +70,13 @@ private:
     bool hasOnlyPricePane() const { return isSmallChart && pageSettings["onlyMainChart"]; }
     void restorePanes (const juce::StringArray& indicators);
     void addSubPane (const juce::String& indicator);
-    void showInLowestPane (const juce::String& indicator);
     void addControlsOfFullChart (const juce::var& settings);
     void layoutPanes (juce::Rectangle<int> area);
     void refreshChart();
 
     // Security
     void securityChanged();
+    void recordVisit();
     void showIndexTab();
     void matchVolumeIndicator();                                                 // an index has no volume to show, but an amount
     void refreshMyStockButton();
@@ -98,10 +97,14 @@ private:
     void moveCrossHair (juce::Point<int> position) { moveCrossHair (position, timeAxis.timeAtX (position.x - timeAxis.getX())); }
     void moveCrossHair (juce::Point<int> position, int64_t time);
     void moveCrossHairToLine (const MainBlock::LinePoint& point);
+    void moveVerticalLine (int64_t minute);
+    std::optional<MainBlock::LinePoint> findNextPoint (int step) const;
     void hideAxisValues();
     void refreshCrossHair();                                                     // after the chart changed under it
     void showContextMenu();
     void menuItemChosen (int id);
+    void indicatorChosen (const juce::String& name);
+    void indexTabChosen (const TabEvent& tab);
     void fillDaysMenu (PopupMenu& menu) const;
     void fillIndicatorMenu (PopupMenu& menu) const;
     void fillOverlayMenu (PopupMenu& menu) const;

@@ -105,29 +105,28 @@ void MinuteView::openOtherChart()
         openStockMinute ({ .sender = getComponentName(), .params = params });
 }
 
-// The user chose a tab: a period of the K-line chart above the full chart, or an index above a small chart.
+// Shows what the user has chosen in the tabs above the chart.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
     if (tab.id.isEmpty())
         return;
-    if (&tab.bar == periodTabs.get())
-    {
-        const int period = tab.index - 1;                // the first tab is the minute chart itself
-        if (period >= 0)
-            openKLine (period);
-        return;
-    }
+    if (&tab.bar != periodTabs.get())
+        return indexTabChosen (tab);
+    const bool isKLine = tab.index > 0;
+    if (isKLine)
+        openKLine (tab.index - 1);
+}
 
+// Shows the stock index of this tab, and counts the click in the usage statistics.
+void MinuteView::indexTabChosen (const TabEvent& tab)
+{
     for (const juce::String code : indexTabs)
         if (withoutMarket (code) == tab.id)
             setStockCode (code);
-
-    const bool areClicksCounted = getGroupName() == "全景图"_s;
-    if (areClicksCounted)
-    {
-        reportElementClick ({ .page = "pc首页"_s, .element = tab.text, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
-        reportPageView (tab.text);
-    }
+    if (getGroupName() != "全景图"_s)
+        return;
+    reportElementClick ({ .page = "pc首页"_s, .element = tab.text, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
+    reportPageView (tab.text);
 }
 
 // Turns on the tab of the index on show. While a security from a list is shown, no tab is on.
@@ -175,23 +174,22 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// There are new minutes, or the chart has another scale or size. The cross-hair stays under the mouse. After the mouse has left the chart, or
-// keys have moved the cross-hair, it stays on its minute instead.
+// Puts the cross-hair in its right place after the chart has changed.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
-    if (! areAxisValuesShown)                            // the mouse has left the chart: only the vertical line moves
-    {
-        if (timeAxis.isOnShow (minute))
-            crossStar.setX ((float) timeAxis.xOfTime (minute) - axisWidth);
-        return;
-    }
+    if (! areAxisValuesShown)
+        return moveVerticalLine (minute);
+    if (isCrossHairMovedByKeys)
+        if (const auto point = pricePane.pointAtTime (minute))
+            return moveCrossHairToLine (*point);
+    moveCrossHair (crossHairPosition);
+}
 
-    const auto point = isCrossHairMovedByKeys ? pricePane.pointAtTime (minute) : std::nullopt;
-    if (point)
-        moveCrossHairToLine (*point);
-    else
-        moveCrossHair (crossHairPosition);
+void MinuteView::moveVerticalLine (int64_t minute)
+{
+    if (timeAxis.isOnShow (minute))
+        crossStar.setX ((float) timeAxis.xOfTime (minute) - axisWidth);
 }
 
 // Hides the time and the values at the axes. The cross-hair stays where it is.
@@ -228,20 +226,27 @@ void MinuteView::mouseWheelMove (const juce::MouseEvent& event, const juce::Mous
         stepSecurity (wheel.deltaY < 0 ? 1 : -1);
 }
 
-// Moves the cross-hair a minute to the right (1) or left (-1). When it is off, it appears at the first or the last minute.
+// Moves the cross-hair a minute to the right (1) or left (-1).
 void MinuteView::stepCrossHair (int step)
 {
     if (isVisible() && ! hasKeyboardFocus (true))
-        grabKeyboardFocus();                             // the next keys go to the chart, too
-
-    const bool beginsAtLastMinute = step < 0;
-    const auto point = isCrossHairOn() ? pricePane.stepCursor (timeAxis.getCursorTime(), step) : pricePane.edgeCursor (beginsAtLastMinute);
+        grabKeyboardFocus();
+    const auto point = findNextPoint (step);
     if (! point)
         return;
     isCrossHairMovedByKeys = true;
     moveCrossHairToLine (*point);
     if (! isCrossHairOn())
         showCrossHair (true);
+}
+
+// The point of the price line to which an arrow key moves the cross-hair.
+std::optional<MainBlock::LinePoint> MinuteView::findNextPoint (int step) const
+{
+    if (isCrossHairOn())
+        return pricePane.stepCursor (timeAxis.getCursorTime(), step);
+    const bool startsAtRightEnd = step < 0;
+    return pricePane.edgeCursor (startsAtRightEnd);
 }
 
 // Turns 分时冲关 on or off. The usage records count it as a page, which ends together with all other open pages.
@@ -378,29 +383,31 @@ void MinuteView::fillIndicatorMenu (PopupMenu& menu) const
     }
 }
 
-// Does what the chosen entry of the context menu or of the overlay menu says.
+// Does what the user has chosen in a menu.
 void MinuteView::menuItemChosen (int id)
 {
-    if (id >= oneDay && id <= fiveDays)
-        setDays (id - oneDay + 1);
-    else if (id == overlayChooser)
-        chooseOverlay();
-    else if (id >= firstIndicator && id <= lastIndicator)
-    {
-        const juce::String indicator = minuteIndicators[id - firstIndicator].name;
-        if (indicator == breakthroughIndicator)
-            toggleBreakthrough();
-        else
-            showIndicator (indicator);
-    }
-    else if (id == kLine)
+    if (id == kLine)
         openKLine();
     else if (id == companyData)
         openStockDetail (StockView::companyData);
-    else if (const auto choice = groupMenus.find (id))
-        changeGroup (choice->codes, choice->group, choice->change);
+    else if (id == overlayChooser)
+        chooseOverlay();
     else if (id == removeAllOverlays)
         pricePane.removeAllOverlays();
     else if (id >= removeFirstOverlay && id <= removeLastOverlay)
         pricePane.removeOverlay (id - removeFirstOverlay);
+    else if (id >= oneDay && id <= fiveDays)
+        setDays (id - oneDay + 1);
+    else if (id >= firstIndicator && id <= lastIndicator)
+        indicatorChosen (minuteIndicators[id - firstIndicator].name);
+    else if (const auto choice = groupMenus.find (id))
+        changeGroup (choice->codes, choice->group, choice->change);
+}
+
+void MinuteView::indicatorChosen (const juce::String& name)
+{
+    if (name == breakthroughIndicator)
+        toggleBreakthrough();
+    else
+        showIndicator (name);
 }

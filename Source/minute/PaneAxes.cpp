@@ -23,11 +23,10 @@ AxisMark makeMark (double y, int height, const juce::String& text)
 }
 
 // The marks of a price axis: one in the middle, and others above and below at even distances. makeText (y) writes the value of a height.
-template <typename MakeText> std::vector<AxisMark> makeEvenMarks (int height, int intervals, MakeText makeText)
+template <typename MakeText> std::vector<AxisMark> makeEvenMarks (const ValueRange& range, int height, int intervals, MakeText makeText)
 {
-    if (height < leastHeightWithMarks)
+    if (! range.isSet() || height < leastHeightWithMarks)
         return {};
-
     const double middle = height / 2.0;
     std::vector<AxisMark> marks { makeMark (middle, height, makeText (middle)) };
     for (int i = 1; i <= intervals / 2; ++i)
@@ -51,40 +50,35 @@ void XCoordinate::refreshDates()
     updateScale();
 }
 
-// The axis shows the changes of the security's prices and of all lines over them. The ranges of these lines are in `ranges` already.
+// Adjusts the axis so that all lines in the pane have room.
 void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();
-    ranges.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
-
-    const auto allPrices = ranges.getRange();
-    range = {};
-    if (allPrices.isSet())
-        range = { .max = allPrices.max / previousClose - 1, .min = allPrices.min / previousClose - 1 };
-    buildMarks();
-    repaint();
+    rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
+    const auto prices = rangesOfLines.getRange();
+    if (prices.isSet())
+        showRange ({ .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 });
+    else
+        showRange ({});
 }
 
-// The range of the security's prices. On a quiet day it is made wider, so that no two marks show the same price.
+// The range of the security's prices, made wide enough for a different price at each mark of the axis.
 ValueRange MainPercentY::getPriceRange() const
 {
     const auto prices = data.getRange();
     const int intervals = countIntervals();
     const double smallestStep = std::pow (10.0, -data.getDecimals());
-    const bool isQuietDay = prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < smallestStep;
-    if (! isQuietDay)
+    const bool isTooNarrow = prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < smallestStep;
+    if (! isTooNarrow)
         return prices;
-
-    const double distance = intervals * smallestStep / 2;
-    return { .max = data.getPreviousClose() + distance, .min = data.getPreviousClose() - distance };
+    const double middle = data.getPreviousClose(), distance = intervals * smallestStep / 2;
+    return { .max = middle + distance, .min = middle - distance };
 }
 
 // Writes the changes in percent. They have no sign, as their colours tell rises from falls.
 void MainPercentY::buildMarks()
 {
-    marks.clear();
-    if (range.isSet())
-        marks = makeEvenMarks (getHeight(), countIntervals(), [this] (double y) { return formatFixed (std::abs (valueAtY (y)) * 100, 2) + "%"; });
+    marks = makeEvenMarks (range, getHeight(), countIntervals(), [this] (double y) { return formatFixed (std::abs (valueAtY (y)) * 100, 2) + "%"; });
 }
 
 // Securities are compared by their change from their own previous close. While that is unknown, nothing is drawn.
@@ -95,23 +89,12 @@ double MainPercentY::yOfPrice (double previousClose, double price) const
 
 void MainPercentY::showValueAt (double y) { showLabel (y, formatFixed (valueAtY (y) * 100, 2) + "%"); }
 
-// The price axis shows the same range as the axis of changes at the other side of the pane.
-void MainNumberY::computeRange()
-{
-    const auto& changes = percentAxis.getRange();
-    const double previousClose = data.getPreviousClose();
-    range = {};
-    if (changes.isSet())
-        range = { .max = (changes.max + 1) * previousClose, .min = (changes.min + 1) * previousClose };
-    buildMarks();
-    repaint();
-}
+// Shows the prices that belong to the changes at the other side of the pane.
+void MainNumberY::computeRange() { showRange (percentAxis.getRange().toPrices (data.getPreviousClose())); }
 
 void MainNumberY::buildMarks()
 {
-    marks.clear();
-    if (range.isSet())
-        marks = makeEvenMarks (getHeight(), countIntervals(), [this] (double y) { return format (valueAtY (y)); });
+    marks = makeEvenMarks (range, getHeight(), countIntervals(), [this] (double y) { return format (valueAtY (y)); });
 }
 
 void MainNumberY::showValueAt (double y) { showLabel (y, format (valueAtY (y))); }
@@ -130,14 +113,10 @@ void FormulaNumberY::computeRange()
     constexpr int freePixels = 20;
     const int heightOfValues = getHeight() - freePixels;
     const auto& values = data.getRange();
-    range = {};
-    if (values.isSet() && heightOfValues > 0)
-    {
-        const double stretch = getHeight() / (double) heightOfValues;
-        range = { .max = stretch * (values.max - values.min) + values.min, .min = values.min };
-    }
-    buildMarks();
-    repaint();
+    if (! values.isSet() || heightOfValues <= 0)
+        return showRange ({});
+    const double stretch = getHeight() / (double) heightOfValues;
+    showRange ({ .max = stretch * (values.max - values.min) + values.min, .min = values.min });
 }
 
 // Values above a million are written in a larger unit, so that six digits stay. The lowest mark names the unit, such as X1000.

@@ -33,7 +33,7 @@ public:
     void showValueAt (double y) override;
     double yOfPrice (double previousClose, double price) const;                  // of any security in the pane
 
-    CalcMaxMinValue ranges;                                                      // of what is drawn beside the price
+    CalcMaxMinValue rangesOfLines;                                               // of all that is drawn in the pane
 
 private:
     ValueRange getPriceRange() const;

@@ -61,13 +61,13 @@ void MainBlock::relayout()
     layoutLines();
 }
 
-// The axes reach as far as all that is drawn. Only the trend sticks of an index have a scale of their own.
+// Adjusts both axes so that all lines in the pane have room.
 void MainBlock::applyRanges()
 {
-    auto& ranges = percentAxis.ranges;
+    auto& ranges = percentAxis.rangesOfLines;
     ranges.clearRanges();
     for (const auto& line : formulaLines)
-        if (line->getName() != trendIndicator)
+        if (line->showsPrices())
             ranges.setRange (line->getName(), line->getRange(), data.getPreviousClose());
     for (const auto& overlay : overlays)
         ranges.setRange (overlay->getCode(), overlay->getRange (timeAxis), overlay->getPreviousClose());
@@ -170,14 +170,14 @@ void MainBlock::overlaysChanged()
     onOverlaysChanged();
 }
 
-// Hides the overlay of the security that the chart itself shows now. The overlay that was hidden before comes back.
+// Hides the overlay of the security that the chart shows now, and brings back the one that was hidden before.
 void MainBlock::securityChanged()
 {
-    const auto returningCode = hiddenOverlayCode;
-    hiddenOverlayCode = hasOverlay (data.getCode()) ? data.getCode() : juce::String();
-    std::erase_if (overlays, [this] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (data.getCode()); });
-    if (returningCode.isNotEmpty())
-        addOverlay (returningCode);
+    const auto shownCode = data.getCode(), previouslyHidden = hiddenOverlayCode;
+    hiddenOverlayCode = hasOverlay (shownCode) ? shownCode : juce::String();
+    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (shownCode); });
+    if (previouslyHidden.isNotEmpty())
+        addOverlay (previouslyHidden);
     overlaysChanged();
 }
 
@@ -255,19 +255,18 @@ MainBlock::LinePoint MainBlock::pointOfMinute (size_t index) const
     return { juce::Point<double> (x + axisWidth, y == notDrawn ? 0.0 : y).roundToInt(), prices[index].time, prices[index].price };
 }
 
-// How far below the top of the pane a line or a text of the indicator is drawn at this minute.
+// How far below the top of the pane the indicator is drawn at this minute.
 double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const
 {
     const double value = output.getDrawnValue (minute);
     if (value == missingValue)
         return notDrawn;
-    const bool isPrice = getName() != trendIndicator;
-    if (isPrice)
+    if (showsPrices())
         return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
 
-    // Trend sticks stand on the middle of the pane. The longest stick takes a quarter of the height.
-    const double height = percentAxis.getHeight(), longest = getRange().max;
-    return height / 2 - value * height / 4 / longest;
+    const double height = percentAxis.getHeight(), middle = height / 2, largestValue = getRange().max;
+    const double lengthOfStick = value * height / 4 / largestValue;
+    return middle - lengthOfStick;
 }
 
 // Finds the points of the indicator's lines and texts in the pane.
@@ -276,10 +275,10 @@ void MainFormulaBlock::layoutLines (const XCoordinate& timeAxis, const MainPerce
     for (const auto& [date, day] : formulaData.getResults())
         for (const auto& output : day.outputs)
         {
-            auto& points = output.getSeries().points;
-            points.clear();
+            FormulaSeries& line = output.getSeries();
+            line.points.clear();
             for (size_t minute = 0; minute < day.times.size(); ++minute)
-                points.push_back (timeAxis.pointInPane (day.times[minute], yOfMinute (output, minute, percentAxis)));
+                line.points.push_back (timeAxis.pointInPane (day.times[minute], yOfMinute (output, minute, percentAxis)));
         }
 }
 

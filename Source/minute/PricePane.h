@@ -15,6 +15,7 @@ public:
     }
 
     const juce::String& getName() const { return formulaData.getName(); }
+    bool showsPrices() const { return getName() != trendIndicator; }
     void recompute() { formulaData.compute(); }
     ValueRange getRange() const { return formulaData.getRange(); }
     void layoutLines (const XCoordinate& timeAxis, const MainPercentY& percentAxis);
@@ -60,7 +61,6 @@ public:
     void setOverlaysActive (bool areActive) { for (auto& overlay : overlays) overlay->setActive (areActive); }
 
     std::vector<LegendEntry> buildLegend (int64_t time) const;                   // -1: the latest
-    // In the labels of both axes
     void showValuesAt (double y) { priceAxis.showValueAt (y); percentAxis.showValueAt (y); }
     void showPrice (double price) { showValuesAt (priceAxis.yOfValue (price)); }                 // exactly, as a pixel stands for several prices
     void hideValues() { priceAxis.hideCursorValue(); percentAxis.hideCursorValue(); }

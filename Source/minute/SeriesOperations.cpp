@@ -62,24 +62,26 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     return result;
 }
 
-// Where the latest bars begin that count for bar i. The period of bar i says how many they are. Without a period, only bar i counts.
+// The first of the latest bars that count for bar i, as many as its period says.
 size_t windowStart (const Series& periods, size_t i)
 {
-    if (isMissing (periods[i]) || periods[i] < 1)
+    const bool hasPeriod = ! isMissing (periods[i]) && periods[i] >= 1;
+    if (! hasPeriod)
         return i;
-    const auto start = (int64_t) i + 1 - (int64_t) periods[i], firstWithPeriod = (int64_t) firstValidIndex (periods);
-    return (size_t) std::max (start, firstWithPeriod);
+    const auto earliest = (int64_t) firstValidIndex (periods);
+    return (size_t) std::max (earliest, (int64_t) i + 1 - (int64_t) periods[i]);
 }
 
-// For each bar, the best of the latest values, as many as its period says. A period of 0 means all values so far.
-template <typename Better> Series extremes (const Series& x, const Series& periods, Better better)
+// For each bar, the highest or the lowest of the latest values. `choose` returns the higher or the lower of two values.
+template <typename Choose> Series extremes (const Series& x, const Series& periods, Choose choose)
 {
-    auto result = runningResults (x, better);
+    auto result = runningResults (x, choose);
     for (size_t i = firstValidIndex (x); i < x.size(); ++i)
         if (periods[i] != allBarsSoFar)
         {
-            const auto latest = std::span (x).first (i + 1).subspan (windowStart (periods, i));
-            result[i] = std::accumulate (latest.begin(), latest.end(), x[i], better);
+            result[i] = x[i];
+            for (size_t earlier = windowStart (periods, i); earlier < i; ++earlier)
+                result[i] = choose (result[i], x[earlier]);
         }
     return result;
 }
@@ -92,6 +94,15 @@ double sumOfSquaredDistances (std::span<const double> values, double mean)
 size_t findEarliestHighest (const Series& x, size_t first, size_t last)
 {
     return (size_t) (std::max_element (x.begin() + (int64_t) first, x.begin() + (int64_t) last + 1) - x.begin());
+}
+
+size_t findLatestHighest (const Series& x, size_t last)
+{
+    size_t highest = last;
+    for (size_t i = last; i > 0; --i)
+        if (x[i - 1] > x[highest])
+            highest = i - 1;
+    return highest;
 }
 
 double larger (double a, double b)  { return std::max (a, b); }
@@ -149,17 +160,14 @@ Series seriesCount (const Series& condition, int period)
 Series seriesHHV (const Series& x, const Series& periods) { return extremes (x, periods, larger); }
 Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, periods, smaller); }
 
-// For each bar, how many bars ago the highest of the latest values was. The bar's period says how many values count. If several of them are equally
-// high, the earliest is meant. A period of 0 stands for all values so far, and then the latest is meant.
+// For each bar, how many bars ago the highest of the latest values was.
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
-    size_t latestHighestSoFar = firstValidIndex (x);
-    for (size_t i = latestHighestSoFar; i < x.size(); ++i)
+    for (size_t i = firstValidIndex (x); i < x.size(); ++i)
     {
-        if (x[i] >= x[latestHighestSoFar])
-            latestHighestSoFar = i;
-        const size_t highest = periods[i] == allBarsSoFar ? latestHighestSoFar : findEarliestHighest (x, windowStart (periods, i), i);
+        const bool countsAllBars = periods[i] == allBarsSoFar;
+        const size_t highest = countsAllBars ? findLatestHighest (x, i) : findEarliestHighest (x, windowStart (periods, i), i);
         result[i] = (double) (i - highest);
     }
     return result;
@@ -239,17 +247,12 @@ Series seriesAbs (const Series& x)                  { return eachValue (x, [] (d
 Series seriesCeiling (const Series& x)              { return eachValue (x, [] (double value) { return std::ceil (value); }); }
 Series seriesMaxWith (const Series& x, int least)   { return eachValue (x, [least] (double value) { return std::max (value, (double) least); }); }
 
-// What is missing stays missing: in sums and products it would pass for a figure.
 Series seriesAdd (const Series& a, const Series& b) { return eachPair (a, b, std::plus<double>()); }
 Series seriesSub (const Series& a, const Series& b) { return eachPair (a, b, std::minus<double>()); }
 Series seriesAdd (const Series& a, double k)        { return seriesAdd (a, seriesFill (a.size(), k)); }
 Series seriesMul (const Series& a, double k)        { return eachValue (a, [k] (double value) { return value * k; }); }
+Series seriesDiv (const Series& a, const Series& b) { return eachPair (a, b, [] (double x, double y) { return y == 0.0 ? missingValue : x / y; }); }
 Series seriesDiv (const Series& a, double k)        { return seriesDiv (a, seriesFill (a.size(), k)); }
-
-Series seriesDiv (const Series& a, const Series& b)
-{
-    return eachPair (a, b, [] (double x, double y) { return y == 0.0 ? missingValue : x / y; });
-}
 
 Series seriesGreater (const Series& a, const Series& b) { return eachPair (a, b, std::greater<double>()); }
 Series seriesLess (const Series& a, const Series& b)    { return eachPair (a, b, std::less<double>()); }
@@ -257,22 +260,10 @@ Series seriesGreater (const Series& a, double k)        { return seriesGreater (
 Series seriesLess (const Series& a, double k)           { return seriesLess (a, seriesFill (a.size(), k)); }
 Series seriesGreaterEqual (const Series& a, double k)   { return eachValue (a, [k] (double value) { return value >= k; }); }
 Series seriesLessEqual (const Series& a, double k)      { return eachValue (a, [k] (double value) { return value <= k; }); }
+Series seriesEqual (const Series& a, const Series& b)   { return eachPair (a, b, [] (double x, double y) { return std::abs (x - y) <= 0.000001; }); }
 Series seriesEqual (const Series& a, double k)          { return seriesEqual (a, seriesFill (a.size(), k)); }
-
-Series seriesEqual (const Series& a, const Series& b)
-{
-    return eachPair (a, b, [] (double x, double y) { return std::abs (x - y) <= 0.000001; });
-}
-
-Series seriesAnd (const Series& a, const Series& b)
-{
-    return eachPair (a, b, [] (double x, double y) { return x != 0.0 && y != 0.0; });
-}
-
-Series seriesOr (const Series& a, const Series& b)
-{
-    return eachPair (a, b, [] (double x, double y) { return x != 0.0 || y != 0.0; });
-}
+Series seriesAnd (const Series& a, const Series& b)     { return eachPair (a, b, std::logical_and<double>()); }
+Series seriesOr (const Series& a, const Series& b)      { return eachPair (a, b, std::logical_or<double>()); }
 
 // The seconds since midnight in Beijing.
 Series seriesTimeOfDay (const std::vector<int64_t>& times)

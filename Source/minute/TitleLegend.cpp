@@ -53,7 +53,7 @@ void M_Title_Button::refreshRights()
 }
 
 // The visible buttons from right to left, each with its width.
-std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
+std::vector<std::pair<titleButton*, int>> M_Title_Button::getVisibleButtons()
 {
     std::vector<std::pair<titleButton*, int>> buttons { { &myStockButton, 55 }, { &overlayButton, 40 }, { &minusButton, 30 },
                                                          { &plusButton, 30 }, { &breakthroughButton, 64 } };
@@ -61,20 +61,21 @@ std::vector<std::pair<titleButton*, int>> M_Title_Button::getButtons()
     return buttons;
 }
 
-// Neighbours share the border between them.
 int M_Title_Button::getPreferredWidth()
 {
-    int width = borderWidth + gapAfterLastButton;
-    for (const auto& [button, buttonWidth] : getButtons())
-        width += buttonWidth - borderWidth;
-    return width;
+    const auto buttons = getVisibleButtons();
+    int width = gapAfterLastButton;
+    for (const auto& [button, buttonWidth] : buttons)
+        width += buttonWidth;
+    const int numSharedBorders = (int) buttons.size() - 1;
+    return width - numSharedBorders * borderWidth;
 }
 
 // Puts the buttons side by side, from the right. Neighbours share the border between them.
 void M_Title_Button::resized()
 {
     int right = getWidth() - gapAfterLastButton;
-    for (const auto& [button, width] : getButtons())
+    for (const auto& [button, width] : getVisibleButtons())
     {
         button->setBounds (right - width, 0, width, getHeight());
         right -= width - borderWidth;

@@ -46,7 +46,7 @@ public:
     void resized() override;
 
 private:
-    std::vector<std::pair<titleButton*, int>> getButtons();                      // from the right, with their widths
+    std::vector<std::pair<titleButton*, int>> getVisibleButtons();               // from the right, with their widths
 
     DoubleClickCountsOnce<titleButton> myStockButton { "zixuan" };
     titleButton overlayButton { "diejia" }, minusButton { "jian" }, plusButton { "jia" }, breakthroughButton { "10116" };

@@ -15,18 +15,17 @@ void CalcMaxMinValue::removeRange (const juce::String& name)
     std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; });
 }
 
-// The largest rise and fall of all securities in the pane, as prices of the main security.
+// The range of prices in which all lines of the chart have room.
 ValueRange CalcMaxMinValue::getRange() const
 {
     const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);
     if (main == ranges.end())
         return {};
-
     ValueRange changes;
     for (const auto& [name, prices, previousClose] : ranges)
     {
         changes.include ((prices.max - previousClose) / previousClose);
         changes.include ((prices.min - previousClose) / previousClose);
     }
-    return { .max = (changes.max + 1) * main->previousClose, .min = (changes.min + 1) * main->previousClose };
+    return changes.toPrices (main->previousClose);
 }

@@ -22,6 +22,11 @@ struct ValueRange
         const double distance = std::max (std::abs (max - middle), std::abs (min - middle));
         return isSet() ? ValueRange { .max = middle + distance, .min = middle - distance } : *this;
     }
+    // The prices after changes such as 0.1, a rise by 10 percent.
+    ValueRange toPrices (double previousClose) const
+    {
+        return isSet() ? ValueRange { .max = (max + 1) * previousClose, .min = (min + 1) * previousClose } : *this;
+    }
     bool operator== (const ValueRange&) const = default;
 };
 
