@@ -10,6 +10,16 @@ constexpr int completionHeight = 18, mostCompletions = 7, scrollBarThickness = 1
 constexpr uint32_t completionGround = 0xffadd8e6;
 
 bool isWordCharacter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
+bool typesWord (const juce::KeyPress& key) { return isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown(); }
+
+// The nearest line above this one that isn't empty.
+int findTextAbove (const juce::CodeDocument& document, int line)
+{
+    int lineAbove = std::max (0, line - 1);
+    while (lineAbove > 0 && document.getLine (lineAbove).trim().isEmpty())
+        --lineAbove;
+    return lineAbove;
+}
 }
 
 class CCodeEditorCtrl::Completions final : public juce::ListBoxModel
@@ -61,7 +71,7 @@ CCodeEditorCtrl::CCodeEditorCtrl (juce::CodeDocument& source, CCodeEditorTokenis
     setColour (lineNumberTextId, juce::Colours::black);
     setFont (juce::Font ("SimSun", fontHeight, juce::Font::plain));
     setScrollbarThickness (scrollBarThickness);
-    lineNumberWidth = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
+    lineNumberWidth = getTextLeft();
     getDocument().addListener (this);
 
     completionList->setModel (completionModel.get());
@@ -90,9 +100,11 @@ void CCodeEditorCtrl::highlightLine (int line)
     isFaultyLineMarked = true;
 }
 
-// A line with an error is marked, and the cursor stands at its end. Ends the marking, and moves the cursor in front of a comment if there is one.
-void CCodeEditorCtrl::moveCaretBehindFaultyCode()
+// Ends the marking of a line with an error, so that the user can go on typing behind its code.
+void CCodeEditorCtrl::unmarkFaultyLine()
 {
+    if (! isFaultyLineMarked)
+        return;
     auto codeEnd = getCaretPos();
     const auto lineTokens = getLineTokens (codeEnd.getLineNumber());
     const auto comment = std::ranges::find (lineTokens, (int) CCodeEditorTokeniser::comment, &Token::type);
@@ -102,11 +114,9 @@ void CCodeEditorCtrl::moveCaretBehindFaultyCode()
     moveCaretTo (codeEnd, marksText);
 }
 
-// Typed text is added to a line that is marked for its error. It doesn't replace the line.
 void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
 {
-    if (isFaultyLineMarked)
-        moveCaretBehindFaultyCode();
+    unmarkFaultyLine();
     CodeEditorComponent::insertTextAtCaret (text);
 }
 
@@ -152,24 +162,23 @@ juce::Rectangle<int> CCodeEditorCtrl::getCharacterArea (const juce::CodeDocument
     return lineStart.translated (juce::roundToInt (widthBefore), 0);
 }
 
-// The gap between two characters that is nearest to the mouse.
-juce::CodeDocument::Position CCodeEditorCtrl::findPosition (juce::Point<int> mouse) const
+// Where in the text the cursor goes if the user clicks at this point.
+juce::CodeDocument::Position CCodeEditorCtrl::findCursorPlace (juce::Point<int> mouse) const
 {
     const int lastLine = std::max (0, getDocument().getNumLines() - 1);
     const int line = juce::jlimit (0, lastLine, getFirstLineOnScreen() + mouse.y / getLineHeight());
     const auto text = getDocument().getLine (line).trimCharactersAtEnd ("\r\n");
-    const int lineStart = getCharacterBounds ({ getDocument(), line, 0 }).getX();
-    const float x = (float) (mouse.x - lineStart);
-    int index = 0;
-    for (float left = 0; index < text.length(); ++index)
+    const float x = (float) (mouse.x - getTextLeft());
+    float left = 0;
+    for (int index = 0; index < text.length(); ++index)
     {
         const float right = getWidthBefore (text, index + 1);
-        const float middle = (left + right) / 2;
-        if (x < middle)
-            break;
+        const bool isBeforeMiddle = x < (left + right) / 2;
+        if (isBeforeMiddle)
+            return { getDocument(), line, index };
         left = right;
     }
-    return { getDocument(), line, index };
+    return { getDocument(), line, text.length() };
 }
 
 juce::Rectangle<int> CCodeEditorCtrl::getCaretRectangleForCharIndex (int index) const { return getCharacterArea ({ getDocument(), index }); }
@@ -185,22 +194,20 @@ void CCodeEditorCtrl::updateCaretPosition()
 // The toolkit takes all characters for equally wide. So it gets the event at the place where it expects the character under the mouse.
 juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEvent& event) const
 {
-    const int expectedLeft = getCharacterBounds (findPosition (event.getPosition())).getX();
+    const int expectedLeft = getCharacterBounds (findCursorPlace (event.getPosition())).getX();
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// Forgets all tokens that a change may have altered, beginning with the last text above it: a colon, for instance, recolours a name in front of it.
+// Forgets the colours of the text around a change and below it.
 void CCodeEditorCtrl::textChanged (int firstChange)
 {
     const int changedLine = juce::CodeDocument::Position (getDocument(), firstChange).getLineNumber();
-    int lineAbove = std::max (0, changedLine - 1);
-    while (lineAbove > 0 && getDocument().getLine (lineAbove).trim().isEmpty())
-        --lineAbove;
-    const int lineStart = juce::CodeDocument::Position (getDocument(), lineAbove, 0).getPosition();
-    tokens.erase (std::ranges::upper_bound (tokens, lineStart, {}, &Token::end), tokens.end());
+    const juce::CodeDocument::Position start (getDocument(), findTextAbove (getDocument(), changedLine), 0);
+    tokens.erase (findTokenEndingAfter (start.getPosition()), tokens.end());
     hideKeywordTip();
-    if (firstChange == 0)
-        repaint();                                       // An empty text shows a hint, which may appear or disappear now.
+    const bool mayBeEmptyNow = firstChange == 0;
+    if (mayBeEmptyNow)
+        repaint();
 }
 
 // Reads the tokens of the text up to this place, unless they are known already. A token, such as a comment, may reach over several lines.
@@ -221,34 +228,33 @@ void CCodeEditorCtrl::readTokensUntil (int end) const
     }
 }
 
-// The tokens of a line, each with its place in the line. Of a comment that reaches over several lines, this is the part in this line.
+// The words, signs and comments of a line, with their places in this line.
 std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) const
 {
     const int lineStart = juce::CodeDocument::Position (getDocument(), line, 0).getPosition();
-    const int length = getDocument().getLine (line).length();
-    readTokensUntil (lineStart + length);
+    const int lineEnd = lineStart + getDocument().getLine (line).length();
+    readTokensUntil (lineEnd);
     std::vector<Token> lineTokens;
-    auto token = std::ranges::upper_bound (tokens, lineStart, {}, &Token::end);         // the first one that ends in this line or below it
-    for (; token != tokens.end() && token->start < lineStart + length; ++token)
-        lineTokens.push_back ({ std::max (0, token->start - lineStart), std::min (length, token->end - lineStart), token->type });
+    for (auto token = findTokenEndingAfter (lineStart); token != tokens.end() && token->start < lineEnd; ++token)
+    {
+        const int start = std::max (lineStart, token->start), end = std::min (lineEnd, token->end);
+        lineTokens.push_back ({ start - lineStart, end - lineStart, token->type });
+    }
     return lineTokens;
 }
 
-// Draws a word or comment of a line, without the blanks around it. If there are tabs in it, the text behind each tab is drawn at its tab stop.
+// Draws a word or comment of a line.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
 {
+    const auto textsBetweenTabs = juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", "");
     int start = token.start;
-    while (start < token.end)
+    for (const auto& text : textsBetweenTabs)
     {
-        const auto textBeforeTab = line.substring (start, token.end).upToFirstOccurrenceOf ("\t", false, false);
-        const auto text = textBeforeTab.trimStart();
-        if (text.isNotEmpty())
-        {
-            const int textStart = start + textBeforeTab.length() - text.length();
-            const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, textStart));
-            drawText (g, text.trimEnd(), { (float) left, (float) baselineStart.y });
-        }
-        start += textBeforeTab.length() + 1;
+        const int numBlanks = text.length() - text.trimStart().length();
+        const int left = baselineStart.x + juce::roundToInt (getWidthBefore (line, start + numBlanks));
+        if (text.containsNonWhitespaceChars())
+            drawText (g, text.trim(), { (float) left, (float) baselineStart.y });
+        start += text.length() + 1;
     }
 }
 
@@ -280,7 +286,6 @@ void CCodeEditorCtrl::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (backgroundColourId));
     g.setFont (getFont());
-    // Only the lines that the toolkit wants to have painted.
     const auto clip = g.getClipBounds();
     const int firstLine = getFirstLineOnScreen() + std::max (0, clip.getY() / getLineHeight());
     const int lastLine = getFirstLineOnScreen() + clip.getBottom() / getLineHeight();
@@ -293,10 +298,9 @@ void CCodeEditorCtrl::paintOverChildren (juce::Graphics& g)
 {
     if (getDocument().getNumCharacters() > 0 || hasKeyboardFocus (true))
         return;
-    const int textStart = getCharacterBounds ({ getDocument(), 0, 0 }).getX();
     g.setColour (juce::Colour (formulaColours::hint));
     g.setFont (makeYaHeiFont (16.0f));
-    drawText (g, "请在此输入公式算法"_s, getLocalBounds().withTrimmedLeft (textStart + 2).withHeight (18), juce::Justification::centredLeft);
+    drawText (g, "请在此输入公式算法"_s, getLocalBounds().withTrimmedLeft (getTextLeft() + 2).withHeight (18), juce::Justification::centredLeft);
 }
 
 void CCodeEditorCtrl::resized()
@@ -305,17 +309,17 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// The cursor has moved, and the toolkit has scrolled the text, but maybe too little: it takes Chinese characters for narrower than they are. If the
-// cursor is still out of sight at the right, the text is scrolled on.
+// Scrolls to the right if the cursor is out of sight there.
 void CCodeEditorCtrl::caretPositionMoved()
 {
-    isFaultyLineMarked = false;                          // A movement of the cursor ends the marking.
+    isFaultyLineMarked = false;
+    if (getWidth() == 0)
+        return;
     const int rightEdge = getWidth() - getScrollbarThickness() - juce::roundToInt (getCharWidth());
     const int cursorX = getCharacterArea (getCaretPos()).getX();
-    if (getWidth() == 0 || cursorX <= rightEdge)
+    if (cursorX <= rightEdge)
         return;
-    const int lineStart = getCharacterBounds ({ getDocument(), 0, 0 }).getX();           // out of sight at the left, if the text is scrolled
-    const int widthBeforeCursor = cursorX - lineStart;
+    const int widthBeforeCursor = cursorX - getTextLeft();
     const int visibleWidth = rightEdge - lineNumberWidth;
     scrollToColumn ((int) std::ceil ((float) (widthBeforeCursor - visibleWidth) / getCharWidth()));
 }
@@ -356,43 +360,40 @@ void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce:
 // Shows an explanation of the function under the mouse.
 void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 {
-    // After each key that changes the text, the toolkit reports the resting mouse again. A tip would then lie over the list of completions.
     const bool hasMoved = event.getScreenPosition() != lastMousePlace;
     lastMousePlace = event.getScreenPosition();
     if (! hasMoved || event.mods.isAnyMouseButtonDown())
         return;
-    juce::CodeDocument::Position wordStart;
-    const auto* word = findWordUnder (event.getPosition(), wordStart);
-    if (word == nullptr)
+    const auto found = findWordUnder (event.getPosition());
+    if (found.word == nullptr)
         return hideKeywordTip();
-    const bool isAlreadyExplained = tip != nullptr && wordStart.getPosition() == explainedWordStart;
+    const bool isAlreadyExplained = tip != nullptr && found.start == explainedWordStart;
     if (! isAlreadyExplained)
-        showKeywordTip (*word, wordStart);
+        showKeywordTip (*found.word, found.start);
 }
 
-// The word of the formula language under the mouse, and where it begins. Null: there is none.
-const FormulaWord* CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse, juce::CodeDocument::Position& wordStart) const
+// Finds the word of the formula language under the mouse, and its place in the text.
+FoundWord CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse) const
 {
     const int line = getFirstLineOnScreen() + mouse.y / getLineHeight();
     const bool isBesideText = mouse.x < lineNumberWidth || line >= getDocument().getNumLines();
     if (isBesideText)
-        return nullptr;
-    const auto nearestGap = findPosition (mouse);
-    const bool isLeftOfGap = mouse.x < getCharacterArea (nearestGap).getX();
-    const int characterUnderMouse = isLeftOfGap ? nearestGap.getIndexInLine() - 1 : nearestGap.getIndexInLine();
-    juce::Range<int> wordPlace;
-    const auto* word = findWordAt (getDocument().getLine (line), characterUnderMouse, wordPlace);
-    wordStart = { getDocument(), line, wordPlace.getStart() };
-    return word;
+        return {};
+    const auto cursorPlace = findCursorPlace (mouse);
+    const bool isBeforeCursor = mouse.x < getCharacterArea (cursorPlace).getX();
+    const int characterUnderMouse = cursorPlace.getIndexInLine() - (isBeforeCursor ? 1 : 0);
+    const auto found = findWordAt (getDocument().getLine (line), characterUnderMouse);
+    const juce::CodeDocument::Position wordStart (getDocument(), line, found.start);
+    return { found.word, wordStart.getPosition() };
 }
 
-// Explains a word of the formula. The explanation is a child of the editor's parent, so that it can reach beyond the editor.
-void CCodeEditorCtrl::showKeywordTip (const FormulaWord& word, const juce::CodeDocument::Position& wordStart)
+// Shows what a word of the formula means.
+void CCodeEditorCtrl::showKeywordTip (const FormulaWord& word, int wordStart)
 {
-    explainedWordStart = wordStart.getPosition();
+    explainedWordStart = wordStart;
     tip = std::make_unique<CKeyWordTip> (word);
     getParentComponent()->addAndMakeVisible (*tip);
-    tip->placeAt (getCharacterArea (wordStart) + getPosition(), getBounds(), getParentComponent()->getLocalBounds());
+    tip->placeAt (getCharacterArea ({ getDocument(), wordStart }) + getPosition(), getBounds(), getParentComponent()->getLocalBounds());
 }
 
 void CCodeEditorCtrl::mouseExit (const juce::MouseEvent&) { hideKeywordTip(); }
@@ -412,21 +413,20 @@ void CCodeEditorCtrl::focusLost (FocusChangeType cause)
     repaint();                                           // an empty text shows its hint again
 }
 
-// While the list of completions is open, the arrow keys, Return and Escape belong to it. All other keys edit the text.
+// Passes a key to the list of completions if that is open, or else to the text.
 bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 {
     hideKeywordTip();
-    const bool isListOpen = completionList->isVisible();
-    if (isListOpen && handleCompletionKey (key))
+    const bool wasListOpen = completionList->isVisible();
+    if (wasListOpen && handleCompletionKey (key))
         return true;
     if (key == juce::KeyPress::escapeKey)
-        return false;                                    // The window gets the key, and closes.
+        return false;
     const bool isBackspace = key == juce::KeyPress::backspaceKey;
-    if (isBackspace && isFaultyLineMarked)
-        moveCaretBehindFaultyCode();                     // So the key deletes only the last character of the marked line.
+    if (isBackspace)
+        unmarkFaultyLine();
     const bool isUsed = CodeEditorComponent::keyPressed (key);
-    const bool typesWord = isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown();
-    if (isListOpen || typesWord || isBackspace)
+    if (wasListOpen || isBackspace || typesWord (key))
         updateCompletions();
     return isUsed;
 }

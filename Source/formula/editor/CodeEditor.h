@@ -7,6 +7,7 @@
 #include "formula/editor/FormulaWidgets.h"
 
 class CKeyWordTip;
+struct FoundWord;
 
 class CCodeEditorCtrl final : public juce::CodeEditorComponent, private juce::CodeDocument::Listener
 {
@@ -18,9 +19,8 @@ public:
     void hideKeywordTip();
     juce::StringArray getShownCompletions() const;
 
-    // Where a character stands, and which one stands there.
     juce::Rectangle<int> getCharacterArea (const juce::CodeDocument::Position& position) const;
-    juce::CodeDocument::Position findPosition (juce::Point<int> place) const;    // the nearest gap between two characters
+    juce::CodeDocument::Position findCursorPlace (juce::Point<int> mouse) const;
 
     void paint (juce::Graphics&) override;
     void paintOverChildren (juce::Graphics&) override;
@@ -45,8 +45,10 @@ private:
     struct Token { int start, end, type; };
 
     void updateCaretPosition() override;
-    void moveCaretBehindFaultyCode();
+    void unmarkFaultyLine();
+    int getTextLeft() const { return getCharacterBounds ({ getDocument(), 0, 0 }).getX(); }      // further left when scrolled
     void readTokensUntil (int end) const;
+    std::vector<Token>::iterator findTokenEndingAfter (int place) const { return std::ranges::upper_bound (tokens, place, {}, &Token::end); }
     std::vector<Token> getLineTokens (int line) const;   // their places count from the start of the line
     float getWidthBefore (const juce::String& line, int index) const;
     float getCharacterWidth (juce::juce_wchar character) const;
@@ -57,8 +59,8 @@ private:
     void paintLine (juce::Graphics& g, int line) const;
     void drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const;
 
-    const FormulaWord* findWordUnder (juce::Point<int> mouse, juce::CodeDocument::Position& wordStart) const;
-    void showKeywordTip (const FormulaWord& word, const juce::CodeDocument::Position& wordStart);
+    FoundWord findWordUnder (juce::Point<int> mouse) const;
+    void showKeywordTip (const FormulaWord& word, int wordStart);
 
     juce::CodeDocument::Position findTypedWordStart() const;
     bool handleCompletionKey (const juce::KeyPress& key);

@@ -22,23 +22,28 @@ bool isOfferedBefore (const FormulaWord& a, const FormulaWord& b)
     return lengthA != lengthB ? lengthA < lengthB : a.word < b.word;
 }
 
-// All words of the formula language: the functions under their names and aliases, and the words of statements, which have no explanation.
+// All words of the formula language, in the order in which they are offered to the user.
 struct Vocabulary
 {
     Vocabulary()
     {
         for (const auto& function : getFormulaFunctions())
             for (const auto& word : { function.name, function.alias })
-                words.push_back ({ .word = toText (word), .name = toText (function.name),
-                                   .brief = toText (function.chineseName), .help = toText (function.help) });
+                addWord (word, function);
         for (const auto* word : statementWords)
             words.push_back ({ .word = word, .name = word });
-        std::erase_if (words, [] (const FormulaWord& word) { return word.word.isEmpty(); });        // functions without an alias
         std::stable_sort (words.begin(), words.end(), isOfferedBefore);
-        const auto repeated = std::ranges::unique (words, {}, &FormulaWord::word);           // The first of two functions called IF stays.
+        const auto repeated = std::ranges::unique (words, {}, &FormulaWord::word);
         words.erase (repeated.begin(), repeated.end());
         for (const auto& word : words)
             byText.emplace (word.word.toStdString(), &word);
+    }
+
+    void addWord (std::string_view word, const FormulaFunction& function)
+    {
+        if (! word.empty())
+            words.push_back ({ .word = toText (word), .name = toText (function.name),
+                               .brief = toText (function.chineseName), .help = toText (function.help) });
     }
 
     std::vector<FormulaWord> words;
@@ -185,23 +190,20 @@ int readWord (Source& source)
 }
 
 bool isAtComment (Source source) { return skipOneOf (source, "/") && skipOneOf (source, "/*"); }
+void skipLineEnd (Source& source) { skipOneOf (source, "\r"); skipOneOf (source, "\n"); }
+bool isAtLineEnd (const Source& source) { return source.peekNextChar() == '\n' || source.peekNextChar() == 0; }
 
-// Formulas are coloured like C, where # begins an instruction to the preprocessor. Skips it up to a comment or to a line end without a backslash.
+// Skips the rest of a line up to a comment. A line that ends with a backslash goes on in the next one.
 void skipPreprocessorLine (Source& source)
 {
-    for (auto c = source.peekNextChar(); c != 0 && c != '\n'; c = source.peekNextChar())
+    while (! isAtLineEnd (source) && ! isAtComment (source))
     {
-        if (isAtComment (source))
-            return;
-        if (c == '"')
+        if (source.peekNextChar() == '"')
             skipQuotedText (source);
+        else if (skipOneOf (source, "\\"))
+            skipLineEnd (source);
         else
             source.skip();
-        if (c == '\\')
-        {
-            skipOneOf (source, "\r");
-            skipOneOf (source, "\n");
-        }
     }
 }
 

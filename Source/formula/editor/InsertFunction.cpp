@@ -82,7 +82,6 @@ public:
 private:
     int getColumn (int x) const { return x < owner.nameColumnWidth ? nameColumn : aliasColumn; }
 
-    // The column by which the functions are sorted has a coloured title. Its arrow points up for an ascending order.
     void paintTitle (juce::Graphics& g, int column, const juce::String& title, juce::Rectangle<int> area) const
     {
         const bool isUnderMouse = isMouseOver() && getColumn (getMouseXYRelative().x) == column;
@@ -275,7 +274,6 @@ void CInsertFunctionComponent::resized()
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    // The categories stand at the left. At the right stand the functions, and below them the help on the selected function.
     constexpr int frameWidth = 1;
     categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
     area.setLeft (area.getX() - frameWidth);             // The right line of the categories' frame is also the left line of the frames beside it.

@@ -10,34 +10,35 @@ constexpr int titleHeight = 20, lineHeight = 20, margin = 4, frame = 1;
 bool isDigit (juce::juce_wchar c) { return c >= '0' && c <= '9'; }
 bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 128 && ! isChinesePunctuation (c)); }
 bool isPartOfName (juce::juce_wchar c) { return isLetter (c) || isDigit (c) || c == '_'; }
-}
+bool hasExplanation (const FormulaWord& word) { return word.brief.isNotEmpty() || word.help.isNotEmpty(); }
 
-// Finds the function to whose name the letter at `index` belongs, and the place of this name in the line. Null: there is no function.
-const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<int>& wordPlace)
+// The place of the name to which a letter belongs. Digits before a name are a number.
+juce::Range<int> findName (const juce::String& line, int letter)
 {
-    if (index < 0 || index >= line.length())
-        return nullptr;
-    if (line[index] == '[' || line[index] == ']')
-    {
-        wordPlace = { index, index + 1 };
-        return findFormulaWord ("[]");
-    }
-    if (! isLetter (line[index]))
-        return nullptr;
-
-    int start = index;
+    int start = letter, end = letter;
     while (start > 0 && isPartOfName (line[start - 1]))
         --start;
-    while (isDigit (line[start]))                        // A name begins with a letter: 12MA is the number 12 and the function MA.
+    while (isDigit (line[start]))
         ++start;
-    int end = index;
     while (isPartOfName (line[end]))
         ++end;
+    return { start, end };
+}
+}
 
-    wordPlace = { start, end };
-    const auto* word = findFormulaWord (line.substring (start, end));
-    const bool isExplained = word != nullptr && (word->brief.isNotEmpty() || word->help.isNotEmpty());
-    return isExplained ? word : nullptr;
+// Finds the word of the formula language that stands at this place in a line.
+FoundWord findWordAt (const juce::String& line, int index)
+{
+    if (index < 0 || index >= line.length())
+        return {};
+    const bool isBracket = line[index] == '[' || line[index] == ']';
+    if (isBracket)
+        return { findFormulaWord ("[]"), index };
+    if (! isLetter (line[index]))
+        return {};
+    const auto name = findName (line, index);
+    const auto* word = findFormulaWord (line.substring (name.getStart(), name.getEnd()));
+    return word != nullptr && hasExplanation (*word) ? FoundWord { word, name.getStart() } : FoundWord {};
 }
 
 CKeyWordTip::CKeyWordTip (const FormulaWord& word)

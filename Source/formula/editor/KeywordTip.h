@@ -18,4 +18,5 @@ private:
     const juce::StringArray lines;
 };
 
-const FormulaWord* findWordAt (const juce::String& line, int index, juce::Range<int>& wordPlace);
+struct FoundWord { const FormulaWord* word = nullptr; int start = 0; };          // null: there is none
+FoundWord findWordAt (const juce::String& line, int index);

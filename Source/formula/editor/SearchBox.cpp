@@ -22,7 +22,6 @@ public:
             owner.choose (owner.matches[row]);
     }
 
-    // Shows a match, with the keyword in blue.
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override
     {
         if (row >= getNumRows())

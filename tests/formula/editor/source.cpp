@@ -104,8 +104,7 @@ TEST (Source, ExplainsWords)
         { "A[1]", 1, "[]" }, { "C", 1, nullptr } };
     for (const auto& [line, index, expected] : cases)
     {
-        juce::Range<int> place;
-        const auto* word = findWordAt (line, index, place);
+        const auto* word = findWordAt (line, index).word;
         EXPECT_EQ (word != nullptr ? word->name : juce::String(), juce::String (expected)) << line << " " << index;
     }
 }
@@ -119,7 +118,7 @@ TEST (Source, PlacesChineseText)
     EXPECT_GT (x (8) - x (7), (x (1) - x (0)) * 3 / 2);
     EXPECT_NEAR (x (5) - x (0), (x (1) - x (0)) * 8, 1); // the tab
     for (const int index : { 0, 3, 7, 9, 11, 13 })
-        EXPECT_EQ (editor.code.findPosition ({ x (index) + 1, 3 }).getIndexInLine(), index);
+        EXPECT_EQ (editor.code.findCursorPlace ({ x (index) + 1, 3 }).getIndexInLine(), index);
 
     // Far to the right, the cursor stays in sight.
     editor.document.replaceAllContent (juce::String::repeatedString ("中"_s, 60));
