@@ -83,7 +83,7 @@ void CFormulaEditorComponent::setUpFields()
     noteField.onTextChange = [this] { noteChanged(); };
     noteChanged();
 
-    paramTable.onEdited = [this] { tableHasChanged = true; };
+    paramTable.onEdited = [this] { isSourceOutdated = true; };
 }
 
 // The user chooses where the formula is drawn. Only an indicator may have a pane of its own below the main chart.
@@ -165,10 +165,10 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
     paramTable.setRows (toRows (formula.params));
-    tableHasChanged = false;
+    isSourceOutdated = false;
     document.replaceAllContent (juce::String (formula.getSource()));
     codeEditor.moveCaretToTop (false);
-    sourceHasChanged = true;
+    isTableOutdated = true;
     lastDeclaredRows.clear();                            // Otherwise, parameters from the former source would count as deleted by the user.
     syncTableWithSource();
 }
@@ -274,7 +274,6 @@ void CFormulaEditorComponent::resized()
         x = buttons[button]->getRight() + gap;
     }
 
-    // Below these buttons: the formula's source, the result of its last test, and a row of buttons at the right.
     auto area = getLocalBounds().withTrimmedLeft (sourceLeft).withTrimmedRight (margin).withTrimmedTop (sourceTop).withTrimmedBottom (gap);
     const auto bottomRow = area.removeFromBottom (rowHeight);
     buttons[cancel]->setTopRightPosition (bottomRow.getRight(), bottomRow.getY());

@@ -76,7 +76,8 @@ private:
 
     void loadParamsAndSource (const CFormula& formula);
     void syncTableWithSource();
-    void copyToSource (const std::vector<ParamRow>& tableRows, const std::vector<FormulaParam>& declaredParams);
+    void updateTable (const std::vector<FormulaParam>& declaredParams);
+    void updateSource (const std::vector<FormulaParam>& declaredParams);
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
     void codeDocumentTextDeleted (int, int) override { sourceChanged(); }
@@ -86,11 +87,12 @@ private:
     void copyFieldsToDraft (const std::vector<ParamRow>& paramRows);
     void showCompileError (const FormulaError& error);
     bool fieldsDifferFrom (const CFormula& formula) const;
+    bool paramsDifferFrom (const CFormula& formula) const;
     juce::String getSource() const;                      // without the blanks around it
     bool buildWithoutName() { return buildFormula (false); }                     // enough for a test or a preview
     juce::String storeNewFormula();
     juce::String replaceStoredFormula();
-    void bringBackShippedFormula (const std::string& formerName);
+    void keepOriginal (const std::string& name);
     void previewOnChart();
     void askForFunction();
     void importFormula();
@@ -115,7 +117,7 @@ private:
     std::array<std::unique_ptr<CFormulaDrawButton>, numButtons> buttons;
     SignalPrices signalPrices {};
     std::vector<ParamRow> lastDeclaredRows;              // the parameters that the formula's source declared when it was last read
-    bool sourceHasChanged = false, tableHasChanged = false;      // since syncTableWithSource() last read them
+    bool isTableOutdated = false, isSourceOutdated = false;      // the user has changed the parameters in the other one
 };
 
 void showFormulaEditorDialog (const FormulaEditRequest& request, CFormulaEditorComponent::Listener& listener);

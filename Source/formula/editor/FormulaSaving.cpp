@@ -10,7 +10,7 @@ namespace
 {
 constexpr int typingPauseMilliseconds = 300;
 
-juce::String withoutReturns (const juce::String& text) { return text.removeCharacters ("\r"); }
+bool isSameText (const juce::String& a, const juce::String& b) { return a.removeCharacters ("\r") == b.removeCharacters ("\r"); }
 bool isSameNumber (double a, double b) { return std::abs (a - b) < 1e-6; }
 
 bool hasSameValues (const FormulaParam& a, const FormulaParam& b)
@@ -30,33 +30,33 @@ std::vector<FormulaParam> toParams (const std::vector<ParamRow>& rows)
     return params;
 }
 
-// Parameters from a table without a column for steps keep the steps that they had before.
-void takeOverSteps (std::vector<FormulaParam>& params, const std::vector<FormulaParam>& formerParams)
+// Gives parameters the test steps of those with the same names.
+void copySteps (const std::vector<FormulaParam>& source, std::vector<FormulaParam>& params)
 {
     for (auto& param : params)
     {
-        const auto formerParam = std::ranges::find (formerParams, param.name, &FormulaParam::name);
-        if (formerParam != formerParams.end())
-            param.stepValue = formerParam->stepValue;
+        const auto sameParam = std::ranges::find (source, param.name, &FormulaParam::name);
+        if (sameParam != source.end())
+            param.stepValue = sameParam->stepValue;
     }
 }
 
-// The settings of the K-line chart list its indicators by name. While the chart's page is closed, a new name has to be entered there.
-void renameOnClosedChart (const std::string& formerName, const std::string& name)
+// Renames an indicator in the saved settings of the chart.
+void renameInChartSettings (const juce::var& formerName, const juce::var& newName)
 {
-    const juce::String archive = "k_chart";
-    auto chartSettings = UserSettings::getInstance()->getValue (archive);
-    for (const auto* listKey : { "MainChart", "SubChart" })
-        if (auto* indicators = chartSettings[listKey].getArray())                // the list in chartSettings itself, not a copy
-            std::replace (indicators->begin(), indicators->end(), juce::var (juce::String (formerName)), juce::var (juce::String (name)));
-    UserSettings::getInstance()->setValue (archive, chartSettings);
+    const juce::String chart = "k_chart";
+    auto settings = UserSettings::getInstance()->getValue (chart);
+    for (const auto* list : { "MainChart", "SubChart" })
+        if (auto* indicators = settings[list].getArray())
+            std::replace (indicators->begin(), indicators->end(), formerName, newName);
+    UserSettings::getInstance()->setValue (chart, settings);
 }
 }
 
 // The user has changed the formula's source. When he pauses, the timer brings the table of parameters up to date.
 void CFormulaEditorComponent::sourceChanged()
 {
-    sourceHasChanged = true;
+    isTableOutdated = true;
     testLabel.sourceChanged();
     startTimer (typingPauseMilliseconds);
 }
@@ -69,43 +69,45 @@ void CFormulaEditorComponent::timerCallback()
         syncTableWithSource();
 }
 
-// The parameters of a formula stand in a table, and most formulas declare them in their source, too. Brings both in line, after the user has changed
-// one of them or both.
+// Brings the table of parameters and the formula's source in line, after the user has changed one of them.
 void CFormulaEditorComponent::syncTableWithSource()
 {
-    if (! sourceHasChanged && ! tableHasChanged)
+    if (! isTableOutdated && ! isSourceOutdated)
         return;
     const auto declaredParams = readInputs (document.getAllContent().toStdString());
     if (! declaredParams)
-        return;                                          // The user is still writing a declaration.
-    if (sourceHasChanged)
-    {
-        const auto declaredRows = toRows (*declaredParams);
-        paramTable.mergeWithSource (lastDeclaredRows, declaredRows);             // What the user has changed in the table alone stays there.
-        lastDeclaredRows = declaredRows;
-        sourceHasChanged = false;
-    }
-
-    std::vector<ParamRow> tableRows;
-    const bool isTableComplete = paramTable.readRows (tableRows);                // Otherwise, he is still writing a row.
-    if (tableHasChanged && isTableComplete)
-    {
-        copyToSource (tableRows, *declaredParams);
-        tableHasChanged = false;
-    }
+        return;
+    if (isTableOutdated)
+        updateTable (*declaredParams);
+    if (isSourceOutdated)
+        updateSource (*declaredParams);
 }
 
-// Declares the parameters of the table in the formula's source, in place of those that it declares now. A source that declares none stays as it is.
-void CFormulaEditorComponent::copyToSource (const std::vector<ParamRow>& tableRows, const std::vector<FormulaParam>& declaredParams)
+// Shows in the table what the user has changed in the source.
+void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& declaredParams)
 {
-    auto params = toParams (tableRows);
+    const auto declaredRows = toRows (declaredParams);
+    paramTable.applyChanges (lastDeclaredRows, declaredRows);
+    lastDeclaredRows = declaredRows;
+    isTableOutdated = false;
+}
+
+// Writes into the source what the user has changed in the table, unless he is still typing there.
+void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& declaredParams)
+{
+    std::vector<ParamRow> rows;
+    const bool isTableComplete = paramTable.readRows (rows);
+    if (! isTableComplete)
+        return;
+    auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
-        takeOverSteps (params, declaredParams);
+        copySteps (declaredParams, params);
+    isSourceOutdated = false;
     if (declaredParams.empty() || std::ranges::equal (params, declaredParams, hasSameValuesAndStep))
         return;
-    document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));      // The cursor keeps its place.
+    document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));
     lastDeclaredRows = toRows (params);
-    sourceHasChanged = false;                            // The table already has what is new in the source.
+    isTableOutdated = false;
 }
 
 // What is wrong with the parameters in the table; empty if nothing is.
@@ -209,20 +211,25 @@ bool CFormulaEditorComponent::hasChanges()
     return ! nameField.isEmpty() || ! noteField.isEmpty() || document.getNumCharacters() > 0 || ! rows.empty() || signalPrices != SignalPrices {};
 }
 
-// Whether the user has entered anything else than what stands in this formula. A row of parameters that he is still typing doesn't count.
+// Whether the user has entered anything else than what stands in this formula.
 bool CFormulaEditorComponent::fieldsDifferFrom (const CFormula& formula) const
 {
-    std::vector<ParamRow> completeRows;
-    paramTable.readRows (completeRows);
-    const auto isSameParam = paramTable.hasStepColumn ? hasSameValuesAndStep : hasSameValues;    // Without this column, no step can be changed.
     const auto* tradingFormula = dynamic_cast<const CTrader*> (&formula);
-    return nameField.getText() != juce::String (formula.getName())
-        || withoutReturns (noteField.getText()) != withoutReturns (juce::String (formula.getDescription()))
-        || withoutReturns (getSource()) != withoutReturns (juce::String (formula.getSource()).trim())
-        || ! std::ranges::equal (toParams (completeRows), formula.params, isSameParam)
-        || (getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart)
-        || (hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles)
-        || (tradingFormula != nullptr && signalPrices != tradingFormula->signalPrice);
+    const bool hasChangedPrices = tradingFormula != nullptr && signalPrices != tradingFormula->signalPrice;
+    const bool hasChangedPlace = getType() == formula_types::indicator && isOnMainChart() != formula.onMainChart;
+    const bool hasChangedCandles = hideCandlesBox.isVisible() && hideCandlesBox.getToggleState() != formula.hideCandles;
+    return hasChangedPrices || hasChangedPlace || hasChangedCandles || paramsDifferFrom (formula)
+        || nameField.getText() != juce::String (formula.getName())
+        || ! isSameText (noteField.getText(), juce::String (formula.getDescription()))
+        || ! isSameText (getSource(), juce::String (formula.getSource()).trim());
+}
+
+bool CFormulaEditorComponent::paramsDifferFrom (const CFormula& formula) const
+{
+    std::vector<ParamRow> rows;
+    paramTable.readRows (rows);
+    const auto isSameParam = paramTable.hasStepColumn ? hasSameValuesAndStep : hasSameValues;
+    return ! std::ranges::equal (toParams (rows), formula.params, isSameParam);
 }
 
 void CFormulaEditorComponent::previewOnChart()
@@ -275,38 +282,37 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Called after the user has saved his version of a formula. If the formula came with the program, this may store it again as it was shipped.
-void CFormulaEditorComponent::bringBackShippedFormula (const std::string& formerName)
+// Stores the original of a formula that came with the program, unless the user's version takes its place.
+void CFormulaEditorComponent::keepOriginal (const std::string& name)
 {
     auto& store = *CFormulaMgr::getInstance();
-    const auto shipped = store.readShippedFormula (formerName);
-    if (shipped == nullptr)
+    const auto original = store.readShippedFormula (name);
+    if (original == nullptr)
         return;
-    const bool isFormerNameFree = draft->getName() != formerName;        // Other formulas may still refer to this name.
-    const bool hasUndoneAllChanges = ! fieldsDifferFrom (*shipped) && draft->getGroupText() == shipped->getGroupText();
-    if (hasUndoneAllChanges)
-        shipped->isCommon = draft->isCommon;             // It takes the place of his version, also among the common formulas.
-    if (isFormerNameFree || hasUndoneAllChanges)
-        store.addFormula (shipped);
+    const bool hasSameName = draft->getName() == name;
+    const bool isEdited = fieldsDifferFrom (*original) || draft->getGroupText() != original->getGroupText();
+    if (hasSameName && isEdited)
+        return;
+    if (hasSameName)
+        original->isCommon = draft->isCommon;
+    store.addFormula (original);
 }
 
-// Saves the draft in place of the stored formula. Returns why this has failed; empty if the draft is saved.
+// Saves the user's changes to a formula. Returns why this has failed, or an empty text.
 juce::String CFormulaEditorComponent::replaceStoredFormula()
 {
     auto& store = *CFormulaMgr::getInstance();
-    const auto formerName = storedFormula->getName();
-    const auto name = draft->getName();
-    FormulaChange transaction (store);                   // Unless it is saved, all that follows is taken back.
-    const bool isNameFree = store.renameFormula (formerName, name);              // Charts that show the stored formula follow its name.
-    if (! isNameFree)
+    const auto formerName = storedFormula->getName(), newName = draft->getName();
+    FormulaChange transaction (store);
+    if (! store.renameFormula (formerName, newName))
         return "存在同名指标，请修改！"_s;
     draft->isCommon = storedFormula->isCommon;
-    store.addFormula (draft);                            // replaces the stored formula, which has the same name now
-    bringBackShippedFormula (formerName);                // if it has a new name now, or if the user has undone all his changes to it
+    store.addFormula (draft);
+    keepOriginal (formerName);
     if (! transaction.save())
         return juce::String (transaction.getFailure());
-    renameOnClosedChart (formerName, name);
+    renameInChartSettings (juce::String (formerName), juce::String (newName));
     if (listener != nullptr)
-        listener->formulaRenamed (juce::String (name));
+        listener->formulaRenamed (juce::String (newName));
     return {};
 }

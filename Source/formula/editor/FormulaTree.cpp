@@ -53,6 +53,23 @@ void closeNeighbours (juce::TreeViewItem& item)
         if (parent.getSubItem (i) != &item)
             parent.getSubItem (i)->setOpen (false);
 }
+
+// Opens and selects the same items in a new tree as in the former one.
+void copyState (CTreeViewItemMain& formerRoot, CTreeViewItemMain& newRoot)
+{
+    std::map<juce::String, const CTreeViewItemMain*> formerItems;
+    for (const auto* item : formerRoot.getItemsOfBranch())
+        formerItems[item->getItemIdentifierString()] = item;
+    for (auto* item : newRoot.getItemsOfBranch())
+    {
+        const auto former = formerItems.find (item->getItemIdentifierString());
+        if (former == formerItems.end())
+            continue;
+        item->setOpen (former->second->isOpen());
+        if (former->second->isSelected())
+            item->setSelected (true, true, juce::dontSendNotification);
+    }
+}
 }
 
 // Every formula by category and group. House indicators (the program's own) have no groups. Combinations of conditions aren't shown here.
@@ -125,7 +142,6 @@ CTreeViewItemMain* CTreeViewItemMain::find (const juce::String& name, int wanted
     return found != items.end() ? *found : nullptr;
 }
 
-// Opens this item and all items in it.
 void CTreeViewItemMain::openAll()
 {
     for (auto* item : getItemsOfBranch())
@@ -134,7 +150,6 @@ void CTreeViewItemMain::openAll()
 
 void CTreeViewItemMain::paintItem (juce::Graphics& g, int width, int height)
 {
-    // An item that can't be opened has a picture at its left: a pen for a formula of the user's own, otherwise a sheet of paper.
     if (getNumSubItems() == 0)
     {
         const auto picture = loadImageFile (level == formulaLevel && isUsersOwn ? "pen" : "tree_empty");
@@ -208,29 +223,15 @@ void FormulaTreeView::focusGained (FocusChangeType cause)
         root->getSubItem (0)->setSelected (true, true);
 }
 
-// Shows a new tree. Items that are in the old tree, too, stay open or closed, and selected.
+// Shows a new tree. What was open or selected stays so.
 void FormulaTreeView::show (const FormulaNode& node)
 {
-    std::map<juce::String, bool> openByPath;             // an item's path in the tree, and whether the item is open
-    const auto selectedPath = getSelected() != nullptr ? getSelected()->getItemIdentifierString() : juce::String();
-    if (root != nullptr)
-        for (const auto* item : root->getItemsOfBranch())
-            openByPath[item->getItemIdentifierString()] = item->isOpen();
-
-    auto newRoot = std::make_unique<CTreeViewItemMain> (node, listener);
-    for (auto* item : newRoot->getItemsOfBranch())
-    {
-        const auto path = item->getItemIdentifierString();
-        if (const auto former = openByPath.find (path); former != openByPath.end())
-            item->setOpen (former->second);
-        if (path == selectedPath)
-            item->setSelected (true, true, juce::dontSendNotification);
-    }
-
-    const auto place = getViewport()->getViewPosition();
-    setRootItem (newRoot.get());
-    root = std::move (newRoot);
-    getViewport()->setViewPosition (place);
+    const auto formerRoot = std::exchange (root, std::make_unique<CTreeViewItemMain> (node, listener));
+    if (formerRoot != nullptr)
+        copyState (*formerRoot, *root);
+    const auto scrollPosition = getViewport()->getViewPosition();
+    setRootItem (root.get());
+    getViewport()->setViewPosition (scrollPosition);
 }
 
 // Selects an item and scrolls to it. Only the branches that lead to it are open afterwards. Returns false if there is no such item.

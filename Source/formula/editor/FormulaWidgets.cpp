@@ -178,15 +178,14 @@ void CInputTipBox::paint (juce::Graphics& g)
 // How long the text would be without its marked part, which the next typed character replaces.
 int getUnmarkedLength (const juce::TextEditor& editor) { return editor.getTotalNumChars() - editor.getHighlightedRegion().getLength(); }
 
-// Refuses blanks and punctuation in the name of a formula or group, and cuts off what is too long. The result takes the place of the marked text.
+// Limits what the user can type into the name of a formula or group.
 juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const juce::String& newInput)
 {
     static const auto forbidden = " `-=[]\\;',./~!@#$%^&*()_+{}:<>?\"|…￥·！—【】、：，。《》？”；’（）“‘\r\n\t"_s;
     if (newInput.containsAnyOf (forbidden))
-        return editor.getHighlightedText();
-
-    // One character too many is let in, so that the field can say that the name is too long.
-    const int room = maxNameCharacters + 1 - getUnmarkedLength (editor);
+        return keepText (editor);
+    constexpr int lengthThatShowsError = maxNameCharacters + 1;
+    const int room = lengthThatShowsError - getUnmarkedLength (editor);
     return newInput.substring (0, std::max (0, room));
 }
 
@@ -223,14 +222,13 @@ void CModifiableTipDlg::closeButtonPressed()
         listener.discardChanges();
 }
 
-// The toolkit reports a double click on the window itself twice: only the second report counts. Double clicks on the content don't.
+// Handles a double click on the window once, though the toolkit reports it twice.
 void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent != this)
         return;
-    const bool isSecondReport = hasSeenFirstReport;
-    hasSeenFirstReport = ! hasSeenFirstReport;
-    if (isSecondReport)
+    isFirstReport = ! isFirstReport;
+    if (! isFirstReport)
         CQZCommonDialog::mouseDoubleClick (event);
 }
 

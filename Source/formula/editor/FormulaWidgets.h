@@ -108,6 +108,7 @@ public:
 };
 
 int getUnmarkedLength (const juce::TextEditor& editor);  // of the text without what is marked
+inline juce::String keepText (const juce::TextEditor& editor) { return editor.getHighlightedText(); }    // what a filter returns to refuse an input
 
 void setUpNameField (CCustomTextEditor& field);          // font and filter
 bool isReservedGroupName (const juce::String& name);     // of a category, or of house indicators
@@ -133,7 +134,7 @@ private:
     const UserChangeBlocker userChangeBlocker;
     const juce::String questionTitle;
     CListener& listener;
-    bool hasSeenFirstReport = false;
+    bool isFirstReport = false;                          // of a double click
 };
 
 // Tells how something went, or asks. A DialogResult.

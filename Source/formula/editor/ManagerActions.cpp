@@ -38,7 +38,7 @@ bool CFormulaMainComponent::createGroup (const juce::String& name, int category)
     return save (transaction, "新建失败"_s);
 }
 
-// Renames a group, also in its formulas, which become the user's own by this. Returns false if this has failed, after the user was told why.
+// Renames a group of formulas. Returns false if this has failed.
 bool CFormulaMainComponent::renameGroup (const juce::String& name, const juce::String& newName, int category)
 {
     FormulaChange transaction (store());
@@ -185,19 +185,24 @@ void CFormulaMainComponent::preview()
         previewFormula (formula);
 }
 
-// The user has chosen the selected formula: the listener is told, and the window closes.
+// Reports the selected formula as the user's choice, and closes the window.
 void CFormulaMainComponent::confirm()
 {
     const auto formula = getSelectedFormula();
     if (formula == nullptr)
         return;
     const SafePointer<juce::Component> alive (this);
-    const auto listenerToChoice = listener;
-    listener = nullptr;                                  // Otherwise, the window would also call managerClosed(), as if nothing was chosen.
-    if (listenerToChoice != nullptr)
-        listenerToChoice->formulaChosen (juce::String (formula->getName()));
+    reportChoice (juce::String (formula->getName()));
     if (alive != nullptr)
         endDialog (*this, dialogOk);
+}
+
+// Tells the listener which formula the user has chosen. This is the last that it hears from the window.
+void CFormulaMainComponent::reportChoice (const juce::String& formulaName)
+{
+    const auto formerListener = std::exchange (listener, nullptr);
+    if (formerListener != nullptr)
+        formerListener->formulaChosen (formulaName);
 }
 
 // The context menu offers what the buttons do. Where the user only chooses a formula, it stays empty and doesn't open.

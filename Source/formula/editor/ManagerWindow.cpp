@@ -10,6 +10,13 @@ namespace
 {
 constexpr int buttonHeight = 30;
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
+
+// Whether the user can add a group to this category, or a formula to this group.
+bool canAddTo (const CTreeViewItemMain& item)
+{
+    const bool hasGroups = item.getCategory() != formula_types::house && item.getCategory() != formula_types::combination;
+    return item.getLevel() == groupLevel || (item.getLevel() == categoryLevel && hasGroups);
+}
 }
 
 CFormulaMainComponent::CFormulaMainComponent (Use newUse, FormulaMainComponentListener* newListener) : use (newUse), listener (newListener)
@@ -58,16 +65,16 @@ CFormulaMainComponent::~CFormulaMainComponent()
         listener->managerClosed();
 }
 
-// Adds a button. If its action disables the button, the button loses the keyboard. In the window to manage formulas, the tree then gets it.
+// Adds a button. If it can't keep the keyboard after a click, the tree gets it.
 void CFormulaMainComponent::addButton (Button button, const juce::String& text, std::function<void()> action)
 {
     const auto kind = button == cancelButton ? CFormulaDrawButton::dismiss : CFormulaDrawButton::confirm;
     buttons[button] = std::make_unique<CFormulaDrawButton> (text, kind, 100);
-    const SafePointer<juce::Component> clickedButton (buttons[button].get());
-    buttons[button]->onClick = [this, action = std::move (action), clickedButton]
+    buttons[button]->onClick = [this, button, action = std::move (action)]
     {
+        const SafePointer<juce::Component> alive (this);
         action();
-        if (clickedButton != nullptr && use == Use::manage && ! clickedButton->hasKeyboardFocus (false))
+        if (alive != nullptr && ! isChoosing() && ! buttons[button]->hasKeyboardFocus (false))
             getTree().grabKeyboardFocus();
     };
     addAndMakeVisible (*buttons[button]);
@@ -112,7 +119,6 @@ std::shared_ptr<CFormula> CFormulaMainComponent::getSelectedFormula() const
 
 bool CFormulaMainComponent::selectItem (const juce::String& name, int level) { return getTree().select (name, level); }
 
-// Whether a category, group or formula has this name.
 bool CFormulaMainComponent::isInTree (const juce::String& text) const
 {
     return std::ranges::any_of (trees[allFormulas]->getRoot()->getItemsOfBranch(), [&text] (const auto* item) { return item->getText() == text; });
@@ -123,17 +129,13 @@ juce::StringArray CFormulaMainComponent::findMatches (const juce::String& keywor
 {
     std::set<juce::String> visibleFormulas;
     for (const auto* item : getTree().getRoot()->getItemsOfBranch())
-    {
         if (item->getLevel() == formulaLevel)
             visibleFormulas.insert (item->getText());
-    }
     constexpr bool amongAllFormulas = true;
     juce::StringArray matches;
     for (const auto& formula : store().searchFormulas (keyword.toStdString(), amongAllFormulas))
-    {
         if (visibleFormulas.contains (juce::String (formula->getName())))
             matches.add (juce::String (formula->getName()));
-    }
     return matches;
 }
 
@@ -143,24 +145,22 @@ void CFormulaMainComponent::enable (Button button, bool enabled)
         buttons[button]->setEnabled (enabled);
 }
 
-// Enables the buttons that can act on the selected item. House indicators (the program's own) and combinations of conditions have no groups.
+// Enables the buttons that can act on the selected item.
 void CFormulaMainComponent::updateButtons()
 {
     const auto* item = getTree().getSelected();
     const auto formula = getSelectedFormula();
-    const int level = item != nullptr ? item->getLevel() : rootLevel;
-    const int category = item != nullptr ? item->getCategory() : 0;
-    const bool isHouse = category == formula_types::house;
-    const bool isCategoryWithGroups = level == categoryLevel && ! isHouse && category != formula_types::combination;
-    const bool isUsersGroup = level == groupLevel && isUsersOwnGroup (store(), item->getText(), category);
-    const bool isUsersFormula = formula != nullptr && ! formula->isSystem;
-    enable (newButton, isCategoryWithGroups || level == groupLevel);
-    enable (modifyButton, isUsersGroup || (formula != nullptr && ! isHouse));
+    const bool isFormula = formula != nullptr;
+    const bool isUsersGroup = item != nullptr && item->getLevel() == groupLevel && isUsersOwnGroup (store(), item->getText(), item->getCategory());
+    const bool isEditableFormula = isFormula && item->getCategory() != formula_types::house;
+    const bool isUsersFormula = isFormula && ! formula->isSystem;
+    enable (newButton, item != nullptr && canAddTo (*item));
+    enable (modifyButton, isUsersGroup || isEditableFormula);
     enable (deleteButton, isUsersGroup || isUsersFormula);
     for (const auto button : { commonButton, previewButton, okButton })
-        enable (button, formula != nullptr);
+        enable (button, isFormula);
     if (buttons[commonButton] != nullptr)
-        buttons[commonButton]->setButtonText (formula != nullptr && formula->isCommon ? "取消常用"_s : "设为常用"_s);
+        buttons[commonButton]->setButtonText (isFormula && formula->isCommon ? "取消常用"_s : "设为常用"_s);
 }
 
 // Shows the note on the selected formula beside the tree. Without a selected formula, the note slides out.
@@ -208,7 +208,7 @@ void CFormulaMainComponent::resized()
     placeTrees();
 }
 
-// Places the buttons from the ends of the row to its middle. Which buttons there are depends on what the window is used for.
+// Places the buttons in their row, some from the left and some from the right.
 void CFormulaMainComponent::placeButtons (juce::Rectangle<int> row)
 {
     using Buttons = std::vector<Button>;
@@ -216,12 +216,11 @@ void CFormulaMainComponent::placeButtons (juce::Rectangle<int> row)
     const auto fromRight = isChoosing() ? Buttons { cancelButton, okButton } : Buttons { previewButton, commonButton };
     constexpr int gap = 10, width = 100;
     for (const auto button : fromLeft)
-    {
         if (buttons[button] != nullptr)
             buttons[button]->setBounds (row.removeFromLeft (width + gap).withTrimmedRight (gap));
-    }
     for (const auto button : fromRight)
-        buttons[button]->setBounds (row.removeFromRight (width + gap).withTrimmedLeft (gap));
+        if (buttons[button] != nullptr)
+            buttons[button]->setBounds (row.removeFromRight (width + gap).withTrimmedLeft (gap));
 }
 
 void CFormulaMainComponent::paint (juce::Graphics& g)
@@ -231,7 +230,6 @@ void CFormulaMainComponent::paint (juce::Graphics& g)
     if (head.getTab() != commonFormulas || ! lacksCommonFormulas())
         return;
 
-    // In place of an empty tree, a picture invites the user to add common formulas.
     const auto picture = loadImageFile ("no_common");
     const auto area = picture.getBounds().withCentre (content.getBounds().getCentre());
     g.drawImageAt (picture, area.getX(), area.getY());

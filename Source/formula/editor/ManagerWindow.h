@@ -25,7 +25,6 @@ public:
     bool selectItem (const juce::String& name, int level);       // in the tree. False: there is none of this name
     juce::StringArray findMatches (const juce::String& keyword);
 
-    // What the buttons do.
     void createNew();
     void modify();
     void remove();
@@ -48,6 +47,7 @@ private:
     bool isChoosing() const { return use != Use::manage; }
     void addButton (Button button, const juce::String& text, std::function<void()> action);
     void tabChanged();
+    void reportChoice (const juce::String& formulaName);
     void refresh();                                      // the trees, after a change
     void updateButtons();
     void enable (Button button, bool enabled);

@@ -21,21 +21,26 @@ public:
     }
 };
 
+juce::String getTextAfterTyping (const juce::TextEditor& editor, const juce::String& typed)
+{
+    const auto marked = editor.getHighlightedRegion();
+    const int place = marked.isEmpty() ? editor.getCaretPosition() : marked.getStart();
+    return editor.getText().replaceSection (place, marked.getLength(), typed);
+}
+
 class CParamValueInputFilter final : public juce::TextEditor::InputFilter
 {
 public:
-    // Lets typed characters into a number only if it stays short enough with them. What is returned takes the place of the marked text.
+    // Lets the user type only digits, points and minus signs into a number, and only up to its greatest length.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& newInput) override
     {
         if (newInput.isEmpty())
-            return {};                                   // The user deletes something.
+            return {};
         const auto typed = newInput.retainCharacters ("0123456789.-");
-        const auto marked = editor.getHighlightedRegion();
-        const int place = marked.isEmpty() ? editor.getCaretPosition() : marked.getStart();
-        const auto newNumber = editor.getText().replaceSection (place, marked.getLength(), typed);
+        const auto newNumber = getTextAfterTyping (editor, typed);
         const int numDecimals = newNumber.fromFirstOccurrenceOf (".", false, false).length();
         const bool isTooLong = newNumber.length() > longestValue || numDecimals > mostDecimals;
-        return isTooLong || typed.isEmpty() ? editor.getHighlightedText() : typed;
+        return isTooLong || typed.isEmpty() ? keepText (editor) : typed;
     }
 };
 
@@ -50,7 +55,7 @@ bool readNumber (const juce::TextEditor& cell, double& number)
 
 juce::String nameOf (const juce::StringArray& typedRow) { return typedRow[0].trim(); }
 
-bool hasParam (const std::vector<ParamRow>& rows, const ParamRow& param) { return std::ranges::find (rows, param) != rows.end(); }
+bool hasEqualParam (const std::vector<ParamRow>& rows, const ParamRow& param) { return std::ranges::find (rows, param) != rows.end(); }
 bool hasName (const std::vector<ParamRow>& rows, const juce::String& name) { return std::ranges::find (rows, name, &ParamRow::name) != rows.end(); }
 
 // Removes the parameter of this name from the rows and returns it.
@@ -171,30 +176,27 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
     return typedRows;
 }
 
-// The formula's source declares the same parameters as this table, and the user may have edited both. Parameters that he has changed, added or
-// deleted in the source are taken from the source. All others stay as he has typed them in the table.
-void CParamComponent::mergeWithSource (const std::vector<ParamRow>& formerlyDeclared, const std::vector<ParamRow>& nowDeclared)
+// Changes the table as the user has changed the parameters in the formula's source.
+void CParamComponent::applyChanges (const std::vector<ParamRow>& paramsBefore, const std::vector<ParamRow>& paramsNow)
 {
-    auto remainingRows = getTypedRows();
-    std::vector<Texts> merged;
-    for (const auto& param : nowDeclared)
+    auto typedRows = getTypedRows();
+    std::vector<Texts> newRows;
+    for (const auto& param : paramsNow)
     {
-        const auto typedRow = takeOut (remainingRows, param.name);
-        const bool isChangedInSource = ! hasParam (formerlyDeclared, param);
-        if (isChangedInSource)
-            merged.push_back (toTexts (param));
+        const auto typedRow = takeOut (typedRows, param.name);
+        const bool isNewOrChanged = ! hasEqualParam (paramsBefore, param);
+        if (isNewOrChanged)
+            newRows.push_back (toTexts (param));
         else if (typedRow)
-            merged.push_back (*typedRow);
+            newRows.push_back (*typedRow);
     }
-
-    // What remains now stands in the table alone: the user has deleted it in the source, or it was never declared there.
-    for (const auto& row : remainingRows)
+    for (const auto& row : typedRows)
     {
-        const bool isDeletedInSource = hasName (formerlyDeclared, nameOf (row));
+        const bool isDeletedInSource = hasName (paramsBefore, nameOf (row));
         if (! isDeletedInSource)
-            merged.push_back (row);
+            newRows.push_back (row);
     }
-    setTexts (merged);
+    setTexts (newRows);
 }
 
 // The parameter in this row of the table, if the row is complete. Its cells begin with the name.
@@ -266,7 +268,6 @@ void CParamComponent::paint (juce::Graphics& g)
     g.setColour (findColour (skin::formula::paramHeader));
     g.fillRect (0, 0, getWidth(), headerHeight);
 
-    // The titles, with lines between the columns.
     g.setFont (makeYaHeiFont (16.0f));
     for (int column = 0; column < numColumns; ++column)
     {
@@ -282,7 +283,6 @@ void CParamComponent::paint (juce::Graphics& g)
     g.setColour (findColour (skin::formula::paramHeaderLine));
     g.fillRect (0, headerHeight, getWidth(), 1);
 
-    // The numbers of the rows, with lines between the rows.
     for (int row = 0; row < numRows; ++row)
     {
         const auto numberCell = getCellArea (row, numberColumn);
