@@ -21,116 +21,85 @@ enum class Colouring
     comparison                                           // by the value against yesterday's price
 };
 
+// Columns that show the same value in the same way share a row of these tables.
 struct QuoteCell
 {
-    ConstantText key;
+    ConstantText keys[4];
     Form form;
     Colouring colouring;
     double (*value) (const v1::Dyna&);
 };
 
-constexpr double lastPrice (const v1::Dyna& q) { return q.last; }
-constexpr double open (const v1::Dyna& q) { return q.open; }
-constexpr double high (const v1::Dyna& q) { return q.high; }
-constexpr double low (const v1::Dyna& q) { return q.low; }
-constexpr double changePercent (const v1::Dyna& q) { return q.changePercent; }
-constexpr double oneMinute (const v1::Dyna& q) { return q.change1Minute * 100; }
-constexpr double fiveMinutes (const v1::Dyna& q) { return q.change5Minutes * 100; }
 constexpr double speed (const v1::Dyna& q) { return q.speed * 100; }
-constexpr double volume (const v1::Dyna& q) { return (double) (q.volume / 100); }
 constexpr double amount (const v1::Dyna& q) { return q.amount; }
-constexpr double volumeRatio (const v1::Dyna& q) { return q.volumeRatio; }
-constexpr double amplitude (const v1::Dyna& q) { return q.amplitude; }
 
 constexpr QuoteCell quoteCells[] =
 {
-    { "ZuiXin", Form::tradedPrice, Colouring::price, lastPrice },
-    { "XianJia", Form::tradedPrice, Colouring::price, lastPrice },
-    { "ZuoShou", Form::tradedPrice, Colouring::text, [] (const v1::Dyna& q) { return q.previousClose; } },
-    { "KaiPanJai", Form::tradedPrice, Colouring::comparison, open },
-    { "JinKai", Form::tradedPrice, Colouring::comparison, open },
-    { "ZuiGaoJia", Form::tradedPrice, Colouring::comparison, high },
-    { "ZuiGao", Form::tradedPrice, Colouring::comparison, high },
-    { "ZuiDiJia", Form::tradedPrice, Colouring::comparison, low },
-    { "ZuiDi", Form::tradedPrice, Colouring::comparison, low },
-    { "JunJia", Form::tradedPrice, Colouring::text, [] (const v1::Dyna& q) { return q.averagePrice; } },
-    { "ZhangDie", Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change; } },
-    { "ZhangFu", Form::percent, Colouring::sign, changePercent },
-    { "ZhangFu%", Form::percent, Colouring::sign, changePercent },
-    { "DieFu%", Form::percent, Colouring::sign, changePercent },
-    { "QiangDu", Form::percent, Colouring::sign, changePercent },
-    { "ZhangFu_1_min%", Form::percent, Colouring::sign, oneMinute },
-    { "DieFu_1_min%", Form::percent, Colouring::sign, oneMinute },
-    { "ZhangFu_5_min%", Form::percent, Colouring::sign, fiveMinutes },
-    { "DieFu_5_min%", Form::percent, Colouring::sign, fiveMinutes },
-    { "ZhangSu%", Form::percent, Colouring::sign, fiveMinutes },
-    { "ZhangFu_3", Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change3Days * 100; } },
-    { "ZhangFu_5", Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change5Days * 100; } },
-    { "ZhangSu", Form::percent, Colouring::sign, speed },
-    { "SuDu%", Form::percent, Colouring::sign, speed },
-    { "DieSu", Form::percent, Colouring::sign, speed },
-    { "DieSu%", Form::percent, Colouring::sign, speed },
-    { RiseSpeedOneMinuteKey, Form::percent, Colouring::sign, speed },
-    { RiseSpeedFiveMinutesKey, Form::percent, Colouring::sign, speed },
-    { FallSpeedOneMinuteKey, Form::percent, Colouring::sign, speed },
-    { FallSpeedFiveMinutesKey, Form::percent, Colouring::sign, speed },
-    { "ChengJiaoLiang", Form::lots, Colouring::text, volume },
-    { "ZongShou", Form::lots, Colouring::text, volume },
-    { "XianShou", Form::lots, Colouring::text,
+    { { "ZuiXin", "XianJia" }, Form::tradedPrice, Colouring::price, [] (const v1::Dyna& q) { return q.last; } },
+    { { "ZuoShou" }, Form::tradedPrice, Colouring::text, [] (const v1::Dyna& q) { return q.previousClose; } },
+    { { "KaiPanJai", "JinKai" }, Form::tradedPrice, Colouring::comparison, [] (const v1::Dyna& q) { return q.open; } },
+    { { "ZuiGaoJia", "ZuiGao" }, Form::tradedPrice, Colouring::comparison, [] (const v1::Dyna& q) { return q.high; } },
+    { { "ZuiDiJia", "ZuiDi" }, Form::tradedPrice, Colouring::comparison, [] (const v1::Dyna& q) { return q.low; } },
+    { { "JunJia" }, Form::tradedPrice, Colouring::text, [] (const v1::Dyna& q) { return q.averagePrice; } },
+    { { "ZhangDie" }, Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change; } },
+    { { "ZhangFu", "ZhangFu%", "DieFu%", "QiangDu" }, Form::percent, Colouring::sign, [] (const v1::Dyna& q) { return q.changePercent; } },
+    { { "ZhangFu_1_min%", "DieFu_1_min%" }, Form::percent, Colouring::sign, [] (const v1::Dyna& q) { return q.change1Minute * 100; } },
+    { { "ZhangFu_5_min%", "DieFu_5_min%", "ZhangSu%" }, Form::percent, Colouring::sign,
+      [] (const v1::Dyna& q) { return q.change5Minutes * 100; } },
+    { { "ZhangFu_3" }, Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change3Days * 100; } },
+    { { "ZhangFu_5" }, Form::price, Colouring::sign, [] (const v1::Dyna& q) { return q.change5Days * 100; } },
+    { { "ZhangSu", "SuDu%", "DieSu", "DieSu%" }, Form::percent, Colouring::sign, speed },
+    { { RiseSpeedOneMinuteKey, RiseSpeedFiveMinutesKey, FallSpeedOneMinuteKey, FallSpeedFiveMinutesKey }, Form::percent, Colouring::sign, speed },
+    { { "ChengJiaoLiang", "ZongShou" }, Form::lots, Colouring::text, [] (const v1::Dyna& q) { return (double) (q.volume / 100); } },
+    { { "XianShou" }, Form::lots, Colouring::text,
       [] (const v1::Dyna& q) { return q.lastVolume >= 0 ? (double) (q.lastVolume / 100) : std::nan (""); } },
-    { "ZongE", Form::amount, Colouring::special, amount },
-    { "JinE", Form::amount, Colouring::special, amount },
-    { "ZongJinE", Form::amount, Colouring::special, amount },
-    { "ChengJiaoE", Form::amount, Colouring::text, amount },
-    { "LiangBi", Form::price, Colouring::text, volumeRatio },
-    { "LiangBi%", Form::price, Colouring::text, volumeRatio },
-    { "LiDu", Form::price, Colouring::text, volumeRatio },
-    { "ZhenFu", Form::price, Colouring::text, amplitude },
-    { "ZhenFu%", Form::price, Colouring::text, amplitude },
-    { "ZhangTing", Form::tradedPrice, Colouring::rise, [] (const v1::Dyna& q) { return q.limitUp; } },
-    { "DieTing", Form::tradedPrice, Colouring::fall, [] (const v1::Dyna& q) { return q.limitDown; } },
-    { "WaiPan", Form::lots, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.outer / 100); } },
-    { "NeiPan", Form::lots, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.inner / 100); } },
-    { "ShiYingLv", Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pe; } },
-    { "ShiJingLv", Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pb; } },
-    { "ZongShiZhi", Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.totalValue; } },
-    { "LiuTongShiZhi", Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.circulatingValue; } },
-    { "ZhangJiaShu", Form::count, Colouring::text, [] (const v1::Dyna& q) { return (double) q.rising; } },
-    { "DieJiaShu", Form::count, Colouring::text, [] (const v1::Dyna& q) { return (double) q.falling; } },
-    { "WeiBi", Form::percent, Colouring::price, [] (const v1::Dyna& q) { return q.orderRatio; } },
-    { "HuanShouLv", Form::percent, Colouring::text, [] (const v1::Dyna& q) { return q.turnover; } },
+    { { "ZongE", "JinE", "ZongJinE" }, Form::amount, Colouring::special, amount },
+    { { "ChengJiaoE" }, Form::amount, Colouring::text, amount },
+    { { "LiangBi", "LiangBi%", "LiDu" }, Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.volumeRatio; } },
+    { { "ZhenFu", "ZhenFu%" }, Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.amplitude; } },
+    { { "ZhangTing" }, Form::tradedPrice, Colouring::rise, [] (const v1::Dyna& q) { return q.limitUp; } },
+    { { "DieTing" }, Form::tradedPrice, Colouring::fall, [] (const v1::Dyna& q) { return q.limitDown; } },
+    { { "WaiPan" }, Form::lots, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.outer / 100); } },
+    { { "NeiPan" }, Form::lots, Colouring::text, [] (const v1::Dyna& q) { return std::floor (q.inner / 100); } },
+    { { "ShiYingLv" }, Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pe; } },
+    { { "ShiJingLv" }, Form::price, Colouring::text, [] (const v1::Dyna& q) { return q.pb; } },
+    { { "ZongShiZhi" }, Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.totalValue; } },
+    { { "LiuTongShiZhi" }, Form::amount, Colouring::text, [] (const v1::Dyna& q) { return q.circulatingValue; } },
+    { { "ZhangJiaShu" }, Form::count, Colouring::text, [] (const v1::Dyna& q) { return (double) q.rising; } },
+    { { "DieJiaShu" }, Form::count, Colouring::text, [] (const v1::Dyna& q) { return (double) q.falling; } },
+    { { "WeiBi" }, Form::percent, Colouring::price, [] (const v1::Dyna& q) { return q.orderRatio; } },
+    { { "HuanShouLv" }, Form::percent, Colouring::text, [] (const v1::Dyna& q) { return q.turnover; } },
 };
 
 struct FinancialCell
 {
-    ConstantText key;
+    ConstantText keys[1];
     Form form;
     double (*value) (const v1::Financial&);
 };
 
 constexpr FinancialCell financialCells[] =
 {
-    { "MeiGuShouYi", Form::price, [] (const v1::Financial& f) { return f.basicEps; } },
-    { "ZhuYingShouRu", Form::amount, [] (const v1::Financial& f) { return f.MainIncome(); } },
-    { "JingZiChanShouYiLv", Form::percent, [] (const v1::Financial& f) { return f.roe; } },
-    { "XiaoShouMaoLiLv", Form::percent, [] (const v1::Financial& f) { return f.grossMargin; } },
-    { "JingLiRunLv", Form::percent, [] (const v1::Financial& f) { return f.jlr(); } },
-    { "YingYeShouRuZengZhangLv", Form::percent, [] (const v1::Financial& f) { return f.incomeGrowth; } },
-    { "YingYeLiRunZengZhangLv", Form::percent, [] (const v1::Financial& f) { return f.profitGrowth; } },
-    { "YingYeLiRunLv", Form::percent, [] (const v1::Financial& f) { return f.operatingMargin; } },
+    { { "MeiGuShouYi" }, Form::price, [] (const v1::Financial& f) { return f.basicEps; } },
+    { { "ZhuYingShouRu" }, Form::amount, [] (const v1::Financial& f) { return f.MainIncome(); } },
+    { { "JingZiChanShouYiLv" }, Form::percent, [] (const v1::Financial& f) { return f.roe; } },
+    { { "XiaoShouMaoLiLv" }, Form::percent, [] (const v1::Financial& f) { return f.grossMargin; } },
+    { { "JingLiRunLv" }, Form::percent, [] (const v1::Financial& f) { return f.jlr(); } },
+    { { "YingYeShouRuZengZhangLv" }, Form::percent, [] (const v1::Financial& f) { return f.incomeGrowth; } },
+    { { "YingYeLiRunZengZhangLv" }, Form::percent, [] (const v1::Financial& f) { return f.profitGrowth; } },
+    { { "YingYeLiRunLv" }, Form::percent, [] (const v1::Financial& f) { return f.operatingMargin; } },
 };
 
 struct FlowCell
 {
-    ConstantText key;
+    ConstantText keys[2];
     int64_t v1::FundFlow::* value;
 };
 
 constexpr FlowCell flowCells[] =
 {
-    { "ZiJinJingE", &v1::FundFlow::mainForceNet }, { "ZiJinJingLiuRu", &v1::FundFlow::mainForceNet },
-    { "ZhuLiJingE_3_Day", &v1::FundFlow::mainForceNet3Days }, { "ZhuLiJingE_5_Day", &v1::FundFlow::mainForceNet5Days },
-    { "ZhuLiJingE_10_Day", &v1::FundFlow::mainForceNet10Days },
+    { { "ZiJinJingE", "ZiJinJingLiuRu" }, &v1::FundFlow::mainForceNet }, { { "ZhuLiJingE_3_Day" }, &v1::FundFlow::mainForceNet3Days },
+    { { "ZhuLiJingE_5_Day" }, &v1::FundFlow::mainForceNet5Days }, { { "ZhuLiJingE_10_Day" }, &v1::FundFlow::mainForceNet10Days },
 };
 
 struct OrderSize                                         // the other keys of money flows begin with its prefix
@@ -146,9 +115,12 @@ constexpr OrderSize orderSizes[] =
     { "ZhongDan", &v1::FundFlow::medium, false }, { "XiaoDan", &v1::FundFlow::small, false },
 };
 
+constexpr auto boughtColumn = "LiuRu", soldColumn = "LiuChu", netColumn = "JingE", netPercentColumn = "JingEZhanBi%",
+               totalColumn = "ZongE", percentOfTradingColumn = "ZongEZhanBi%";
+
 struct ProvidedCell                                      // numbers that no quote has: the page around the list gives them
 {
-    ConstantText key;
+    ConstantText keys[9];
     Form form;
     Colouring colouring;
     int decimals = 2;
@@ -156,46 +128,29 @@ struct ProvidedCell                                      // numbers that no quot
 
 constexpr ProvidedCell providedCells[] =
 {
-    { "JieduanZiJiLiJingE", Form::amount, Colouring::sign },
-    { "XiWeiZiJin", Form::preciseAmount, Colouring::special },
-    { "GaoGuanZijin", Form::preciseAmount, Colouring::special },
-    { "ZhuLiZiJin", Form::preciseAmount, Colouring::special },
-    { "HoldingAll", Form::preciseAmount, Colouring::special },
-    { "ZhanLiuTongBi%", Form::preciseAmount, Colouring::special },
-    { "ZengJianGuShu", Form::preciseAmount, Colouring::special },
-    { "YuQiYingShou", Form::preciseAmount, Colouring::special },
-    { "YuQiJingLi", Form::preciseAmount, Colouring::special },
-    { "YuQiMeiGuShouYi", Form::preciseAmount, Colouring::special, 4 },
-    { "YuQiShiYingLv", Form::preciseAmount, Colouring::special },
-    { "MarginTradingBalance", Form::amount, Colouring::text },
-    { "MarginTradingSellAmt", Form::amount, Colouring::text },
-    { "MarginTradingPayAmt", Form::amount, Colouring::text },
-    { "NetMarginTradingSellAmt", Form::amount, Colouring::sign },
-    { "MarginTradingSellAmtRatio", Form::percent, Colouring::sign },
-    { "NetMarginTradingSellAmt5", Form::amount, Colouring::sign },
-    { "NetMarginTradingSellAmt10", Form::amount, Colouring::sign },
-    { "NetMarginTradingSellAmt20", Form::amount, Colouring::sign },
-    { "NetMarginTradingSellAmt30", Form::amount, Colouring::sign },
-    { "ShortSellingAmtBalance", Form::amount, Colouring::text },
-    { "ShortSellingSellVol", Form::amount, Colouring::text },
-    { "ShortSellingPaymentVol", Form::amount, Colouring::text },
-    { "NetShortSellingSellVol", Form::amount, Colouring::sign },
-    { "ShortSellingSellVolRatio", Form::percent, Colouring::sign },
-    { "net_buy_vol", Form::amount, Colouring::sign },
-    { "ccass_holding", Form::amount, Colouring::text },
-    { "holding_ratio", Form::percent, Colouring::text },
-    { "holding_ratio2", Form::percent, Colouring::text },
-    { "lidu1", Form::preciseAmount, Colouring::sign },
-    { "lidu5", Form::preciseAmount, Colouring::sign },
-    { "lidu10", Form::preciseAmount, Colouring::sign },
-    { "lidu20", Form::preciseAmount, Colouring::sign },
-    { "lidu30", Form::preciseAmount, Colouring::sign },
+    { { "JieduanZiJiLiJingE", "NetMarginTradingSellAmt", "NetMarginTradingSellAmt5", "NetMarginTradingSellAmt10", "NetMarginTradingSellAmt20",
+        "NetMarginTradingSellAmt30", "NetShortSellingSellVol", "net_buy_vol" }, Form::amount, Colouring::sign },
+    { { "XiWeiZiJin", "GaoGuanZijin", "ZhuLiZiJin", "HoldingAll", "ZhanLiuTongBi%", "ZengJianGuShu", "YuQiYingShou", "YuQiJingLi", "YuQiShiYingLv" },
+      Form::preciseAmount, Colouring::special },
+    { { "YuQiMeiGuShouYi" }, Form::preciseAmount, Colouring::special, 4 },
+    { { "MarginTradingBalance", "MarginTradingSellAmt", "MarginTradingPayAmt", "ShortSellingAmtBalance", "ShortSellingSellVol",
+        "ShortSellingPaymentVol", "ccass_holding" }, Form::amount, Colouring::text },
+    { { "MarginTradingSellAmtRatio", "ShortSellingSellVolRatio" }, Form::percent, Colouring::sign },
+    { { "holding_ratio", "holding_ratio2" }, Form::percent, Colouring::text },
+    { { "lidu1", "lidu5", "lidu10", "lidu20", "lidu30" }, Form::preciseAmount, Colouring::sign },
 };
 
 // Finds a column in one of the tables above. Null: the table hasn't got this column.
 template <typename Column, size_t size> const Column* findColumn (const Column (&table)[size], const juce::String& key)
 {
-    return findRow (table, &Column::key, std::string_view (key.toRawUTF8()));
+    const std::string_view wantedKey (key.toRawUTF8());
+    if (wantedKey.empty())
+        return nullptr;
+    for (const auto& column : table)
+        for (const auto columnKey : column.keys)
+            if (columnKey == wantedKey)
+                return &column;
+    return nullptr;
 }
 
 // Writes a number in the form of its column. Empty: there is nothing to show.
@@ -233,24 +188,22 @@ CellTone getTone (Colouring colouring, double value, const juce::String& text, c
     return CellTone::text;
 }
 
-// A value about the money that buyers (LiuRu) and sellers (LiuChu) have moved today by orders of one size (large, medium...): each side alone,
-// the difference (JingE) or the sum (ZongE) of both sides, also in percent (ZhanBi%).
+// A value about the money that buyers and sellers have moved today by orders of one size, such as large ones.
 std::optional<CellValue> getValueOfOrderSize (const OrderSize& size, const juce::String& column, const quote_data::stFullQuote& quote)
 {
     const auto& flow = quote.flow.*size.flow;
-    const auto bought = static_cast<double> (flow.in), sold = static_cast<double> (flow.out);
     const auto net = static_cast<double> (flow.net()), total = static_cast<double> (flow.total());
-    if (column == "LiuRu")
-        return CellValue { formatAmount (bought), CellTone::rise };
-    if (column == "LiuChu")
-        return CellValue { formatAmount (sold), CellTone::fall };
-    if (column == "JingE")
+    if (column == boughtColumn)
+        return CellValue { formatAmount (static_cast<double> (flow.in)), CellTone::rise };
+    if (column == soldColumn)
+        return CellValue { formatAmount (static_cast<double> (flow.out)), CellTone::fall };
+    if (column == netColumn)
         return CellValue { formatAmount (net), toneOf (net) };
-    if (column == "JingEZhanBi%" && total != 0)
+    if (column == netPercentColumn && total != 0)
         return CellValue { formatFixed (net / total * 100, 2), size.isNetPercentColouredLikePrice ? priceTone (quote.dyna) : toneOf (net) };
-    if (column == "ZongE")
+    if (column == totalColumn)
         return CellValue { formatAmount (total) };
-    if (column == "ZongEZhanBi%" && quote.dyna.amount > 0)
+    if (column == percentOfTradingColumn && quote.dyna.amount > 0)
         return CellValue { formatFixed (total / quote.dyna.amount * 100, 2) };
     return std::nullopt;
 }
