@@ -151,8 +151,8 @@ bool needsValueProvider (int fieldId)
 // The field by which a click on the column's title sorts the list. 0: the column can't be sorted.
 int fieldOfColumn (const juce::String& key)
 {
-    // The catalogue has this key twice. The cells show the field of the second row.
-    if (key == "ZhangSu%")
+    const bool showsChangeOfFiveMinutes = key == "ZhangSu%";
+    if (showsChangeOfFiveMinutes)
         return changeFiveMinutesField;
     const auto* column = findColumnByKey (key);
     return column != nullptr ? column->fieldId : 0;

@@ -110,26 +110,33 @@ void CBlockListComponent::tabChanged (const TabEvent& tab)
         CQuotationWithHistory::tabChanged (tab);
 }
 
-// The page tells this list of sectors that the user has chosen another day, or a sector elsewhere on the page.
 void CBlockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::changeDay))
-    {
-        const auto sectorOnShow = selectedCode;
-        chosenDay = command.getInt64 ("Time");
-        setBlock (juce::String (model->getRequest().blockId), sectorOnShow);
-        showInLinkedPanels (sectorOnShow);               // the list of the sector's members changes its day, too
-    }
+        showDay (command.getInt64 ("Time"));
+    else if (command.is (HubCommand::selectSector))
+        selectSector (command.getText ("BlockPath"));
+}
 
-    const auto chosenSector = command.getText ("BlockPath");
-    if (command.is (HubCommand::selectSector) && chosenSector.isNotEmpty())
-    {
-        const bool areRowsThere = model->getRow (0) != nullptr;
-        if (areRowsThere)
-            return selectStock (chosenSector);
-        selectWhenListChanges (chosenSector);
-        showInLinkedPanels (chosenSector);
-    }
+// Shows the sectors on another day, and the members that the selected sector had on that day.
+void CBlockListComponent::showDay (int64_t day)
+{
+    const auto selectedSector = selectedCode;
+    chosenDay = day;
+    setBlock (juce::String (model->getRequest().blockId), selectedSector);
+    showInLinkedPanels (selectedSector);
+}
+
+// Selects a sector now, or as soon as the list has arrived.
+void CBlockListComponent::selectSector (const juce::String& code)
+{
+    if (code.isEmpty())
+        return;
+    const bool hasListArrived = model->getRow (0) != nullptr;
+    if (hasListArrived)
+        return selectStock (code);
+    selectWhenListChanges (code);
+    showInLinkedPanels (code);
 }
 
 void CBlockListComponent::requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer)
@@ -173,18 +180,19 @@ void CStarStockComponent::requestHistory (const std::string& blockId, const std:
     pastQuotes::getStockDynaWithBlockId (blockId, date, changePercentField, std::move (answer), first, all);
 }
 
-// Lists the members of the sector with this code, live (day 0) or on a past day. Without a code, this list and the panels linked to it become empty.
-void CStarStockComponent::showMembers (const juce::String& code, int64_t day)
+// Lists the members of a sector, live (day 0) or on a past day. Without a sector, this list and the panels that follow it become empty.
+void CStarStockComponent::showMembers (const juce::String& sector, int64_t day)
 {
-    if (code.isNotEmpty())
-    {
-        const bool isSector = model->getSecurity (code.toStdString()).isIndex();
-        const bool isOnShow = day == chosenDay && showsBlock (code);
-        if (! isSector || isOnShow)
-            return;
-    }
+    if (sector.isNotEmpty() && ! isNewSector (sector, day))
+        return;
     chosenDay = day;
-    setBlock (code);
-    if (code.isEmpty())
-        showInLinkedPanels ({});                         // Otherwise, they follow as soon as the first member of the sector is selected.
+    setBlock (sector);
+    if (sector.isEmpty())
+        showInLinkedPanels ({});
+}
+
+bool CStarStockComponent::isNewSector (const juce::String& code, int64_t day)
+{
+    const bool isOnShow = day == chosenDay && showsBlock (code);
+    return ! isOnShow && model->getSecurity (code.toStdString()).isIndex();
 }

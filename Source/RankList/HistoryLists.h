@@ -43,6 +43,10 @@ public:
 protected:
     void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
     void updateLinkedPanels() override;
+
+private:
+    void showDay (int64_t day);
+    void selectSector (const juce::String& code);
 };
 
 class CStarStockComponent final : public CQuotationWithHistory                   // panel "StarStock": members of the sector that another panel chose
@@ -57,5 +61,6 @@ protected:
     void requestHistory (const std::string& blockId, const std::string& date, JsonCallback answer) override;
 
 private:
-    void showMembers (const juce::String& code, int64_t day);
+    void showMembers (const juce::String& sector, int64_t day);
+    bool isNewSector (const juce::String& code, int64_t day);
 };

@@ -87,14 +87,16 @@ void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
     load();
 }
 
-// The user has changed a watch-list group. If it is the group on show, it is listed anew; if it was deleted, the main group takes its place.
+// Updates the list after the user has changed one of his watch-list groups.
 void CLiteQuotationComponent::groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName)
 {
     if (listsRecentStocks)
-        list.repaint();                                  // shares in watch lists have a colour of their own
-    else if (change == WatchListChange::deleted && name.text == group.text)
+        return list.repaint();
+    const bool isDeleted = change == WatchListChange::deleted && name.text == group.text;
+    const bool isChanged = change == WatchListChange::changed && formerName.text == group.text;
+    if (isDeleted)
         showGroup (GroupName (getMyStockGroupName()));
-    else if (change == WatchListChange::changed && formerName.text == group.text)
+    else if (isChanged)
         showGroup (name);
 }
 
@@ -113,16 +115,17 @@ void CLiteQuotationComponent::commandArrived (const ComponentCommand& command)
         showGroup (GroupName (command.getText ("GroupName")));
 }
 
-// Selects the row of the security that the page shows, or the first row if the page shows none. The list only scrolls to a newly selected row.
+// Selects the security that the page shows, or the first one if the page shows none.
 void CLiteQuotationComponent::selectStock (const juce::String& code)
 {
     codeOnShow = code;
     const int row = code.isEmpty() ? 0 : model->rowOfCode (code.toStdString());
     const bool isListed = row >= 0;
-    const bool keepsScrollPosition = code == selectedCode;
-    selectedCode = isListed ? code : juce::String();
-    if (isListed)
-        list.selectRow (row, keepsScrollPosition);
+    if (! isListed)
+        return selectedCode.clear();
+    const bool dontScroll = code == selectedCode;
+    selectedCode = code;
+    list.selectRow (row, dontScroll);
 }
 
 juce::String CLiteQuotationComponent::codeAt (int row) const
@@ -155,7 +158,7 @@ void CLiteQuotationComponent::listChanged()
     list.updateContent();
     updateVisibleRange();
     placeholder.setVisible (! listsRecentStocks && getNumRows() == 0);
-    selectStock (codeOnShow);
+    restoreSelection();
     list.repaint();
 }
 
@@ -165,45 +168,48 @@ void CLiteQuotationComponent::rowChanged (const std::string& code)
         list.repaintRow (row);
 }
 
+// Shows the menu of a security, and does what the user chooses there.
 void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 {
-    const auto& lists = getWatchLists();
     PopupMenu menu (this);
-    GroupMenus groups;
-    if (listsRecentStocks)
-    {
-        groups.addTo (menu, "加入自选"_s, firstGroupToAddTo, { code }, GroupChange::add);
-        groups.addTo (menu, "删除自选"_s, firstGroupToRemoveFrom, { code }, GroupChange::remove);
-        menu.addItem (companyDataItem, "个股资料"_s);
-    }
-    else
-    {
-        menu.addItem (removeItem, "删除自选股"_s);
-        menu.addItem (companyDataItem, "个股资料"_s);
-        if (isOffered (lists.openBatchOperation))
-            menu.addItem (batchItem, "代码批量操作"_s);
-        groups.addTo (menu, "加入自选板块"_s, firstGroupToAddTo, { code }, GroupChange::add);
-        if (isOffered (lists.manageGroups))
-            menu.addItem (groupsItem, "管理自选组合"_s);
-    }
+    GroupMenus groupMenus;
+    addRowItems (menu, groupMenus, code);
 
     const SafePointer thisList (this);
-    const auto groupOfMenu = group;                      // the list may show another group when the menu closes
+    const auto groupOfMenu = group;
     const int id = menu.show();
     const bool isClosedMeanwhile = thisList == nullptr;
     if (isClosedMeanwhile)
         return;
-    selectStock (codeOnShow);                            // the right click has selected the row of the menu
-    if (id == removeItem)
+    restoreSelection();
+    if (const auto chosen = groupMenus.find (id))
+        changeGroup (code, chosen->group, chosen->change);
+    else if (id == removeItem)
         changeGroup (code, groupOfMenu, GroupChange::remove);
     else if (id == companyDataItem)
         openStockF10 ({ .sender = getComponentName(), .params = { .code = code } });
     else if (id == batchItem)
         openBatchOperation (code);
     else if (id == groupsItem)
-        lists.manageGroups();
-    else if (const auto chosen = groups.find (id))
-        changeGroup (code, chosen->group, chosen->change);
+        getWatchLists().manageGroups();
+}
+
+void CLiteQuotationComponent::addRowItems (PopupMenu& menu, GroupMenus& groupMenus, const juce::String& code) const
+{
+    if (listsRecentStocks)
+    {
+        groupMenus.addTo (menu, "加入自选"_s, firstGroupToAddTo, { code }, GroupChange::add);
+        groupMenus.addTo (menu, "删除自选"_s, firstGroupToRemoveFrom, { code }, GroupChange::remove);
+        menu.addItem (companyDataItem, "个股资料"_s);
+        return;
+    }
+    menu.addItem (removeItem, "删除自选股"_s);
+    menu.addItem (companyDataItem, "个股资料"_s);
+    if (isOffered (getWatchLists().openBatchOperation))
+        menu.addItem (batchItem, "代码批量操作"_s);
+    groupMenus.addTo (menu, "加入自选板块"_s, firstGroupToAddTo, { code }, GroupChange::add);
+    if (isOffered (getWatchLists().manageGroups))
+        menu.addItem (groupsItem, "管理自选组合"_s);
 }
 
 // Puts a share into a watch-list group or takes it out. A message says so only where the list itself doesn't show it.
@@ -266,21 +272,23 @@ void CLiteQuotationComponent::backgroundClicked (const juce::MouseEvent& event)
         openFullList (juce::String());
 }
 
-// ↑ and ↓ show the share above or below the selected row. If the share on show was just deleted, ↓ shows the share that has taken its row.
+// The arrow keys show the security above or below.
 bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
 {
     const bool isUp = key == juce::KeyPress (juce::KeyPress::upKey), isDown = key == juce::KeyPress (juce::KeyPress::downKey);
     if ((! isUp && ! isDown) || getNumRows() == 0)
         return false;
-
-    int row = list.getSelectedRow();
-    const bool isSelectedRowOnShow = getStockCode() == codeOnShow;
-    if (isUp)
-        --row;
-    else if (isSelectedRowOnShow)
-        ++row;
+    const int row = isUp ? list.getSelectedRow() - 1 : findNextRow();
     chooseRow (juce::jlimit (0, getNumRows() - 1, row));
     return true;
+}
+
+// The row after the security on show. If that was deleted, the next security has moved up into its row.
+int CLiteQuotationComponent::findNextRow() const
+{
+    const int row = list.getSelectedRow();
+    const bool wasDeleted = getStockCode() != codeOnShow;
+    return wasDeleted ? row : row + 1;
 }
 
 int CLiteQuotationComponent::getNumRows() { return model->getNumRows(); }

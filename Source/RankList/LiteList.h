@@ -30,11 +30,14 @@ private:
     void showGroup (const GroupName& newGroup);
     void groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName);
     void selectStock (const juce::String& code);
+    void restoreSelection() { selectStock (codeOnShow); }
+    int  findNextRow() const;
     void chooseRow (int row);
     juce::String codeAt (int row) const;
     void updateVisibleRange();
 
     void showRowMenu (const juce::String& code);
+    void addRowItems (PopupMenu& menu, GroupMenus& groupMenus, const juce::String& code) const;
     void showBackgroundMenu();
     void changeGroup (const juce::String& code, const GroupName& changedGroup, GroupChange change);
     void openBatchOperation (const juce::String& marked);

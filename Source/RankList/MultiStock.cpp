@@ -14,6 +14,7 @@ namespace
 {
 constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };        // the period menu, with ids from 1
 constexpr int minuteChartId = 1, dayBarsId = 7;
+constexpr int maximumCellCount = 16;
 
 // Each chart has a period: this one, or a BarPeriod. They are numbered in the order of the menu, which begins with the minute chart.
 constexpr int minuteChart = -1;
@@ -27,29 +28,35 @@ MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseCom
 void MultiStockComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    isMainModule = true;                                 // also inside the stock page, where the settings say false
-    tabBar = nullptr;                                    // only "GroupTabBar" describes the tabs of this panel
-    if (const auto& description = settings["GroupTabBar"]; description.isObject())
-        setTabBar (std::make_unique<CGroupTabBarComponent> (this), description);
+    isMainModule = true;
+    tabBar = nullptr;
+    if (const auto& tabs = settings["GroupTabBar"]; tabs.isObject())
+        setTabBar (std::make_unique<CGroupTabBarComponent> (this), tabs);
+    readSettings (settings);
+    if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())
+        restoreCountAndPeriod (pageState);
+    rebuildCells();
+}
 
-    showsPeriodsOfOneSecurity = static_cast<int> (settings["typeMultiStock"]) == 1;
-    constexpr int usualCellCount = 4, maximumCellCount = 16;
+void MultiStockComponent::readSettings (const juce::var& settings)
+{
+    constexpr int oneSecurity = 1, usualCellCount = 4;
+    showsPeriodsOfOneSecurity = static_cast<int> (settings["typeMultiStock"]) == oneSecurity;
     cellCount = juce::jlimit (1, maximumCellCount, static_cast<int> (settings.getProperty ("componentCount", usualCellCount)));
     periodId = settings["componentName"] == "MinuteView" ? minuteChartId : dayBarsId;
-
-    if (const auto pageState = getStateToRestore(); pageState["Cells"].isArray())
-    {
-        stateToRestore = pageState;
-        cellCount = juce::jlimit (1, maximumCellCount, pageState["Cells"].size());
-        periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (pageState["Period"]));
-        if (tabBar != nullptr)
-            tabBar->selectTabByName (juce::String (cellCount) + "_graph");
-    }
-
     cellSettings = settings.clone();
     for (const auto* settingOfWholePanel : { "TabBar", "ArchiveName" })
         cellSettings.getDynamicObject()->removeProperty (settingOfWholePanel);
-    rebuildCells();
+}
+
+// Chooses as many charts, and the same period, as when the user left the page.
+void MultiStockComponent::restoreCountAndPeriod (const juce::var& pageState)
+{
+    stateToRestore = pageState;
+    cellCount = juce::jlimit (1, maximumCellCount, pageState["Cells"].size());
+    periodId = juce::jlimit (1, static_cast<int> (std::size (periodNames)), static_cast<int> (pageState["Period"]));
+    if (tabBar != nullptr)
+        tabBar->selectTabByName (juce::String (cellCount) + "_graph");
 }
 
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
@@ -241,15 +248,15 @@ void MultiStockComponent::tellPage()
                             .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// Keeps for restoreCells which part of the list is shown, and which securities the user has put into single cells in place of those of the list.
+// Remembers what the charts show, for when the user comes back to the page.
 juce::var MultiStockComponent::getPageState() const
 {
     juce::Array<juce::var> usersCodes;
     for (int i = 0; i < static_cast<int> (cells.size()); ++i)
     {
         const auto& code = cells[static_cast<size_t> (i)].code;
-        const bool isChosenByUser = code != codeList[firstRow + i];
-        usersCodes.add (isChosenByUser ? code : juce::String());
+        const bool isFromList = code == codeList[firstRow + i];
+        usersCodes.add (isFromList ? juce::String() : code);
     }
     return makeObject ({ { "Cells", usersCodes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
 }
@@ -373,23 +380,27 @@ void MultiStockComponent::mouseWheelMove (const juce::MouseEvent& event, const j
         previousPage();
 }
 
-// Selects the next cell with a security (step 1), or the one before (step -1), along the rows or along the columns.
-void MultiStockComponent::selectNextCell (int step, CellOrder order)
+// Selects the next chart with a security (step 1), or the one before (step -1), row by row.
+void MultiStockComponent::selectAlongRows (int step)
 {
-    // The cells form a square and are numbered along the rows. To go along the columns, rows and columns are exchanged, and back again.
-    const int cellsInRow = getColumns(), cellsInSquare = cellsInRow * cellsInRow;
-    const auto exchange = [=] (int cell)
-    {
-        const int row = cell / cellsInRow, column = cell % cellsInRow;
-        return order == CellOrder::columnByColumn ? column * cellsInRow + row : cell;
-    };
-    for (int number = exchange (selectedCell) + step; juce::isPositiveAndBelow (number, cellsInSquare); number += step)
-    {
-        const int cell = exchange (number);
-        const bool hasSecurity = cells[static_cast<size_t> (cell)].code.isNotEmpty();
-        if (hasSecurity)
+    for (int cell = selectedCell + step; juce::isPositiveAndBelow (cell, getColumns() * getColumns()); cell += step)
+        if (hasSecurity (cell))
             return select (cell);
-    }
+}
+
+// Selects the next chart with a security (step 1), or the one before (step -1), column by column.
+void MultiStockComponent::selectAlongColumns (int step)
+{
+    for (int place = transposed (selectedCell) + step; juce::isPositiveAndBelow (place, getColumns() * getColumns()); place += step)
+        if (hasSecurity (transposed (place)))
+            return select (transposed (place));
+}
+
+// The charts form a square. This gives the chart that has the row of this one as its column, and its column as its row.
+int MultiStockComponent::transposed (int cell) const
+{
+    const int row = cell / getColumns(), column = cell % getColumns();
+    return column * getColumns() + row;
 }
 
 bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
@@ -411,13 +422,13 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
     else if (code == Key::pageUpKey)
         previousPage();
     else if (code == Key::leftKey)
-        selectNextCell (-1, CellOrder::rowByRow);
+        selectAlongRows (-1);
     else if (code == Key::rightKey)
-        selectNextCell (1, CellOrder::rowByRow);
+        selectAlongRows (1);
     else if (code == Key::upKey)
-        selectNextCell (-1, CellOrder::columnByColumn);
+        selectAlongColumns (-1);
     else if (code == Key::downKey)
-        selectNextCell (1, CellOrder::columnByColumn);
+        selectAlongColumns (1);
     else if (code == Key::returnKey)
         openSelected();
     else

@@ -34,6 +34,8 @@ private:
         juce::Rectangle<int> place;
     };
 
+    void readSettings (const juce::var& settings);
+    void restoreCountAndPeriod (const juce::var& pageState);
     void rebuildCells();
     std::unique_ptr<InnerPanel> makeChart (int index);
     void showInAllCharts (const juce::String& code);
@@ -49,8 +51,10 @@ private:
     void tellPage();
     void changeCellCount (int newCount);
     void chooseStock();
-    enum class CellOrder { rowByRow, columnByColumn };
-    void selectNextCell (int step, CellOrder order);
+    void selectAlongRows (int step);
+    void selectAlongColumns (int step);
+    int  transposed (int cell) const;
+    bool hasSecurity (int cell) const { return cells[static_cast<size_t> (cell)].code.isNotEmpty(); }
     void openSelected();
     void showPeriodMenu (const TabEvent& tab);
     void selectPeriod (int id);

@@ -18,37 +18,48 @@ constexpr Field priceFields[]
     { "ab", &v1::Dyna::reserved },
 };
 
+constexpr auto nameKey = "b", strongestMemberKey = "aq", volumeKey = "f", lastVolumeKey = "u", risingKey = "ai", fallingKey = "aj";
+
 constexpr double v1::Dyna::* valuesOfTodayOnly[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
 
-// Reads one security's quote of a past day. The answer names most values by one or two letters. Prices and figures that it lacks become NaN.
-PastQuote readRow (const juce::var& row)
+// Reads the prices of a past day. Values that only the quotes of today have become NaN.
+void readPrices (v1::Dyna& quote, const juce::var& values)
 {
-    constexpr int64_t unknownVolume = -1;
-    PastQuote result;
-    auto& quote = result.quote.dyna;
-    const auto values = readNested (row, "object"), company = readNested (row, "financialData");
-
-    quote.code = readText (row, "stockCode").toStdString();
-    result.quote.flow.code = quote.code;
-    quote.name = readText (values, "b").toStdString();
-    quote.leadingStock = readText (values, "aq").toStdString();
-    for (const auto& [key, value] : priceFields)
-        quote.*value = readDouble (values, key, std::nan (""));
+    for (const auto& [key, price] : priceFields)
+        quote.*price = readDouble (values, key, std::nan (""));
     for (const auto value : valuesOfTodayOnly)
         quote.*value = std::nan ("");
-    quote.volume = static_cast<int64_t> (readDouble (values, "f"));
-    quote.lastVolume = readInt64 (values, "u", unknownVolume);
-    quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, "ai")));
-    quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, "aj")));
-    result.quote.flow.mainForceNet = readInt64 (row, "hugeNetData");
-    quote.mainForceNet = static_cast<double> (result.quote.flow.mainForceNet);
+}
 
+std::shared_ptr<v1::Financial> readCompanyFigures (const juce::var& values)
+{
     auto supplement = std::make_shared<dvex::FinSupplement>();
-    supplement->primeOperationIncome = readDouble (company, "primeOperationIncome", dvex::unknown);
-    result.financial = std::make_shared<v1::Financial>();
+    supplement->primeOperationIncome = readDouble (values, "primeOperationIncome", dvex::unknown);
+    auto figures = std::make_shared<v1::Financial>();
+    figures->basicEps = readDouble (values, "basicEps", dvex::unknown);
+    figures->supplement (std::move (supplement));
+    return figures;
+}
+
+// Reads the quote that a security had on a past day.
+PastQuote readPastQuote (const juce::var& row)
+{
+    constexpr int64_t unknownVolume = -1;
+    const auto values = readNested (row, "object");
+    PastQuote result { .financial = readCompanyFigures (readNested (row, "financialData")) };
+    auto& [quote, moneyFlow] = result.quote;
+    quote.code = readText (row, "stockCode").toStdString();
+    moneyFlow.code = quote.code;
     result.financial->code = quote.code;
-    result.financial->basicEps = readDouble (company, "basicEps", dvex::unknown);
-    result.financial->supplement (std::move (supplement));
+    quote.name = readText (values, nameKey).toStdString();
+    quote.leadingStock = readText (values, strongestMemberKey).toStdString();
+    readPrices (quote, values);
+    quote.volume = static_cast<int64_t> (readDouble (values, volumeKey));
+    quote.lastVolume = readInt64 (values, lastVolumeKey, unknownVolume);
+    quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, risingKey)));
+    quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, fallingKey)));
+    moneyFlow.mainForceNet = readInt64 (row, "hugeNetData");
+    quote.mainForceNet = static_cast<double> (moneyFlow.mainForceNet);
     return result;
 }
 }
@@ -61,6 +72,6 @@ std::optional<std::vector<PastQuote>> readPastQuotes (const juce::var& answer)
     std::vector<PastQuote> quotes;
     for (const auto& row : readElements (answer, "object"))
         if (readText (row, "stockCode").isNotEmpty())
-            quotes.push_back (readRow (row));
+            quotes.push_back (readPastQuote (row));
     return quotes;
 }

@@ -51,27 +51,24 @@ void QuotationCells::loadColours (const juce::Component& owner)
     colourOfMyStocks = owner.findColour (skin::list::myStock);
 }
 
-// What a list shows of a security in one column. The row is only needed for the column that numbers the rows.
+// Makes the cell that shows a security in one column.
 std::shared_ptr<CCellBase> QuotationCells::create (const std::string& code, const juce::String& columnKey, int row) const
 {
     if (code.empty() || columnKey.isEmpty())
         return nullptr;
-
-    if (needsValueProvider (fieldOfColumn (columnKey)))
-        if (auto cellFromPage = createProvidedCell (code, columnKey))
-            return cellFromPage;
-
+    if (auto cellFromPage = createCellFromPage (code, columnKey))
+        return cellFromPage;
     const int category = columnCategoryOfKey (columnKey);
-    auto cell = std::make_shared<CCellBase>();
-    cell->text = missingValueText;
-    cell->textColour = getColour (CellTone::text);
     if (category == basicColumn)
-        fillBasicCell (*cell, code, columnKey, row);
-    else if (const auto value = findValue (code, columnKey, category))
-    {
-        cell->text = value->text;
-        cell->textColour = getColour (value->tone);
-    }
+        return createBasicCell (code, columnKey, row);
+    return createCell (findValue (code, columnKey, category).value_or (CellValue { missingValueText }));
+}
+
+std::shared_ptr<CCellBase> QuotationCells::createCell (const CellValue& value) const
+{
+    auto cell = std::make_shared<CCellBase>();
+    cell->text = value.text;
+    cell->textColour = getColour (value.tone);
     return cell;
 }
 
@@ -102,57 +99,47 @@ std::shared_ptr<CCellBase> QuotationCells::createMasked (const std::string& code
     const auto* quote = data.findQuote (code);
     if (quote == nullptr)
         return nullptr;
-    auto cell = std::make_shared<CCellBase>();
-    cell->text = columnKey == "XuHao" ? juce::String (row + 1) : juce::String ("****");
-    cell->textColour = getColour (CellTone::text);
+    const double change = quote->dyna.changePercent;
     if (columnKey == "ZhangFu%" || columnKey == "DieFu%")
-    {
-        cell->text = formatFixed (quote->dyna.changePercent, 2);
-        cell->textColour = getColour (toneOf (quote->dyna.changePercent));
-    }
-    return cell;
+        return createCell ({ formatFixed (change, 2), toneOf (change) });
+    const bool isRowNumber = columnKey == "XuHao";
+    return createCell ({ isRowNumber ? juce::String (row + 1) : juce::String ("****") });
 }
 
-// Fills a cell with the row's number, or with the security's code or name.
-void QuotationCells::fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const
+// Makes a cell with the row's number, or with the security's code or name.
+std::shared_ptr<CCellBase> QuotationCells::createBasicCell (const std::string& code, const juce::String& columnKey, int row) const
 {
     const bool isRowNumber = columnKey == "XuHao";
     if (isRowNumber)
-    {
-        cell.text = juce::String (row + 1);
-        return;
-    }
+        return createCell ({ juce::String (row + 1) });
 
     const auto codeWithMarket = juce::String (code);
     const auto& name = data.getSecurity (code).name;
-    const bool isNameUnknown = name.empty();
-    cell.text = columnKey == "DaiMa" || isNameUnknown ? codeWithMarket.substring (2) : juce::String (name);
-
-    cell.textColour = marksMyStocks && isInAnyWatchList (codeWithMarket) ? colourOfMyStocks : colourOfNames;
+    const bool showsCode = columnKey == "DaiMa" || name.empty();
+    auto cell = createCell ({ showsCode ? codeWithMarket.substring (2) : juce::String (name) });
+    cell->textColour = marksMyStocks && isInAnyWatchList (codeWithMarket) ? colourOfMyStocks : colourOfNames;
     if (codeColourHook)
-        codeColourHook (codeWithMarket, cell.textColour);
+        codeColourHook (codeWithMarket, cell->textColour);
+    return cell;
 }
 
-// Makes a cell with a value that no quote has, and that the page around the list gives. Null: the page has no value for this security.
-std::shared_ptr<CCellBase> QuotationCells::createProvidedCell (const std::string& code, const juce::String& columnKey) const
+// Makes a cell with a value that the page around the list gives. Null: the page gives none.
+std::shared_ptr<CCellBase> QuotationCells::createCellFromPage (const std::string& code, const juce::String& columnKey) const
 {
+    if (! needsValueProvider (fieldOfColumn (columnKey)) || ! data.valueProvider)
+        return nullptr;
     quote_data::stUserDefineItem item;
-    const bool hasValue = data.valueProvider && data.valueProvider (code, columnKey.toStdString(), item) && ! item.texts.empty();
+    const bool hasValue = data.valueProvider (code, columnKey.toStdString(), item) && ! item.texts.empty();
     if (! hasValue)
         return nullptr;
-    if (columnKey == "LeiXing")
-        return createTags (item.texts);
 
+    const bool showsTags = columnKey == "LeiXing";
+    if (showsTags)
+        return createTags (item.texts);
     const auto& text = item.texts.front();
-    auto cell = std::make_shared<CCellBase>();
-    cell->textColour = getColour (CellTone::text);
-    if (item.isFlag())
-        cell->decoration = text.getDoubleValue() > 0 ? CCellBase::tick : CCellBase::none;
-    else
-    {
-        const auto value = getProvidedValue (columnKey, text);
-        cell->text = value.text;
-        cell->textColour = getColour (value.tone);
-    }
+    if (! item.isTickOrNothing())
+        return createCell (getProvidedValue (columnKey, text));
+    auto cell = createCell ({});
+    cell->decoration = text.getDoubleValue() > 0 ? CCellBase::tick : CCellBase::none;
     return cell;
 }

@@ -22,9 +22,10 @@ public:
     bool marksMyStocks = true;                                                   // code and name in their own colour
 
 private:
-    void fillBasicCell (CCellBase& cell, const std::string& code, const juce::String& columnKey, int row) const;
+    std::shared_ptr<CCellBase> createCell (const CellValue& value) const;
+    std::shared_ptr<CCellBase> createBasicCell (const std::string& code, const juce::String& columnKey, int row) const;
     std::optional<CellValue> findValue (const std::string& code, const juce::String& columnKey, int category) const;
-    std::shared_ptr<CCellBase> createProvidedCell (const std::string& code, const juce::String& columnKey) const;
+    std::shared_ptr<CCellBase> createCellFromPage (const std::string& code, const juce::String& columnKey) const;
 
     ns_quote::CQuotationData& data;
     std::map<CellTone, juce::Colour> colourOfTone;

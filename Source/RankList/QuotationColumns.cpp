@@ -28,15 +28,17 @@ void CQuotationViewBase::applyColumns (ColumnWidths widths)
     updateVisibleRows();
 }
 
-// Some columns about research only hold ticks: the page around the list sets columnFilter to tell which. The user can neither sort nor move them.
+// Keeps the user from sorting and moving those columns that only hold ticks.
 void CQuotationViewBase::prepareTitles (std::vector<stTableColumn>& columns)
 {
     for (auto& column : columns)
-    {
-        const bool onlyHoldsTicks = columnFilter && columnCategoryOfKey (column.key) == researchColumn && columnFilter (column.key);
-        if (onlyHoldsTicks)
+        if (onlyHoldsTicks (column.key))
             column.flags = TableColumns::visible | TableColumns::resizable;
-    }
+}
+
+bool CQuotationViewBase::onlyHoldsTicks (const juce::String& columnKey) const
+{
+    return columnFilter && columnCategoryOfKey (columnKey) == researchColumn && columnFilter (columnKey);
 }
 
 juce::String CQuotationViewBase::getColumnKey (int columnId) const

@@ -26,8 +26,9 @@ struct SortKey                                           // a row is sorted by a
     double value = 0;
     juce::String text {};
     bool isMissing = false;
-    v1::Minimal* row = nullptr;
 };
+
+struct SortableRow { SortKey key; v1::Minimal* row; };
 
 const SortKey noValue { .isMissing = true };
 
@@ -39,34 +40,44 @@ constexpr bool isKnownWithoutTrade (int field)
     return field == previousCloseField || field == limitUpField || field == limitDownField || isValuation || isFlowOfSeveralDays;
 }
 
+bool isUnknown (const v1::ObjInfo& security) { return security.shortCode.empty(); }
+
 SortKey makeSortKey (double value) { return std::isnan (value) ? noValue : SortKey { .value = value }; }
 
-// The page around a list gives some values as texts. Those that are numbers are sorted by their size, all others (dates, names) as texts.
-SortKey makeSortKey (const quote_data::stUserDefineItem& item)
+// Reads a text that is a number from its first to its last character.
+std::optional<double> readNumber (const juce::String& text)
 {
-    if (item.sortValue)
-        return { .value = *item.sortValue };
-
-    const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
     const auto* const end = text.toRawUTF8() + text.getNumBytesAsUTF8();
     double number = 0;
     const auto [firstUnread, error] = std::from_chars (text.toRawUTF8(), end, number);
     const bool isNumber = error == std::errc() && firstUnread == end;
-    if (! isNumber)
-        return text.isEmpty() ? noValue : SortKey { .text = text };
+    return isNumber ? std::optional (number) : std::nullopt;
+}
 
-    const auto unknownFigure = static_cast<double> (std::numeric_limits<int64_t>::min());
-    return std::isfinite (number) && number > unknownFigure ? SortKey { .value = number } : noValue;
+// Sorts numbers by their size, and dates and names as texts.
+SortKey makeSortKey (const quote_data::stUserDefineItem& item)
+{
+    if (item.sortValue)
+        return { .value = *item.sortValue };
+    const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
+    if (text.isEmpty())
+        return noValue;
+    const auto number = readNumber (text);
+    if (! number.has_value())
+        return { .text = text };
+    constexpr auto unknownFigure = static_cast<double> (std::numeric_limits<int64_t>::min());
+    return std::isfinite (*number) && *number > unknownFigure ? SortKey { .value = *number } : noValue;
 }
 
 // True if the first row stands above the second one. Rows without a value are always at the end, rows with equal values go by their code.
-bool standsAbove (const SortKey& first, const SortKey& second, bool descending)
+bool standsAbove (const SortableRow& first, const SortableRow& second, bool descending)
 {
-    if (first.isMissing != second.isMissing)
-        return second.isMissing;
-    if (first.value != second.value)
-        return descending ? first.value > second.value : first.value < second.value;
-    const int comparison = first.text.compare (second.text);
+    const auto &firstKey = first.key, &secondKey = second.key;
+    if (firstKey.isMissing != secondKey.isMissing)
+        return secondKey.isMissing;
+    if (firstKey.value != secondKey.value)
+        return descending ? firstKey.value > secondKey.value : firstKey.value < secondKey.value;
+    const int comparison = firstKey.text.compare (secondKey.text);
     if (comparison != 0)
         return descending ? comparison > 0 : comparison < 0;
     return first.row->code < second.row->code;
@@ -75,28 +86,17 @@ bool standsAbove (const SortKey& first, const SortKey& second, bool descending)
 // Sorts rows by the number or text that makeKey finds for each of them.
 void sortByKey (std::vector<v1::Minimal>& rows, bool descending, const std::function<SortKey (const v1::Minimal& row)>& makeKey)
 {
-    std::vector<SortKey> keys;
-    keys.reserve (rows.size());
+    std::vector<SortableRow> sortable;
+    sortable.reserve (rows.size());
     for (auto& row : rows)
-    {
-        keys.push_back (makeKey (row));
-        keys.back().row = &row;
-    }
-    std::ranges::sort (keys, [descending] (const SortKey& a, const SortKey& b) { return standsAbove (a, b, descending); });
+        sortable.push_back ({ makeKey (row), &row });
+    std::ranges::sort (sortable, [descending] (const auto& a, const auto& b) { return standsAbove (a, b, descending); });
 
     std::vector<v1::Minimal> sorted;
     sorted.reserve (rows.size());
-    for (const auto& key : keys)
-        sorted.push_back (std::move (*key.row));
+    for (const auto& [key, row] : sortable)
+        sorted.push_back (std::move (*row));
     rows = std::move (sorted);
-}
-
-// The change in percent is rounded as it is shown, so that a share whose change reads "0.00" has neither risen nor fallen.
-quote_data::stFullQuote readQuote (const norvek::GluedQuote& message)
-{
-    quote_data::stFullQuote quote { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
-    quote.dyna.changePercent = roundQuoteValue (quote.dyna.changePercent);
-    return quote;
 }
 }
 
@@ -104,33 +104,38 @@ CQuotationData::CQuotationData() = default;
 
 CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 
-// Lists the members of a block, that is of a board, sector or index. While only their order changes, the former rows stay on show.
+// Lists the members of a block, that is of a board, sector or index.
 void CQuotationData::request (const BlockRequest& newRequest)
 {
     const bool isSameBlock = listKind == ListKind::block && newRequest.blockId == currentRequest.blockId;
     if (! isSameBlock)
         reset();
-
     currentRequest = newRequest;
     listKind = currentRequest.blockId.empty() ? ListKind::givenSecurities : ListKind::block;
     orderSubscription = nullptr;
     firstVisibleRow = 0;
-    const bool isShortList = currentRequest.count > 0;
-    if (isShortList)
-        numVisibleRows = currentRequest.count;           // a short list is on screen as a whole
-    if (listKind != ListKind::block)
-        return;
-
-    const auto memberCount = static_cast<int> (findBlock (currentRequest.blockId).members.size());
-    requestedRowCount = isShortList ? std::min (memberCount, currentRequest.count) : memberCount;
-    if (isQuoteField (currentRequest.sortField))
-        updateOrderSubscription();
-    else
-        showMembersSortedHere();
+    if (currentRequest.count > 0)
+        numVisibleRows = currentRequest.count;
+    if (listKind == ListKind::block)
+        listMembers();
 }
 
-// Has the market data library sort the members of the block, now and whenever their quotes change. A hidden list subscribes nothing.
-void CQuotationData::updateOrderSubscription()
+// Lists the members of the block in the requested order.
+void CQuotationData::listMembers()
+{
+    const auto members = findBlock (currentRequest.blockId).members;
+    const int memberCount = static_cast<int> (members.size());
+    requestedRowCount = currentRequest.count > 0 ? std::min (memberCount, currentRequest.count) : memberCount;
+    if (isSortedByLibrary())
+        return subscribeOrder();
+    rows = makeRows (members);
+    putRowsInOrder();
+    rows.resize (static_cast<size_t> (requestedRowCount));
+    rowsChanged();
+}
+
+// Subscribes the members of the block in their order, which changes with their quotes.
+void CQuotationData::subscribeOrder()
 {
     orderSubscription = nullptr;
     hasOrderFailed = false;
@@ -138,8 +143,9 @@ void CQuotationData::updateOrderSubscription()
         return;
     const LabelExSort order { .blockId = currentRequest.blockId, .fieldId = currentRequest.sortField,
                               .descending = currentRequest.descending, .count = requestedRowCount };
-    orderSubscription = std::make_unique<LiveObject<IBlockSort>> (
-        order, [this] (const norvek::FullSortResponse& response) { orderArrived (response); }, [this] { setOrderFailed (true); });
+    const auto onAnswer = [this] (const norvek::FullSortResponse& response) { orderArrived (response); };
+    const auto onFailure = [this] { setOrderFailed (true); };
+    orderSubscription = std::make_unique<LiveObject<IBlockSort>> (order, onAnswer, onFailure);
 }
 
 // The market data library has sorted the members of the block. Its first answer may be empty: the members come with the next one.
@@ -160,15 +166,6 @@ void CQuotationData::setOrderFailed (bool hasFailedNow)
     hasOrderFailed = hasFailedNow;
     if (listener != nullptr)
         listener->failedOrRecovered();
-}
-
-// The market data library can't sort by codes, names, company figures or values of the page. The members of the block are sorted here.
-void CQuotationData::showMembersSortedHere()
-{
-    rows = makeRows (findBlock (currentRequest.blockId).members);
-    putRowsInOrder();
-    rows.resize (static_cast<size_t> (requestedRowCount));
-    rowsChanged();
 }
 
 // Given securities are sorted at once. The members of a block are asked for in their new order.
@@ -196,8 +193,7 @@ void CQuotationData::setRange (int first, int count)
 // Lists exactly these securities in the given order.
 void CQuotationData::setStockList (const std::vector<std::string>& codes)
 {
-    orderSubscription = nullptr;
-    listKind = ListKind::givenSecurities;
+    leaveBlock();
     sortsWhenQuotesArrive = false;
     rows = makeRows (codes);
     rowsChanged();
@@ -206,8 +202,7 @@ void CQuotationData::setStockList (const std::vector<std::string>& codes)
 // Lists exactly these securities, sorted by a field.
 void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, int field, bool descending)
 {
-    orderSubscription = nullptr;
-    listKind = ListKind::givenSecurities;
+    leaveBlock();
     rows = makeRows (codes);
     sortRows (field, descending);
 }
@@ -237,31 +232,33 @@ void CQuotationData::sortRows (int field, bool descending)
     rowsChanged();
 }
 
-// Sorts a list that was waiting for the quotes of all its rows. Codes that the market data library doesn't know never get a quote.
+// Sorts a list that was waiting for the quotes of all its rows.
 void CQuotationData::sortIfAllQuotesArrived()
 {
-    const auto isUnknown = [this] (const std::string& code)
-    {
-        const auto subscription = quoteSubscriptions.find (code);
-        return subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
-    };
-    const auto isReady = [&] (const v1::Minimal& row) { return quotes.contains (row.code) || isUnknown (row.code); };
-    if (! sortsWhenQuotesArrive || ! std::ranges::all_of (rows, isReady))
+    const auto hasNoQuoteYet = [this] (const v1::Minimal& row) { return isQuoteMissing (row.code); };
+    if (! sortsWhenQuotesArrive || std::ranges::any_of (rows, hasNoQuoteYet))
         return;
-
     sortsWhenQuotesArrive = false;
     putRowsInOrder();
     rowsChanged();
 }
 
-// Takes a security out of the list. A block becomes a list of given securities, as its next order would bring the security back.
+// True if the first quote of a security is still to come. Codes that the market data library doesn't know never get one.
+bool CQuotationData::isQuoteMissing (const std::string& code) const
+{
+    if (quotes.contains (code))
+        return false;
+    const auto subscription = quoteSubscriptions.find (code);
+    return subscription == quoteSubscriptions.end() || subscription->second->isKnownToLibrary();
+}
+
+// Takes a security out of the list.
 void CQuotationData::removeRow (const std::string& code)
 {
     const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
     if (numRemoved == 0)
         return;
-    orderSubscription = nullptr;
-    listKind = ListKind::givenSecurities;
+    leaveBlock();
     quotes.erase (code);
     updateQuotesAndFigures();
     if (listener != nullptr)
@@ -271,8 +268,7 @@ void CQuotationData::removeRow (const std::string& code)
 // Empties the list, and forgets all quotes and company figures.
 void CQuotationData::reset()
 {
-    orderSubscription = nullptr;
-    listKind = ListKind::givenSecurities;
+    leaveBlock();
     sortsWhenQuotesArrive = false;
     firstVisibleRow = 0;
     rows.clear();
@@ -283,32 +279,34 @@ void CQuotationData::reset()
     financials.clear();
 }
 
-// A hidden list gets neither quotes nor a new order: its subscriptions end, and are made again as soon as the list is shown.
+// Begins or ends the live updates of the list.
 void CQuotationData::setActive (bool shouldBeActive)
 {
     if (isActive == shouldBeActive)
         return;
     isActive = shouldBeActive;
-    const bool isSortedByLibrary = listKind == ListKind::block && isQuoteField (currentRequest.sortField);
-    if (isSortedByLibrary)
-        updateOrderSubscription();
+    if (isSortedByLibrary())
+        subscribeOrder();
     updateQuotesAndFigures();
 }
 
-// The connection is back, or another day has begun. What the market data library didn't know is asked for again, and so are company figures.
+// Asks again for what was unknown, and for the figures of companies.
 void CQuotationData::reload()
 {
-    std::erase_if (securities, [] (const auto& entry) { return entry.second.shortCode.empty(); });       // unknown ones have no short code
+    std::erase_if (securities, [] (const auto& entry) { return isUnknown (entry.second); });
     std::erase_if (quoteSubscriptions, [] (const auto& entry) { return ! entry.second->isKnownToLibrary(); });
     if (orderSubscription != nullptr && ! orderSubscription->isKnownToLibrary())
         request (currentRequest);
-    if (listKind == ListKind::pastDay)                   // which keeps the figures of that day
-        return;
+    if (listKind != ListKind::pastDay)
+        reloadCompanyFigures();
+}
 
+// Fetches the figures of the companies anew. A list that is sorted by them gets its new order.
+void CQuotationData::reloadCompanyFigures()
+{
     financials.clear();
-    const bool isSortedByCompanyFigures = isCompanyField (currentRequest.sortField);
-    if (isSortedByCompanyFigures)
-        sortRows (currentRequest.sortField, currentRequest.descending);          // fetches the figures of all rows
+    if (isCompanyField (currentRequest.sortField))
+        sortRows (currentRequest.sortField, currentRequest.descending);
     else
         updateQuotesAndFigures();
 }
@@ -435,32 +433,38 @@ int CQuotationData::rowOfCode (const std::string& code) const
     return row != rows.end() ? static_cast<int> (row - rows.begin()) : -1;
 }
 
-// Subscribes the quotes of the rows on screen, or of all rows while the list waits to be sorted by them. Company figures are fetched if shown.
+// Gets the quotes and company figures that the list needs now.
 void CQuotationData::updateQuotesAndFigures()
 {
-    const auto visible = getVisibleRange();
-    visibleRowOfCode.clear();
-    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
-        visibleRowOfCode.try_emplace (rows[static_cast<size_t> (row)].code, row);
+    numberVisibleRows();
     if (listKind == ListKind::pastDay)
         return;
-
-    if (! isActive)
-        quoteSubscriptions.clear();
-    else if (sortsWhenQuotesArrive)
-        subscribeQuotes (rows);
-    else
-    {
-        std::erase_if (quoteSubscriptions, [this] (const auto& entry) { return ! visibleRowOfCode.contains (entry.first); });
-        subscribeQuotes (getVisibleRows());
-    }
-
+    updateQuoteSubscriptions();
     const bool showsCompanyFigures = (columnCategories & financialColumn) != 0;
     if (! showsCompanyFigures)
         return;
     const auto codesWithNewFigures = fetchFinancials (getVisibleRows());
     if (listener != nullptr)
         listener->financialsArrived (codesWithNewFigures);
+}
+
+void CQuotationData::numberVisibleRows()
+{
+    const auto visible = getVisibleRange();
+    visibleRowOfCode.clear();
+    for (int row = visible.getStart(); row < visible.getEnd(); ++row)
+        visibleRowOfCode.try_emplace (rows[static_cast<size_t> (row)].code, row);
+}
+
+// Subscribes the quotes of the rows on screen, or of all rows while the list waits to be sorted by them.
+void CQuotationData::updateQuoteSubscriptions()
+{
+    if (! isActive)
+        return quoteSubscriptions.clear();
+    if (sortsWhenQuotesArrive)
+        return subscribeQuotes (rows);
+    std::erase_if (quoteSubscriptions, [this] (const auto& entry) { return ! visibleRowOfCode.contains (entry.first); });
+    subscribeQuotes (getVisibleRows());
 }
 
 void CQuotationData::subscribeQuotes (const std::vector<v1::Minimal>& list)
@@ -495,25 +499,32 @@ std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::
     return codesWithFigures;
 }
 
-// Takes over the quotes that have arrived since the last time. Those of rows that have scrolled out of sight are ignored.
+// Shows the quotes that have arrived since the last time.
 void CQuotationData::handleAsyncUpdate()
 {
-    const auto keepsThisAlive = weak_from_this().lock(); // a listener may release the last other pointer to this list
+    const auto keepsThisAlive = weak_from_this().lock();
     auto arrivedQuotes = std::exchange (unreadQuotes, {});
     std::erase_if (arrivedQuotes, [this] (const auto& entry) { return ! quoteSubscriptions.contains (entry.first); });
     for (const auto& [code, message] : arrivedQuotes)
-    {
-        const bool isClearedForNewDay = IFullQuoteStock::is_time2clear (message);
-        if (isClearedForNewDay)
-            quotes.erase (code);
-        else
-            quotes[code] = readQuote (message);
-    }
-
+        keepQuote (code, message);
     sortIfAllQuotesArrived();
     for (const auto& [code, message] : arrivedQuotes)
         if (listener != nullptr)
             listener->rowChanged (code);
+}
+
+// Keeps the newest quote of a security. A new day begins without one.
+void CQuotationData::keepQuote (const std::string& code, const norvek::GluedQuote& message)
+{
+    const bool isNewDay = IFullQuoteStock::is_time2clear (message);
+    if (isNewDay)
+    {
+        quotes.erase (code);
+        return;
+    }
+    auto& quote = quotes[code];
+    quote = { IFullQuoteStock::to_dyna (message), IFullQuoteStock::to_fundflow (message) };
+    quote.dyna.changePercent = roundQuoteValue (quote.dyna.changePercent);
 }
 
 const quote_data::stFullQuote* CQuotationData::findQuote (const std::string& code) const

@@ -16,7 +16,7 @@ namespace quote_data
 {
 struct stUserDefineItem
 {
-    bool isFlag() const { return tag == 1; }             // a tick, or nothing
+    bool isTickOrNothing() const { return tag == 1; }
 
     int tag = 0;
     std::vector<juce::String> texts {};
@@ -111,20 +111,27 @@ public:
 private:
     using Quotes = LiveObject<IFullQuoteStock>;
 
-    void updateOrderSubscription();
+    void listMembers();
+    bool isSortedByLibrary() const { return listKind == ListKind::block && isQuoteField (currentRequest.sortField); }
+    void subscribeOrder();
     void orderArrived (const norvek::FullSortResponse& response);
     void setOrderFailed (bool hasFailedNow);
-    void showMembersSortedHere();
+    void leaveBlock() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }
     void rowsChanged();
     void putRowsInOrder();
     bool hasValueProviderFor (int field) const;
     void sortIfAllQuotesArrived();
+    bool isQuoteMissing (const std::string& code) const;
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
     juce::Range<int> getVisibleRange() const;
     void updateQuotesAndFigures();
+    void reloadCompanyFigures();
+    void numberVisibleRows();
+    void updateQuoteSubscriptions();
     void subscribeQuotes (const std::vector<v1::Minimal>& list);
     std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
     void handleAsyncUpdate() override;
+    void keepQuote (const std::string& code, const norvek::GluedQuote& message);
 
     BlockRequest currentRequest;
     enum class ListKind { givenSecurities, block, pastDay };

@@ -154,6 +154,7 @@ protected:
 private:
     enum class ColumnWidths { usual, asBefore };
     void applyColumns (ColumnWidths widths);
+    bool onlyHoldsTicks (const juce::String& columnKey) const;
     void applyCaption (const juce::var& settings);
     Place getPlace() const;
     bool hasPlaceToRestore() const;
