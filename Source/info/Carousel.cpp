@@ -70,7 +70,7 @@ CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel")
     {
         const auto& first = keptAdverts[0];
         const auto address = readText (first, addressKey);
-        advertOfLastTime = { .address = address, .link = readText (first, linkKey), .image = cache.find (address) };
+        olderAdvert = { .address = address, .link = readText (first, linkKey), .image = cache.find (address) };
     }
     setSize (200, 300);
     data.listener = this;
@@ -90,7 +90,7 @@ void CSellComponent::dataArrived()
             fetchPicture (advert);
     }
     showAdverts();
-    if (picturesOnTheirWay == 0)
+    if (runningDownloads == 0)
         rememberAdverts();
 }
 
@@ -105,16 +105,12 @@ std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::var
     return result;
 }
 
-// Fetches the picture of an advert. Until it arrives, the first advert of last time is shown as a stand-in.
+// Downloads the picture of an advert. An older advert is shown until it arrives.
 void CSellComponent::fetchPicture (const Advert& advert)
 {
-    if (advertOfLastTime.image.isValid())
-    {
-        auto standIn = advertOfLastTime;
-        standIn.shownUntilArrivalOf = advert.address;
-        adverts.push_back (standIn);
-    }
-    ++picturesOnTheirWay;
+    if (olderAdvert.image.isValid())
+        adverts.push_back ({ .address = olderAdvert.address, .link = olderAdvert.link, .image = olderAdvert.image, .replacedBy = advert.address });
+    ++runningDownloads;
     cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
     {
         if (self != nullptr)
@@ -122,19 +118,19 @@ void CSellComponent::fetchPicture (const Advert& advert)
     });
 }
 
-// The picture of an advert has arrived and replaces its stand-in, an advert of last time. If the picture is invalid, the stand-in stays.
-void CSellComponent::pictureArrived (const Advert& arrived)
+// Shows an advert whose picture has been downloaded, in place of an older advert.
+void CSellComponent::pictureArrived (const Advert& newAdvert)
 {
-    --picturesOnTheirWay;
-    if (arrived.image.isValid())
+    --runningDownloads;
+    if (newAdvert.image.isValid())
     {
-        const auto standIn = std::ranges::find (adverts, arrived.address, &Advert::shownUntilArrivalOf);
-        if (standIn != adverts.end())
-            adverts.erase (standIn);
-        adverts.push_back (arrived);
+        const auto older = std::ranges::find (adverts, newAdvert.address, &Advert::replacedBy);
+        if (older != adverts.end())
+            adverts.erase (older);
+        adverts.push_back (newAdvert);
         showAdverts();
     }
-    if (picturesOnTheirWay == 0)
+    if (runningDownloads == 0)
         rememberAdverts();
 }
 
@@ -154,7 +150,7 @@ void CSellComponent::rememberAdverts() const
     UserSettings::getInstance()->setValue (archiveKey, list);
 }
 
-// Makes a picture for each advert. If there are several, each has a dot at the bottom, with which the user can go to the picture.
+// Shows the pictures of all adverts, and a dot for each of them.
 void CSellComponent::showAdverts()
 {
     animator.cancelAllAnimations (false);

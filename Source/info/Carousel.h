@@ -1,5 +1,4 @@
-// Advertisements for the user's level, one picture after the other. While a new picture is on its way, the first advert of last time is
-// shown in its place.
+// Advertisements for the user's level, one picture after the other.
 #pragma once
 
 #include "QZ_Common/MarketingData.h"
@@ -26,7 +25,7 @@ private:
     {
         juce::String address {}, link {};                // of the picture, and of the web page that a click opens
         juce::Image image {};
-        juce::String shownUntilArrivalOf {};             // of a stand-in: the address of the picture that is on its way
+        juce::String replacedBy {};                      // address of the new picture that will take its place
     };
     class Picture;
     class Dot;
@@ -34,7 +33,7 @@ private:
     void dataArrived() override;
     std::vector<Advert> readAdverts (const juce::var& answer) const;
     void fetchPicture (const Advert& advert);
-    void pictureArrived (const Advert& arrived);
+    void pictureArrived (const Advert& newAdvert);
     void rememberAdverts() const;
     void showAdverts();
     void open (const juce::String& link);
@@ -42,9 +41,9 @@ private:
 
     CSellPageData data;
     const WebImageCache cache;
-    Advert advertOfLastTime;                             // the stand-in for pictures that are on their way
+    Advert olderAdvert;                                  // of last time, shown until new pictures arrive
     std::vector<Advert> adverts;
-    int picturesOnTheirWay = 0;
+    int runningDownloads = 0;
 
     std::vector<std::unique_ptr<Picture>> pictures;
     std::vector<std::unique_ptr<Dot>> dots;

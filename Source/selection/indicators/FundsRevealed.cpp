@@ -56,7 +56,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     subscribeToPools();
 }
 
-// The upper list shows what the chosen kind of funds buys, the lower list what several kinds buy.
+// Creates the list of shares that the chosen investors buy, and below it the list of shares that several kinds of investors buy.
 void CFundsRevealed::createLists()
 {
     upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .groupName = pageTitle }, ListKind::fundsRevealed);
@@ -65,7 +65,6 @@ void CFundsRevealed::createLists()
     for (auto* list : { upperList, lowerList })
         showSelectionInPanelsLinkedTo (*this, list->getShareList(), [this, list]
         {
-            // A list without the keyboard has selected its first share by itself, because new shares have come.
             if (list->hasKeyboardFocus (true))
                 lastUsedList = list;
         });
@@ -76,6 +75,12 @@ void CFundsRevealed::createLists()
         markChoice();
         requestLowerList();
     };
+    offerPastResults();
+}
+
+// Adds a button to each list that shows how its shares did in the past.
+void CFundsRevealed::offerPastResults()
+{
     lowerList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
     upperList->offerPastResults ([this]
     {
@@ -107,7 +112,6 @@ void CFundsRevealed::subscribeToPools()
     callbacks.push_back (lowerPool.updateTimeChanged.subscribe ([this] { showUpdateTime(); }));
 }
 
-// Ends the usage records of both lists, each with the share that was selected last.
 CFundsRevealed::~CFundsRevealed()
 {
     if (auto* records = UsageRecords::getInstance())
@@ -118,7 +122,7 @@ CFundsRevealed::~CFundsRevealed()
     }
 }
 
-// Opens the page as the user left it. A usage record begins for each of the two lists.
+// Opens the page as the user left it.
 void CFundsRevealed::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -135,7 +139,7 @@ void CFundsRevealed::applyLayoutParams (const juce::var& settings)
     lowerList->getShareList().restoreListState (listStates[1]);
 }
 
-// The user has come back to the page, and finds what he had chosen. "complex" is 综合优选: the server chooses the shares.
+// Restores the user's choices from his last visit.
 void CFundsRevealed::restoreChoice (const juce::var& state)
 {
     userChoice.kind = juce::jlimit (0, kinds - 1, readInt (state, "curFundsType", userChoice.kind));
@@ -150,7 +154,7 @@ void CFundsRevealed::restoreChoice (const juce::var& state)
     lastUsedList = wasLowerListUsedLast ? lowerList : upperList;
 }
 
-// What the user has chosen, and the place in both lists, for when he comes back to the page. "complex" is 综合优选: the server chooses the shares.
+// Keeps the user's choices for his next visit.
 juce::var CFundsRevealed::getPageState() const
 {
     juce::Array<juce::var> conditionsOfKinds;
@@ -188,23 +192,27 @@ void CFundsRevealed::reloadData()
     lowerPool.reload();
 }
 
-// The user has chosen a kind of funds in the sidebar, by the server's name. False: there is no such kind.
+// Shows what another kind of investors buys. False: there is no such kind.
 bool CFundsRevealed::chooseKind (const juce::String& name)
 {
     const auto* chosenKind = findRow (fundsKinds, &FundsKind::name, name);
     if (chosenKind == nullptr)
         return false;
     userChoice.kind = chosenKind->number;
-
-    // With 综合优选 the server chooses the shares of one kind of funds. This ends when the user goes on to another kind.
-    for (auto& conditionsOfKind : userChoice.conditions)
-        if (conditionsOfKind.serverChooses)
-            conditionsOfKind = {};
+    endServerChoice();
     requestChosenFunds();
     return true;
 }
 
-// The user has changed the conditions of the kind on show. If the server is to choose the shares, all other conditions and the signal are cleared.
+// Lets the user choose the conditions himself again, where he had left this to the server.
+void CFundsRevealed::endServerChoice()
+{
+    for (auto& conditionsOfKind : userChoice.conditions)
+        if (conditionsOfKind.serverChooses)
+            conditionsOfKind = {};
+}
+
+// Takes over the conditions that the user has changed.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
     if (state.serverChooses)
@@ -217,7 +225,7 @@ void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
     requestChosenFunds();
 }
 
-// 清空已选: the chosen signal is cleared, if the user confirms this.
+// Clears the chosen signal, if the user confirms this.
 void CFundsRevealed::clearSignal()
 {
     if (signals.getSelectedConditions().isEmpty())
@@ -229,7 +237,7 @@ void CFundsRevealed::clearSignal()
     request();
 }
 
-// The user has chosen other funds or conditions for the upper list. If the page has the keyboard, this list gets it.
+// Updates the upper list after the user has chosen other conditions.
 void CFundsRevealed::requestChosenFunds()
 {
     lastUsedList = upperList;
@@ -238,7 +246,7 @@ void CFundsRevealed::requestChosenFunds()
     request();
 }
 
-// Asks for the shares that meet the user's choice. The pools of all kinds of funds are asked for, though the upper list shows only one.
+// Asks for the shares that meet the user's choice.
 void CFundsRevealed::request()
 {
     markChoice();
@@ -250,18 +258,17 @@ void CFundsRevealed::request()
     requestLowerList();
 }
 
-// Asks for the shares that several kinds of funds buy. With the switch 资金Top, the server sends the largest sums first. If the user has
-// switched it off, the list puts the shares first that rise most.
+// Asks for the shares that several kinds of investors buy.
 void CFundsRevealed::requestLowerList()
 {
     const auto& head = lowerList->getHead();
-    const bool isSortedByServer = head.isFundsTopOn() || ! head.isFundsTopShown();
-    lowerList->keepServerOrder (isSortedByServer);
+    const bool isFundsTopSwitchedOff = head.isFundsTopShown() && ! head.isFundsTopOn();
+    lowerList->keepServerOrder (! isFundsTopSwitchedOff);
     lowerList->refreshList();
     lowerPool.request (buildRequest());
 }
 
-// Marks the signal and the conditions with which the page asks for shares. A signal that the user hasn't confirmed loses its mark.
+// Marks what the user has chosen.
 void CFundsRevealed::markChoice()
 {
     const auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
@@ -270,17 +277,17 @@ void CFundsRevealed::markChoice()
     conditions.show (userChoice.kind, conditionsOfKind);
 }
 
-// What the server is asked for: the chosen signal, and for each kind of funds the numbers of the conditions that are on.
+// Puts all that the user has chosen into a request to the server.
 PoolRequest CFundsRevealed::buildRequest() const
 {
     PoolRequest wanted { .signal = userChoice.signal, .largestSumFirst = lowerList->getHead().isFundsTopOn() };
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& chosen = userChoice.conditions[kind];
-        const bool areOn[] { chosen.first, chosen.second, chosen.serverChooses };
-        for (int number = 0; number < 3; ++number)
-            if (areOn[number])
-                wanted.fundConditions[kind].push_back (number);
+        const bool isConditionOn[] { chosen.first, chosen.second, chosen.serverChooses };
+        for (int condition = 0; condition < 3; ++condition)
+            if (isConditionOn[condition])
+                wanted.fundConditions[kind].push_back (condition);
     }
     return wanted;
 }
@@ -292,7 +299,6 @@ void CFundsRevealed::showPurchases (CExtendSelectStockResult& list, const PoolDa
     showUpdateTime();
 }
 
-// The server updates the pools of both lists together, so both show the same time.
 void CFundsRevealed::showUpdateTime()
 {
     for (auto* list : { upperList, lowerList })

@@ -1,5 +1,4 @@
-// 资金揭秘: what executives, seats at the exchange and the main force are buying. The upper list shows the shares that one of these kinds of
-// funds buys, narrowed by a signal and by conditions. The lower list shows the shares that several of them buy.
+// 资金揭秘: which shares executives, large traders and other investors buy, and below them the shares that several of these buy.
 #pragma once
 
 #include "selection/ConditionPanel.h"
@@ -35,10 +34,12 @@ private:
 
     BaseComponent* getMainInnerPanel() const override { return lastUsedList; }
     void createLists();
+    void offerPastResults();
     void subscribeToPools();
     void restoreChoice (const juce::var& state);
     void fillSidebar (const juce::var& settings);
     bool chooseKind (const juce::String& name);
+    void endServerChoice();
     void changeConditions (const CAppendCondition::State& state);
     void clearSignal();
     void markChoice();

@@ -35,17 +35,16 @@ std::vector<IndicatorGroup> getAllIndicators()
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-// The page shows what a feature indicator means, and the shares that show its signal.
+// The page explains an indicator, and lists the shares that show its signal.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
-    : BaseComponent (context), activityId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
+    : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
-    // The list must have finished its selection before the page may change this selection.
     indicators.onSelect = [this] (const juce::String& indicator) { callLater (*this, [this, indicator] { chooseIndicator (indicator); }); };
     addChildComponent (indicators);
 
-    explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, {},
-                      [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
-    explanation.followsCommands = false;                 // The page explains the indicator, whatever share the user selects.
+    const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
+    explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, {}, makeWebPage);
+    explanation.followsCommands = false;
 
     conditions.createRangeRow();
     conditions.createSTRow();
@@ -55,7 +54,11 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::featureIndicator);
     callbacks = results->subscribeTo (shares);
+    createButtons();
+}
 
+void CFormulaSelectStock::createButtons()
+{
     historyButton.styleAsAction();
     historyButton.setFont (makeYaHeiFont (20.0f));
     historyButton.setEnabled (false);
@@ -64,45 +67,46 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 
     activityButton.onClick = [this]
     {
-        WebDialog::getInstance()->open (Activities::getInstance()->getEventLink (activityId), { .width = 402, .height = 602 });
+        WebDialog::getInstance()->open (Activities::getInstance()->getEventLink (eventId), { .width = 402, .height = 602 });
     };
     addChildComponent (activityButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
+CFormulaSelectStock::~CFormulaSelectStock() { endUsageRecord(); }
 
-// The usage records tell how long the user has looked at an indicator and at the pages around it, and which share he has selected last.
-void CFormulaSelectStock::leaveUsagePage()
+// Ends the record of how long the user has looked at the indicator.
+void CFormulaSelectStock::endUsageRecord()
 {
-    auto* records = UsageRecords::getInstance();         // null when the program ends
+    auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
         return;
     records->recordStockOnShow ({ getStockCode(), getStockName() });
     records->leaveAllPages();
 }
 
-// Reads the page file. The page is either for the one indicator that is named there, or it has a list of all indicators.
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-
     const auto onlyIndicator = readText (settings, "signalFormula");
-    const juce::String openToEverybody ("0");
-    if (onlyIndicator.isNotEmpty())
-        indicatorGroups = { { .items = { { .neededRight = settings.getProperty ("formulaId", openToEverybody), .name = onlyIndicator } } } };
-    else
+    if (onlyIndicator.isEmpty())
         indicators.setVisible (true);
+    else
+        indicatorGroups = { { .items = { { .neededRight = settings.getProperty ("formulaId", "0"), .name = onlyIndicator } } } };
 
-    stateToRestore = getStateToRestore();                // kept until the user has the right to an indicator
+    stateOfLastVisit = getStateToRestore();
     callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
     offerIndicators();
+    if (readBool (settings, "shareButton"))
+        offerActivity();
+}
 
-    const bool leadsToActivity = readBool (settings, "shareButton") && activityId.isNotEmpty() && isTrialUser();
-    if (leadsToActivity)
-    {
-        callbacks.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { showOrHideActivity(); }));
-        showOrHideActivity();
-    }
+// Shows trial users a button for a current activity.
+void CFormulaSelectStock::offerActivity()
+{
+    if (eventId.isEmpty() || ! isTrialUser())
+        return;
+    callbacks.push_back (Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { showOrHideActivity(); }));
+    showOrHideActivity();
 }
 
 void CFormulaSelectStock::reloadData()
@@ -112,19 +116,17 @@ void CFormulaSelectStock::reloadData()
         shares.reload();
 }
 
-// The indicator on show, the confirmed conditions and the place in the list, for when the user comes back to the page.
+// Keeps the indicator, the conditions and the state of the list for the user's next visit.
 juce::var CFormulaSelectStock::getPageState() const
 {
     if (shownIndicator.isEmpty())
-        return stateToRestore;
+        return stateOfLastVisit;
     const auto& confirmed = conditions.getCommittedChoices();
-    constexpr bool areLargestPurchasesFirst = true;
-    return makeObject ({ { "eventId", activityId }, { "curFormula", shownIndicator },
-                         { "isIncludeSt", confirmed.includeST }, { "isFundsTop", areLargestPurchasesFirst },
+    return makeObject ({ { "eventId", eventId }, { "curFormula", shownIndicator }, { "isIncludeSt", confirmed.includeST }, { "isFundsTop", true },
                          { "range", confirmed.ranges }, { "List", results->getShareList().getListState() } });
 }
 
-// The page was opened, or the user's rights have changed. The indicator on show stays while the user may use it.
+// Lists the indicators, and shows one that the user may use.
 void CFormulaSelectStock::offerIndicators()
 {
     indicators.setTable (findListedIndicators());
@@ -133,7 +135,7 @@ void CFormulaSelectStock::offerIndicators()
     indicators.mark (shownIndicator);
 }
 
-// The indicators that the user can see in the list, though he may not use all of them. Others aren't even named in his rights.
+// The indicators that the user may see.
 std::vector<IndicatorGroup> CFormulaSelectStock::findListedIndicators() const
 {
     auto groups = indicatorGroups;
@@ -158,7 +160,7 @@ bool CFormulaSelectStock::isUsable (const juce::String& indicator) const
 // Shows the indicator of the user's last visit, or else the first that he may use.
 void CFormulaSelectStock::showUsableIndicator()
 {
-    const auto indicatorOfLastVisit = readText (stateToRestore, "curFormula");
+    const auto indicatorOfLastVisit = readText (stateOfLastVisit, "curFormula");
     if (isUsable (indicatorOfLastVisit))
         return showIndicator (indicatorOfLastVisit);
 
@@ -171,7 +173,7 @@ void CFormulaSelectStock::showUsableIndicator()
         showNoIndicator();
 }
 
-// The user has clicked an indicator in the list. If he may not use it, the indicator on show is marked again.
+// Shows the indicator that the user has clicked, if he may use it.
 void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 {
     if (isUsable (indicator))
@@ -179,40 +181,42 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
     indicators.mark (shownIndicator);
 }
 
-// Shows what an indicator means and the shares with its signal. When the page opens, conditions and list are as the user left them.
+// Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    leaveUsagePage();
+    endUsageRecord();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
-
-    // The mark #newEachDay# lets the panel load the explanation again each day.
-    const auto address = "#addr#/tszbComponent?tszbName=" + urlEncode (shownIndicator) + "&pid=" + (isTrialUser() ? "1" : "0") + "#newEachDay#";
-    static_cast<Web_Component*> (explanation.get())->setUrlTemplate (address);
+    showExplanation();
     historyButton.setEnabled (true);
 
-    SelectStockChoices choices { .ranges = readTexts (stateToRestore["range"]), .includeST = readBool (stateToRestore, "isIncludeSt") };
+    SelectStockChoices choices { .ranges = readTexts (stateOfLastVisit["range"]), .includeST = readBool (stateOfLastVisit, "isIncludeSt") };
     if (choices.ranges.isEmpty())
         choices.ranges.add (wholeMarket);
     conditions.setCommittedChoices (choices);
     requestShares();
-    results->getShareList().restoreListState (stateToRestore["List"]);
-    stateToRestore = juce::var();
+    results->getShareList().restoreListState (stateOfLastVisit["List"]);
+    stateOfLastVisit = juce::var();
 }
 
-// The user has lost the right to the last indicator: the page is empty, and keeps its conditions until he may use an indicator again.
+void CFormulaSelectStock::showExplanation()
+{
+    const auto address = "#addr#/tszbComponent?tszbName=" + urlEncode (shownIndicator) + "&pid=" + (isTrialUser() ? "1" : "0") + "#newEachDay#";
+    static_cast<Web_Component*> (explanation.get())->setUrlTemplate (address);
+}
+
+// Empties the page when the user may no longer use any indicator.
 void CFormulaSelectStock::showNoIndicator()
 {
-    stateToRestore = getPageState();
-    leaveUsagePage();
+    stateOfLastVisit = getPageState();
+    endUsageRecord();
     shownIndicator.clear();
     shares.cancelRequest();
     results->clearResults();
     historyButton.setEnabled (false);
 }
 
-// Asks for the shares that show the signal of the indicator today, but didn't show it on the 10 days before (多头启动: 6 days). If the user has
-// chosen no range, the range that he confirmed last is marked again.
+// Asks for the shares that show the signal of the indicator today, but didn't show it on the days before.
 void CFormulaSelectStock::requestShares()
 {
     if (shownIndicator.isEmpty())
@@ -231,7 +235,7 @@ void CFormulaSelectStock::requestShares()
                       .daysWithoutSignal = shownIndicator == "多头启动"_s ? 6 : 10 });
 }
 
-// 恢复默认: the shares are looked for in the whole market, without those in special treatment (ST).
+// Looks for shares in the whole market again.
 void CFormulaSelectStock::restoreDefault()
 {
     conditions.setCommittedChoices ({ .ranges = { wholeMarket } });
@@ -242,7 +246,7 @@ void CFormulaSelectStock::restoreDefault()
 void CFormulaSelectStock::showOrHideActivity()
 {
     enum { running = 2, ended = 3 };
-    const int state = Activities::getInstance()->getEventState (activityId);
+    const int state = Activities::getInstance()->getEventState (eventId);
     if (state == running)
     {
         constexpr bool takesSizeOfPicture = true;

@@ -1,5 +1,4 @@
-// 特色指标选股: the shares of a range that show the signal of one feature indicator for the first time. Pages dedicated to one
-// signal have no list of indicators.
+// 特色指标选股: the shares that show the signal of one feature indicator. Some pages offer only one indicator.
 #pragma once
 
 #include "selection/ConditionPanel.h"
@@ -23,22 +22,25 @@ public:
 
 private:
     BaseComponent* getMainInnerPanel() const override { return results; }
+    void createButtons();
     void offerIndicators();
+    void offerActivity();
     std::vector<IndicatorGroup> findListedIndicators() const;
     bool isUsable (const juce::String& indicator) const;
     void chooseIndicator (const juce::String& indicator);
     void showUsableIndicator();
     void showIndicator (const juce::String& indicator);
+    void showExplanation();
     void showNoIndicator();
     void requestShares();
     void restoreDefault();
     void showOrHideActivity();
-    void leaveUsagePage();
+    void endUsageRecord();
 
-    const juce::String activityId;                       // of an activity for trial users, to which the page may lead
+    const juce::String eventId;                          // of an activity for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights
     juce::String shownIndicator;                         // the indicator on show; empty: none may be used
-    juce::var stateToRestore;                            // the page as it was left, until its indicator may be used
+    juce::var stateOfLastVisit;                          // the page as it was left, until its indicator may be used
 
     CFormulaList indicators;
     InnerPanel explanation { *this }, listPanel { *this };

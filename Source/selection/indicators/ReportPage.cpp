@@ -50,27 +50,33 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Offers the tabs that the user may see. The tab on show stays while he may use it. Otherwise another one is shown: the tab of his last visit,
-// if its number is given and he may still use it, or else the first that he may use.
+// Offers the tabs that the user may see, and selects one of them.
 void ReportComponent::showTabs (int tabOfLastVisit)
 {
     if (tabBar == nullptr)
         return;
-
-    const auto& rights = *Function_Mgr::getInstance();
-    auto visibleTabs = allTabs;
-    std::erase_if (visibleTabs, [&] (const TabItem& tab) { return rights.checkPermission (tab.id) == FunctionRight::notListed; });
-    tabBar->setTabs (visibleTabs);                       // marks the first tab that the user may use
-
-    const auto isUsable = [&] (const juce::String& id) { return tabBar->findTab (id) >= 0 && rights.checkPermission (id) == FunctionRight::usable; };
+    const auto visibleTabs = findVisibleTabs();
+    tabBar->setTabs (visibleTabs);
     if (isUsable (shownTab))
         return tabBar->selectTabByName (shownTab);
 
-    const bool isNumberGiven = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
-    const auto idOfLastVisit = isNumberGiven ? visibleTabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
-    if (isUsable (idOfLastVisit))
-        tabBar->selectTabByName (idOfLastVisit);
+    const bool isTabOfferedAgain = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
+    const auto formerTab = isTabOfferedAgain ? visibleTabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
+    if (isUsable (formerTab))
+        tabBar->selectTabByName (formerTab);
     showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
+}
+
+std::vector<TabItem> ReportComponent::findVisibleTabs() const
+{
+    auto tabs = allTabs;
+    std::erase_if (tabs, [] (const TabItem& tab) { return Function_Mgr::getInstance()->checkPermission (tab.id) == FunctionRight::notListed; });
+    return tabs;
+}
+
+bool ReportComponent::isUsable (const juce::String& id) const
+{
+    return tabBar->findTab (id) >= 0 && Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable;
 }
 
 // The user has clicked a tab. If he has no right to it, the tab on show is marked again.
@@ -86,12 +92,11 @@ void ReportComponent::showTab (const juce::String& id, int index)
     if (id.isEmpty() || Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::notUsable)
         return;
     shownTab = id;
+    const auto makePage = [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); };
     if (! webPage)
-        webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .stateToRestore = getStateToRestore() }, {},
-                      [] (const PanelContext& inner) { return std::make_unique<Web_Component> (inner); });
-
-    // The marks at the end let the panel load the page again each day, and leave the Return key to the page, which opens the marked paper.
-    static_cast<Web_Component*> (webPage.get())->setUrlTemplate ("#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#");
+        webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .stateToRestore = getStateToRestore() }, {}, makePage);
+    const auto address = "#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#";
+    static_cast<Web_Component*> (webPage.get())->setUrlTemplate (address);
     resized();
 }
 

@@ -24,6 +24,8 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return webPage.get(); }
     void showTab (const juce::String& id, int index);
+    std::vector<TabItem> findVisibleTabs() const;
+    bool isUsable (const juce::String& id) const;
     void showTabs (int tabOfLastVisit = -1);             // -1: the page isn't opening
 
     std::vector<TabItem> allTabs;                        // also those that the user may not see

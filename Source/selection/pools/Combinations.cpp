@@ -112,7 +112,7 @@ SelectStockGroupMgr::SelectStockGroupMgr()
     loadCombinationsOfUser();
 }
 
-// Drops the combinations of the former user, and asks the server for those of the present user, if somebody is signed in.
+// Replaces the combinations of the former user by those of the present user.
 void SelectStockGroupMgr::loadCombinationsOfUser()
 {
     const auto presentUserId = getPresentUserId();
@@ -128,20 +128,20 @@ void SelectStockGroupMgr::loadCombinationsOfUser()
     listChanged.call();
 }
 
-// Asks the server for the user's combinations, and to be told when he changes them on any machine.
+// Loads the user's combinations, and follows the changes that he makes on other machines.
 void SelectStockGroupMgr::followServer()
 {
     const auto user = userId.toStdString();
-    serverChanges = std::make_unique<JsonFeed> ([user] (auto callback) { oneKeyCombinations::subscribe (user, std::move (callback)); },
-                                                [user] { oneKeyCombinations::unsubscribe (user); });
+    const auto subscribe = [user] (JsonFeed::Callback callback) { oneKeyCombinations::subscribe (user, std::move (callback)); };
+    const auto unsubscribe = [user] { oneKeyCombinations::unsubscribe (user); };
+    serverChanges = std::make_unique<JsonFeed> (subscribe, unsubscribe);
     changesCallback = serverChanges->subscribe ([this] (const std::string& json, const std::string&) { takeServerChange (json); });
-
-    // After an interruption, changes may have been missed.
-    resumptionCallback = serverChanges->resumed.subscribe ([this] { combinationsQuestion.askAgain(); });
+    resumptionCallback = serverChanges->resumed.subscribe ([this] { reload(); });
     combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
 }
 
-// The combinations that the user sees: the built-in ones that his rights list, and his own.
+
+// The combinations that the user may see.
 std::vector<Combination> SelectStockGroupMgr::getGroups() const
 {
     std::vector<Combination> combinations;
@@ -160,7 +160,6 @@ std::optional<Combination> SelectStockGroupMgr::find (const juce::String& entryI
     return {};
 }
 
-// Whether the user can't save another combination.
 bool SelectStockGroupMgr::isLimitReached() const { return getGroups().size() >= mostCombinations; }
 
 // What is wrong with a name that the user has typed for a combination.
@@ -180,10 +179,9 @@ GroupNameFault SelectStockGroupMgr::checkName (const juce::String& name) const
     return GroupNameFault::none;
 }
 
-// Takes the server's answer with all combinations of the user.
+// Shows the combinations that the server has sent, or asks again later if it has refused.
 void SelectStockGroupMgr::takeAllCombinations (const juce::var& answer)
 {
-    // The answer is an object with a combination in each member. A refusal is an object, too, but has a code and a text.
     const auto isCombination = [] (const auto& member) { return member.value.isObject(); };
     auto* object = answer.getDynamicObject();
     const bool isRefusal = object == nullptr || ! std::ranges::all_of (object->getProperties(), isCombination);
@@ -208,8 +206,7 @@ void SelectStockGroupMgr::removeFromList (const juce::String& key)
     std::erase_if (ownCombinations, [&] (const Combination& combination) { return combination.key == key; });
 }
 
-// The server tells that the user has changed his combinations, here or on another machine. The path in its message ends with the key of
-// the combination that was changed or deleted. Without a key, the message has several combinations.
+// Makes the same change here that the user has made on another machine.
 void SelectStockGroupMgr::takeServerChange (const std::string& json)
 {
     const juce::String folder ("YiJianSanDiao");
@@ -230,16 +227,14 @@ void SelectStockGroupMgr::takeServerChange (const std::string& json)
     listChanged.call();
 }
 
-// Makes the callback for the server's answer to a change of the user's combinations. If the server accepts the change, `changeList` makes
-// the same change in the list here. If the server refuses, `onRefused` gets the reason, even when all pages with the list have closed.
+// Makes the callback for the server's answer, which changes the list here if the server has accepted the change.
 JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const juce::var& answer)> changeList, OnRefused onRefused)
 {
-    return toMessageThread (getProgramReceiver(), [self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused]
-        (auto&, const std::string& json, const std::string&, dvex::getter_indicator status)
+    return toMessageThread ([self = juce::WeakReference (this), userWhoAsked = userId, changeList, onRefused]
+        (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         if (getPresentUserId() != userWhoAsked)
             return;
-
         const auto answer = parseJson (json);
         const auto reason = readText (answer, "msg");
         const bool isAccepted = status != dvex::getter_indicator::failed && readInt (answer, "code") == 200;

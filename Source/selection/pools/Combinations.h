@@ -1,5 +1,4 @@
-// Combinations of conditions, built-in ones and the user's own. His own are kept on the server, so that he finds them on every machine:
-// each change is made there first, and the list follows.
+// Combinations of conditions, built-in ones and the user's own. His own are kept on the server: each change is made there first.
 #pragma once
 
 #include "QZ_Common/DataFeed.h"

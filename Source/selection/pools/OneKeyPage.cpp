@@ -23,6 +23,13 @@ void showMessageBox (const juce::String& message, const juce::String& button = "
     showResizableMsgDialog ({ .message = message, .okText = button, .textHeight = 20.0f, .textColour = darkText });
 }
 
+// Tells the user that a combination couldn't be saved.
+void showNoticeOfRefusal (const juce::String& name, const juce::String& reason)
+{
+    constexpr bool closesWhenUserLeaves = true;
+    MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("组合没有保存"_s, name + "："_s + reason, {}), closesWhenUserLeaves);
+}
+
 // The state that a page keeps has an object for each name: [{"name":"A"},{"name":"B"}]
 juce::var writeNames (const juce::StringArray& names)
 {
@@ -49,7 +56,6 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return chooseEntry (id); };
     sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
     {
-        // The menu can delete the entry. So the menu opens after the entry has handled the click.
         const auto id = event.eventComponent->getComponentID();
         if (event.mods.isPopupMenu() && Combination::isOwnEntry (id))
             callLater (*this, [this, id] { showGroupMenu (id); });
@@ -60,16 +66,15 @@ CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     results = showListIn (listPanel, { .componentName = getComponentName() + "List", .groupName = pageTitle }, ListKind::signalCombination);
     results->offerPastResults ([this]
     {
-        // The button 历史表现 shows only for built-in combinations. The exchange numbers them from 0, in the order of their functions.
-        constexpr int firstFunction = 20046;
-        const int function = sidebar.getSelectedId().getIntValue();
-        return PastResultsSource { .kind = ListKind::signalCombination, .combination = function - firstFunction };
+        constexpr int idOfFirstCombination = 20046;
+        const int combination = sidebar.getSelectedId().getIntValue() - idOfFirstCombination;
+        return PastResultsSource { .kind = ListKind::signalCombination, .combination = combination };
     });
     callbacks = results->subscribeTo (shares);
     callbacks.push_back (combinations->listChanged.subscribe ([this] { showEntries(); }));
 }
 
-// The user combines ranges of the market with signals, and includes or excludes ST shares, whose companies are in trouble.
+// Creates the conditions that the user can combine.
 void CYIJianSanDiao::createConditions()
 {
     constexpr bool allowsOneSignalOnly = false;
@@ -88,7 +93,6 @@ void CYIJianSanDiao::createConditions()
     addAndMakeVisible (conditions);
 }
 
-// Ends the record of how long the page was used, with the share that was selected last.
 CYIJianSanDiao::~CYIJianSanDiao()
 {
     if (auto* records = UsageRecords::getInstance())
@@ -98,7 +102,7 @@ CYIJianSanDiao::~CYIJianSanDiao()
     }
 }
 
-// Opens the page as the user left it, or else with the first combination that he may use.
+// Opens the page as the user left it.
 void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -108,16 +112,14 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
     results->getShareList().getTable().getView().freezeColumns (readInt (settings, "columnIdStartScroll", usualFrozenColumns));
 
     const auto state = getStateToRestore();
-    const bool isPageReopened = readText (state, "curId").isNotEmpty();
-    if (isPageReopened)
+    if (readText (state, "curId").isNotEmpty())
         restoreState (state);
     showEntries();
 }
 
-// Shows the shares for which the user had asked when he left the page. He may have confirmed other conditions than those of the selected entry.
 void CYIJianSanDiao::restoreState (const juce::var& state)
 {
-    awaitedEntry = readText (state, "curId");
+    entryToRestore = readText (state, "curId");
     conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                       .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
@@ -125,10 +127,10 @@ void CYIJianSanDiao::restoreState (const juce::var& state)
     requestShares();
 }
 
-// Keeps the selected combination, even if it hasn't reached the sidebar since the last visit, the confirmed conditions, and the state of the list.
+// Keeps the user's choices for his next visit to the page.
 juce::var CYIJianSanDiao::getPageState() const
 {
-    const auto selectedEntry = awaitedEntry.isNotEmpty() ? awaitedEntry : sidebar.getSelectedId();
+    const auto selectedEntry = entryToRestore.isNotEmpty() ? entryToRestore : sidebar.getSelectedId();
     if (selectedEntry.isEmpty())
         return {};
     const auto& confirmed = conditions.getCommittedChoices();
@@ -144,32 +146,32 @@ void CYIJianSanDiao::reloadData()
     shares.reload();
 }
 
-// Fills the sidebar with the combinations, when the page opens and when combinations or the user's rights have changed. The selected entry
-// stays. If there is none, the entry of the last visit is selected, once it has arrived, or else the first usable one.
+// Fills the sidebar with the combinations that the user can choose.
 void CYIJianSanDiao::showEntries()
 {
     juce::Array<juce::var> entries;
     for (const auto& combination : combinations->getGroups())
         entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
     sidebar.setEntries (entries);
-
-    selectAwaitedEntry();
-    const bool isStillOnItsWay = awaitedEntry.isNotEmpty();
-    if (! isStillOnItsWay && sidebar.getSelectedId().isEmpty())
+    restoreSelectedEntry();
+    if (entryToRestore.isEmpty() && sidebar.getSelectedId().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }
 
-// The user has come back to the page. The entry that he had selected may reach the sidebar later than others, because his own combinations and
-// his rights to the built-in ones come from the server.
-void CYIJianSanDiao::selectAwaitedEntry()
+// Selects the entry that was selected on the user's last visit to the page.
+void CYIJianSanDiao::restoreSelectedEntry()
 {
-    const bool isOwn = Combination::isOwnEntry (awaitedEntry);
-    const bool areEntriesLoaded = isOwn ? combinations->isLoaded() : ! Function_Mgr::getInstance()->getFunctions().empty();
-    if (sidebar.findItem (awaitedEntry) >= 0 && isUsable (awaitedEntry))
-        markEntry (awaitedEntry);
-    else if (areEntriesLoaded)
-        awaitedEntry.clear();                            // It no longer exists, or the user has lost the right to it.
+    if (sidebar.findItem (entryToRestore) >= 0 && isUsable (entryToRestore))
+        markEntry (entryToRestore);
+    else if (! isStillLoading (entryToRestore))
+        entryToRestore.clear();
+}
+
+// Whether the server may yet add this entry to the sidebar.
+bool CYIJianSanDiao::isStillLoading (const juce::String& id) const
+{
+    return Combination::isOwnEntry (id) ? ! combinations->isLoaded() : Function_Mgr::getInstance()->getFunctions().empty();
 }
 
 void CYIJianSanDiao::selectFirstUsableEntry()
@@ -181,40 +183,38 @@ void CYIJianSanDiao::selectFirstUsableEntry()
 
 bool CYIJianSanDiao::isUsable (const juce::String& id) const { return Function_Mgr::getInstance()->checkPermission (id) == FunctionRight::usable; }
 
-// The sidebar selects the entry and calls chooseEntry, as if the user had clicked it.
 void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (sidebar.findItem (id)); }
 
-// The sidebar selects the entry without calling chooseEntry, so conditions and shares stay.
+// Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
 void CYIJianSanDiao::markEntry (const juce::String& id)
 {
-    const auto usualCallback = std::exchange (sidebar.onItemSelected, [] (auto&, auto&) { return true; });
+    const auto showCombination = std::exchange (sidebar.onItemSelected, [] (auto&, auto&) { return true; });
     selectEntry (id);
-    sidebar.onItemSelected = usualCallback;
-    awaitedEntry.clear();
+    sidebar.onItemSelected = showCombination;
+    entryToRestore.clear();
 }
 
-// An entry of the sidebar was selected, so the page shows its combination. False: the user has no right to this combination.
+// Shows the combination that the user has chosen. False: he has no right to it.
 bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 {
     if (! combinations->find (id) || ! isUsable (id))
         return false;
-    awaitedEntry.clear();
+    entryToRestore.clear();
     showSelectedCombination();
     showOrHideControls();
     return true;
 }
 
-// Shows the conditions only while there is a combination, and the button for past results only for a built-in combination.
 void CYIJianSanDiao::showOrHideControls()
 {
     const auto selectedEntry = sidebar.getSelectedId();
-    const bool hasCombination = selectedEntry.isNotEmpty() || awaitedEntry.isNotEmpty();
+    const bool hasCombination = selectedEntry.isNotEmpty() || entryToRestore.isNotEmpty();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
     conditions.setContentVisible (hasCombination);
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 
-// Shows the conditions with which the selected combination was saved, and the shares that meet them.
+// Shows the conditions of the selected combination, and the shares that meet them.
 void CYIJianSanDiao::showSelectedCombination()
 {
     const auto combination = combinations->find (sidebar.getSelectedId());
@@ -225,8 +225,7 @@ void CYIJianSanDiao::showSelectedCombination()
     requestShares();
 }
 
-// Asks for the shares that meet the chosen conditions. Where the user has chosen no range or no signal, those that he confirmed last are
-// marked again.
+// Asks for the shares that meet the chosen conditions.
 void CYIJianSanDiao::requestShares()
 {
     auto wanted = conditions.getChoices();
@@ -248,7 +247,7 @@ bool CYIJianSanDiao::hasCombinationWith (const SelectStockChoices& wanted) const
     return std::ranges::any_of (existing, [&] (const Combination& combination) { return combination.hasConditions (wanted); });
 }
 
-// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled, or the page was closed.
+// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled.
 juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title)
 {
     const SafePointer self (this);
@@ -267,8 +266,8 @@ juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::Str
     return {};
 }
 
-// Saves conditions under a name for which the user is asked. If the server refuses, he is asked again and finds this name in the box.
-void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& refusedName)
+// Saves conditions as a new combination. The user is asked for its name.
+void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const juce::String& suggestedName)
 {
     if (combinations->isLimitReached())
         return showMessageBox ("最多可保存5个自定义组合"_s, "确定"_s);
@@ -279,11 +278,16 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
     CInputComponent input ("保存"_s, nameHint);
     input.setLabelColour (blueText);
     input.setOkText ("保存"_s);
-    input.setText (refusedName);
+    input.setText (suggestedName);
     const auto name = askForName (input, "提示"_s);
-    if (name.isEmpty() || self == nullptr)
-        return;
+    if (name.isNotEmpty() && self != nullptr)
+        sendToServer (name, wanted);
+}
 
+// Sends a new combination to the server, which keeps it for the user.
+void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockChoices& wanted)
+{
+    const SafePointer self (this);
     const auto onSaved = [self, wanted] (const juce::String& entry)
     {
         if (self != nullptr)
@@ -291,13 +295,8 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
     };
     const auto onRefused = [self, wanted, name] (const juce::String& reason)
     {
-        const bool hasPageClosed = self == nullptr;
-        if (hasPageClosed)
-        {
-            constexpr bool closesWhenUserLeaves = true;
-            const auto notice = buildNoticeHtml ("组合没有保存"_s, name + "："_s + reason, {});
-            return MessagePostDialog::getInstance()->showMessage ("提示"_s, notice, closesWhenUserLeaves);
-        }
+        if (self == nullptr)
+            return showNoticeOfRefusal (name, reason);
         showMessageBox (reason);
         if (self != nullptr)
             self->saveCombination (wanted, name);
@@ -305,14 +304,15 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
     combinations->add (name, wanted, onSaved, onRefused);
 }
 
-// The server has saved a combination. Its entry is selected, unless the user has gone on to other conditions meanwhile.
+// Tells the user that his combination is saved, and selects it if its conditions are still chosen.
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
     if (conditions.getChoices() == saved)
     {
         markEntry (entry);
         conditions.setSaveButtonVisible (false);
-        if (requestedConditions != saved)                // The user has saved them without having confirmed them first.
+        const bool areItsSharesListed = requestedConditions == saved;
+        if (! areItsSharesListed)
             showSelectedCombination();
         showOrHideControls();
     }
@@ -360,7 +360,7 @@ void CYIJianSanDiao::removeCombination (const juce::String& key)
     combinations->remove (key, onRemoved, onRefused);
 }
 
-// Asks for a new name for a combination. If the server refuses, the user is asked again and finds this name in the box.
+// Asks for a new name for a combination.
 void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& refusedName)
 {
     const SafePointer self (this);

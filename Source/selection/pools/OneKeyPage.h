@@ -27,7 +27,8 @@ private:
     void createConditions();
     void restoreState (const juce::var& state);
     void showEntries();
-    void selectAwaitedEntry();
+    void restoreSelectedEntry();
+    bool isStillLoading (const juce::String& id) const;
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
     void markEntry (const juce::String& id);
@@ -36,9 +37,8 @@ private:
     void showOrHideControls();
     void showSelectedCombination();
     void requestShares();
-
-    // What the user does with his own combinations. refusedName: typed already, but the server has refused it
-    void saveCombination (const SelectStockChoices& wanted, const juce::String& refusedName = {});
+    void saveCombination (const SelectStockChoices& wanted, const juce::String& suggestedName = {});
+    void sendToServer (const juce::String& name, const SelectStockChoices& wanted);
     void showSavedCombination (const SelectStockChoices& saved, const juce::String& entry);
     bool hasCombinationWith (const SelectStockChoices& wanted) const;
     void showGroupMenu (const juce::String& id);
@@ -53,6 +53,6 @@ private:
     CExtendSelectStockResult* results = nullptr;
     PoolData shares { Pool::signalCombination };
     SelectStockChoices requestedConditions;              // which the listed shares meet; the user may have chosen others since
-    juce::String awaitedEntry;                           // was selected on the last visit, and will be again once the sidebar has it
+    juce::String entryToRestore;                         // was selected on the last visit, and will be again once the sidebar has it
     std::vector<CallbackHandle> callbacks;
 };

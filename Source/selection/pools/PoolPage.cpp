@@ -49,8 +49,14 @@ constexpr PlainColumn plainColumns[] =
 constexpr int pastResultsWidth = 160, lineWidth = 1;
 constexpr bool fromTop = true;
 
-// The names of the strategies that have picked a share. If research, white horses and forecasts agree on it, the only name is 优选. The
-// basic strategy is named only if no other strategy has picked the share.
+// Finds a list of the shares that funds hold, by its title. Null: there is none.
+const PoolStyle* findHoldings (const juce::String& title)
+{
+    const auto* found = findRow (styles, &PoolStyle::title, title);
+    return found != nullptr && found->listKind == ListKind::holdings ? found : nullptr;
+}
+
+// The names of the strategies that have picked a share.
 std::vector<juce::String> getStrategyNames (int strategies)
 {
     enum Strategy { research = 1, basic = 2, whiteHorse = 4, forecast = 8 };
@@ -103,7 +109,7 @@ PoolPage::PoolPage (const PanelContext& context, const PoolStyle& itsStyle) : Ba
     };
 }
 
-// Adds the button 历史表现, which opens the past results of the pool. On the page 融资策略 it is beside the conditions, otherwise over the list.
+// Adds a button that shows how the shares of the pool did in the past.
 void PoolPage::offerPastResults()
 {
     const auto getSource = [this]
@@ -125,35 +131,20 @@ void PoolPage::offerPastResults()
         results->offerPastResults (getSource);
 }
 
-// Creates the conditions over the list. Each pool has a row with signals, and some have a second row: overlays, which narrow the list further.
 void PoolPage::createConditions()
 {
     if (style.hasDates)
     {
-        auto conditionsWithDate = std::make_unique<CTargetSelectStockCondition>();
-        datedConditions = conditionsWithDate.get();
+        datedConditions = new CTargetSelectStockCondition;
         datedConditions->onDateChanged = [this] { showShares (fromTop); };
-        conditions = std::move (conditionsWithDate);
+        conditions.reset (datedConditions);
     }
     else
         conditions = std::make_unique<CSelectStockCondition>();
 
     constexpr bool allowsOneOnly = true;
     conditions->createConditionRow (allowsOneOnly);
-    if (style.conditions == Conditions::signalAndOverlay)
-    {
-        conditions->createOverlayRow (allowsOneOnly);    // with the usual overlays
-        conditions->setOverlayPerLine();                 // at most six
-    }
-    else if (style.conditions == Conditions::signalAndFunds)
-        conditions->createOverlayRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
-    else if (style.conditions == Conditions::signalAndTechnique)
-    {
-        conditions->setToggleCellWidth (185);
-        conditions->createOverlayRow (! allowsOneOnly, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
-    }
-
-    // On the page 融资策略 the link keeps its usual name 恢复默认.
+    createFurtherConditions();
     if (style.listKind != ListKind::marginTrading)
         conditions->setRestoreText ("清空已选"_s);
     conditions->onConfirm = [this] { requestShares(); };
@@ -161,20 +152,32 @@ void PoolPage::createConditions()
     addAndMakeVisible (*conditions);
 }
 
+// Creates the second row of conditions, if the pool has one.
+void PoolPage::createFurtherConditions()
+{
+    constexpr bool allowsOneOnly = true, allowsSeveral = false;
+    if (style.conditions == Conditions::signalAndOverlay)
+    {
+        conditions->createOverlayRow (allowsOneOnly);
+        conditions->setOverlayPerLine();
+    }
+    else if (style.conditions == Conditions::signalAndFunds)
+        conditions->createOverlayRow (allowsOneOnly, { { "快速增持"_s }, { "火速增持"_s }, { "极速增持"_s } });
+    else if (style.conditions == Conditions::signalAndTechnique)
+    {
+        conditions->setToggleCellWidth (185);
+        conditions->createOverlayRow (allowsSeveral, { { "顺藤摸瓜"_s }, { "空中加油"_s } });
+    }
+}
+
 void PoolPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
+    const auto* holdings = findHoldings (settings["realName"].toString());
+    if (holdings != nullptr)
+        titleOfShownHoldings = holdings->title;
 
-    // All lists of fund holdings open the same page. "realName" is the title of the list that the user has chosen.
-    auto pool = style.pool;
-    const auto* chosenList = findRow (styles, &PoolStyle::title, settings["realName"].toString());
-    if (chosenList != nullptr && chosenList->listKind == ListKind::holdings)
-    {
-        titleOfShownHoldings = chosenList->title;
-        pool = chosenList->pool;
-    }
-
-    poolData = std::make_unique<PoolData> (pool);
+    poolData = std::make_unique<PoolData> (holdings != nullptr ? holdings->pool : style.pool);
     dataCallbacks.push_back (poolData->changed.subscribe ([this] { showShares(); }));
     dataCallbacks.push_back (poolData->failed.subscribe ([this] { results->showFailure(); }));
     dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { results->setUpdateTime (poolData->getUpdateTime()); }));
@@ -182,19 +185,19 @@ void PoolPage::applyLayoutParams (const juce::var& settings)
     requestShares();
 }
 
-// The user has come back to the page. Conditions and list become as he left them, unless he has chosen another list of fund holdings: all of these
-// lists open the same page.
 void PoolPage::restoreState()
 {
     const auto state = getStateToRestore();
-    const bool hasChosenOtherHoldings = readText (state, "name") != titleOfShownHoldings;        // Both are empty if the page shows no holdings.
-    if (! state.isObject() || hasChosenOtherHoldings)
+    const bool isStateOfThisList = readText (state, "name") == titleOfShownHoldings;
+    if (! state.isObject() || ! isStateOfThisList)
         return;
-
     results->getShareList().restoreListState (state["List"]);
-    if (conditions == nullptr)
-        return;
+    if (conditions != nullptr)
+        restoreConditions (state);
+}
 
+void PoolPage::restoreConditions (const juce::var& state)
+{
     SelectStockChoices choices { .overlays = readTexts (state["overlay"]) };
     if (const auto signal = readText (state, "formula"); signal.isNotEmpty())
         choices.signals.add (signal);
@@ -203,7 +206,7 @@ void PoolPage::restoreState()
         datedConditions->setDate (toDay (readText (state, "reportDate")));
 }
 
-// The confirmed conditions and the place in the list, for when the user comes back to the page.
+// Keeps the conditions and the state of the list for the user's next visit.
 juce::var PoolPage::getPageState() const
 {
     juce::NamedValueSet state { { "List", results->getShareList().getListState() } };
@@ -232,7 +235,7 @@ void PoolPage::showWarmPrompt (std::function<void()> onClick)
     results->showWarmPrompt (style.hasTeachers ? showTeacherInfoDialog : std::move (onClick));
 }
 
-// Asks for the shares of the pool that show the chosen signal and meet the overlays, which are further conditions.
+// Asks for the shares of the pool that meet the chosen conditions.
 void PoolPage::requestShares()
 {
     const auto chosen = conditions != nullptr ? conditions->getChoices() : SelectStockChoices();
@@ -241,11 +244,11 @@ void PoolPage::requestShares()
     poolData->request ({ .signal = signal, .conditions = chosen.overlays });
 }
 
-// 清空已选: clears the conditions and the day, if the user confirms this.
+// Clears the conditions, if the user confirms this.
 void PoolPage::clearConditions()
 {
-    const bool isAnythingChosen = conditions->getChoices() != SelectStockChoices() || isDayChosen();
-    if (! isAnythingChosen)
+    const bool isNothingChosen = conditions->getChoices() == SelectStockChoices() && ! isDayChosen();
+    if (isNothingChosen)
         return;
     const SafePointer self (this);
     if (! confirmClearing() || self == nullptr)
@@ -257,7 +260,6 @@ void PoolPage::clearConditions()
     requestShares();
 }
 
-// Whether the user wants only the shares that were picked on a certain day. Not all pools let him choose a day.
 bool PoolPage::isDayChosen() const { return datedConditions != nullptr && ! datedConditions->getDate().is_not_a_date(); }
 
 // The server's record of a share in the pool: the record of the chosen day, or the newest if no day is chosen. Void: there is no record.
@@ -271,7 +273,7 @@ juce::var PoolPage::findRecord (const std::string& code) const
     return {};
 }
 
-// Lists the shares of the pool. If the user has chosen a day, only shares with a record of that day are listed.
+// Lists the shares of the pool, or only those of the chosen day.
 void PoolPage::showShares (bool scrollsToTop)
 {
     auto codes = poolData->getCodes();

@@ -1,5 +1,4 @@
-// A page of one pool: conditions on top, the shares below, and what keeps them fresh. A table in PoolPage.cpp says how
-// the pages differ.
+// A page of one pool: conditions on top, the shares below. A table in PoolPage.cpp says how the pages differ.
 #pragma once
 
 #include "constants/ConstantText.h"
@@ -41,8 +40,10 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return results; }
     void createConditions();
+    void createFurtherConditions();
     void offerPastResults();
     void restoreState();
+    void restoreConditions (const juce::var& state);
     void requestShares();
     void clearConditions();
     void showShares (bool scrollsToTop = false);

@@ -38,7 +38,7 @@ void TeacherTarget::lookAndFeelChanged()
             buttons[i]->setImages (images[0], images[1]);
 }
 
-// Shows the pool that was on show when the user left the page. Each pool keeps the conditions that he had chosen for it.
+// Shows the pool that was on show when the user left the page.
 void TeacherTarget::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
@@ -52,7 +52,7 @@ void TeacherTarget::applyLayoutParams (const juce::var& settings)
 // The notice on risks stands below the list of each pool. It comes with the next pool that is shown.
 void TeacherTarget::showWarmPrompt (std::function<void()>) { hasRiskNotice = true; }
 
-// The pool on show, and for each pool the conditions and the place in its list, for when the user comes back to the page.
+// Keeps the pools as the user left them for his next visit.
 juce::var TeacherTarget::getPageState() const
 {
     auto states = formerStates;
@@ -71,24 +71,24 @@ juce::var TeacherTarget::getStateOfShownPool() const
     return state;
 }
 
-// Shows the pool of this type in place of the former one. A new page has no type yet, and shows the first pool.
+// Shows one of the pools, as the user left it.
 void TeacherTarget::showPool (int type)
 {
-    const auto* known = findRow (pools, &TargetPool::type, type);
-    const auto& wanted = known != nullptr ? *known : pools[0];
-    if (wanted.type == shownType)
+    const auto* pool = findRow (pools, &TargetPool::type, type);
+    if (pool == nullptr)
+        pool = &pools[0];
+    if (pool->type == shownType)
         return;
 
     if (shownPool)
         formerStates[shownType] = getStateOfShownPool();
-    shownType = wanted.type;
+    shownType = pool->type;
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->setToggleState (pools[i].type == shownType, juce::dontSendNotification);
 
-    const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
-    const auto makePage = [&wanted] (const PanelContext& context) { return std::make_unique<PoolPage> (context, findPoolStyle (wanted.pool)); };
-    shownPool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(),
-                      .stateToRestore = formerStates[shownType] }, settings, makePage);
+    const auto makePage = [pool] (const PanelContext& context) { return std::make_unique<PoolPage> (context, findPoolStyle (pool->pool)); };
+    shownPool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .stateToRestore = formerStates[shownType] },
+                    makeObject ({ { "WarmPrompt", hasRiskNotice } }), makePage);
     resized();
 }
 
