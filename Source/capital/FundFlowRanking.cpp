@@ -16,6 +16,11 @@ constexpr int searchMode = 0, blockMode = 1;                                    
 constexpr int sectorColumns = 13, shareColumns = 14;                             // sets of columns, as constants/Columns.h lists them
 
 juce::String toDigits (Day day) { return toText (day).removeCharacters ("-"); }                // 20240510
+
+bool wasSearching (const juce::var& pageState)
+{
+    return readInt (pageState, "data_mode", blockMode) == searchMode && pageState["result_stock"].toString().isNotEmpty();
+}
 }
 
 //======================================================================================================================
@@ -99,7 +104,7 @@ void CFundFlowView::clearPeriod()
 void CFundFlowView::showAll (const juce::String& blockId)
 {
     searchResult.clear();
-    retryAfterFailure();
+    requestMissingAmounts();
     const bool areAmountsMissing = isRankedByPeriod() && ! periodFlows.isAnswered();
     if (areAmountsMissing)
         emptyUntilFiguresArrive (blockId);
@@ -107,21 +112,20 @@ void CFundFlowView::showAll (const juce::String& blockId)
         showBlockAtFormerPlace (blockId);
 }
 
-// Lists only those members of the block that a search has found.
+// Lists only these members of the block.
 void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    retryAfterFailure();
+    requestMissingAmounts();
     sortLikeMembersOf (blockId);
     setResultStocks (codes);
 }
 
-// The exchange has sent the amounts of the period, by which the list may be ranked. Without a trading day there are none, and rows keep their order.
+// Ranks the list by the amounts that have arrived.
 void CFundFlowView::amountsArrived()
 {
-    const bool areRowsOnShow = model->getRow (0) != nullptr;
-    const bool isOrderKept = areRowsOnShow && ! periodFlows.hasAmounts();
-    if (isRankedByPeriod() && ! isOrderKept)
+    const bool isListEmpty = model->getRow (0) == nullptr;
+    if (isRankedByPeriod() && (isListEmpty || periodFlows.hasAmounts()))
     {
         resetToTop();
         listInNewOrder();
@@ -130,16 +134,16 @@ void CFundFlowView::amountsArrived()
     updateVisibleRows();
 }
 
-// Lists what a search has found, or else the whole block, in the order that was chosen last. The model knows the block and this order.
+// Lists the shares or sectors again, in the order that was chosen last.
 void CFundFlowView::listInNewOrder()
 {
     if (! searchResult.empty())
         return refreshResultStocks (searchResult);
-    const auto& blockInNewOrder = model->getRequest();
+    const auto& blockAndOrder = model->getRequest();
     if (model->getNumRows() > 0)
-        model->request (blockInNewOrder);
-    else if (isVisible())                                // The page fills a hidden list when it shows the list again.
-        showBlockAtFormerPlace (juce::String (blockInNewOrder.blockId));
+        model->request (blockAndOrder);
+    else if (isVisible())
+        showBlockAtFormerPlace (juce::String (blockAndOrder.blockId));
 }
 
 // A narrow list is scrolled sideways to the amounts by which it is ranked.
@@ -152,19 +156,22 @@ void CFundFlowView::resized()
 
 void CFundFlowView::scrollSidewaysToAmounts() { getTable().getView().scrollToColumn (getTable().getView().findKeyColumn()); }
 
-// The user has clicked the title of a column. If it is that of the period, whose amounts are still on their way, the rows are sorted later.
+// Sorts the list by the column whose title the user has clicked.
 void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
     const bool isByPeriod = getColumnFieldId (columnId) == inflowOfPeriodField;
     if (isByPeriod && ! periodFlows.hasAmounts())
-    {
-        sortNewRowsBy (inflowOfPeriodField, descending);
-        retryAfterFailure();
-    }
+        sortWhenAmountsArrive (descending);
     else if (searchResult.empty())
-        CQuotationViewBase::sortByColumn (columnId, descending);                 // The market data library sorts the whole block.
+        sortWholeBlock (columnId, descending);
     else
-        CQuotationViewWithResult::sortByColumn (columnId, descending);           // The list sorts what the search has found.
+        sortSearchResult (columnId, descending);
+}
+
+void CFundFlowView::sortWhenAmountsArrive (bool descending)
+{
+    sortNewRowsBy (inflowOfPeriodField, descending);
+    requestMissingAmounts();
 }
 
 // Hides the column for the amounts of a period as long as the user hasn't chosen any days.
@@ -264,20 +271,20 @@ void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
     placeNext (restoreLink, gapBeforeLink, linkWidth);
 }
 
-// The user opens a calendar. He may choose any days from a year ago to yesterday, and the first day must lie before the last one.
+// Lets the user choose only days of the past year, and a first day before the last one.
 void CFundFlowListComplex::limitDays()
 {
     using boost::gregorian::days;
     const boost::gregorian::months year (12);
-    const auto today = toDay (dvex::marketTime());
-    const auto yesterday = today - days (1);
-    const auto chosenFirstDay = startDateBar.getDay();
-    const auto chosenLastDay = endDateBar.getDay();
-
-    const auto latestFirstDay = (isSet (chosenLastDay) ? chosenLastDay : yesterday) - days (1);
-    const auto earliestLastDay = isSet (chosenFirstDay) ? chosenFirstDay + days (1) : today - year;
-    startDateBar.setDayLimits ({ .earliest = yesterday - year, .latest = latestFirstDay });
-    endDateBar.setDayLimits ({ .earliest = earliestLastDay, .latest = yesterday });
+    const auto today = toDay (dvex::marketTime()), yesterday = today - days (1);
+    DayRange firstDays { .earliest = yesterday - year, .latest = yesterday - days (1) };
+    DayRange lastDays { .earliest = today - year, .latest = yesterday };
+    if (isSet (endDateBar.getDay()))
+        firstDays.latest = endDateBar.getDay() - days (1);
+    if (isSet (startDateBar.getDay()))
+        lastDays.earliest = startDateBar.getDay() + days (1);
+    startDateBar.setDayLimits (firstDays);
+    endDateBar.setDayLimits (lastDays);
 }
 
 // The user has pressed 计算: the lists are ranked by the money that flowed in during the days that he has chosen.
@@ -333,26 +340,25 @@ void CFundFlowListComplex::showTab (const juce::String& block)
         showBlock (block);
 }
 
-// Shows the tab, the period and the search that the user left on this page.
+// Shows the page as the user left it.
 void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
 {
     RankingPage::applyLayoutParams (settings);
-    const auto state = getFormerState();
-    const auto formerBlock = state["block_id"].toString();
-    const auto block = formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock();
-    selectTab (block);
-    restorePeriod (state);
-    restoreListStates (state);
-
-    const auto formerSearch = state["result_stock"].toString();
-    const bool wasSearching = readInt (state, "data_mode", blockMode) == searchMode && formerSearch.isNotEmpty();
-    if (wasSearching)
-    {
-        searchBar.showText (state["search"].toString());
-        search (formerSearch, SearchIn::allTabs);
-    }
+    const auto formerState = getFormerState();
+    const auto formerBlock = formerState["block_id"].toString();
+    selectTab (formerBlock.isNotEmpty() ? formerBlock : getCurrentBlock());
+    restorePeriod (formerState);
+    restoreListStates (formerState);
+    if (wasSearching (formerState))
+        searchAgain (formerState);
     else
-        showBlock (block);
+        showBlock (getCurrentBlock());
+}
+
+void CFundFlowListComplex::searchAgain (const juce::var& formerState)
+{
+    searchBar.showText (formerState["search"].toString());
+    search (formerState["result_stock"].toString(), SearchIn::allTabs);
 }
 
 // If the user had chosen days before he left the page, the lists are ranked by these days again.
@@ -371,8 +377,7 @@ void CFundFlowListComplex::restorePeriod (const juce::var& formerState)
 // What the page needs in order to look the same when the user comes back: its tab, the chosen days and the search.
 juce::var CFundFlowListComplex::getPageState() const
 {
-    const bool isSearching = getSearchedCode().isNotEmpty();
-    return withListStates ({ { "block_id", getCurrentBlock() }, { "data_mode", isSearching ? searchMode : blockMode },
+    return withListStates ({ { "block_id", getCurrentBlock() }, { "data_mode", isSearching() ? searchMode : blockMode },
                              { "result_stock", getSearchedCode() }, { "start_date", period.start }, { "end_date", period.end },
-                             { "search", isSearching ? searchBar.getText() : juce::String() } });
+                             { "search", isSearching() ? searchBar.getText() : juce::String() } });
 }

@@ -59,7 +59,10 @@ private:
         return columnKey == inflowOfPeriodColumn ? periodFlows.findAmount (code) : std::nullopt;
     }
     bool isRankedByPeriod() const;
-    void retryAfterFailure() { if (hasFailed()) periodFlows.retry(); }
+    void requestMissingAmounts() { if (hasFailed()) periodFlows.retry(); }
+    void sortWhenAmountsArrive (bool descending);
+    void sortWholeBlock (int columnId, bool descending) { CQuotationViewBase::sortByColumn (columnId, descending); }
+    void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
     void amountsArrived();
     void listInNewOrder();
     void scrollSidewaysToAmounts();                      // of the chosen days: the last column
@@ -89,6 +92,7 @@ private:
     void limitDays();
     void rankByChosenDays();
     void restorePeriod (const juce::var& formerState);
+    void searchAgain (const juce::var& formerState);
     void restoreLists();                                 // ends the search and the period
     void restoreDefaults();                              // also empties the search field and the days
 

@@ -10,13 +10,15 @@
 namespace
 {
 constexpr int sectorColumns = 32, shareColumns = 33;     // sets of columns, as constants/Columns.h lists them
+
+bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 }
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
     : tellOwner (std::move (onChanged)),
       question ([this] (const juce::var& answer) { readFigures (answer); }, std::move (onFailure)) {}
 
-// Asks for the margin trading figures of everything in a list (blockId), or of the shares of one sector in this list (memberBlock).
+// Asks the exchange for the margin trading figures of all members of a block.
 void CMarginTradingData::request (const stMarginTradingType& wanted)
 {
     latestRequest = wanted;
@@ -25,10 +27,9 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
         return question.cancel();
     question.ask ([wanted] (JsonCallback callback)
     {
-        // The list sorts the figures itself, so any order of the answer will do.
+        const auto sortedBy = MarginSortFieldNames[0].name.toStdString();
         constexpr bool descending = true;
-        const auto anyFigure = MarginSortFieldNames[0].name.toStdString();
-        dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), anyFigure, descending, std::move (callback));
+        dvex::getMarginTradingRanking (wanted.blockId.toStdString(), wanted.memberBlock.toStdString(), sortedBy, descending, std::move (callback));
     });
 }
 
@@ -84,19 +85,19 @@ CMarginTradingViewBase::CMarginTradingViewBase (const PanelContext& context)
 {
     showFailuresOf (data.getQuestion());
     addChildComponent (loading);
-
-    // The exchange picks a pool of shares by the latest margin trading figures. News of this pool means that there are newer figures.
-    poolNews = poolUpdateFeed().subscribe ([this] (const std::string& json, const std::string&)
+    newFigures = poolUpdateFeed().subscribe ([this] (const std::string& message, const std::string&)
     {
-        if (parsePush (json).path.contains ("LrclStockPool"))
+        if (isAboutMarginTrading (message))
             refresh();
     });
     resumptions = poolUpdateFeed().resumed.subscribe ([this] { refresh(); });
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
-    {
-        data.clear();
-        updateVisibleRows();
-    });
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { clearFigures(); });
+}
+
+void CMarginTradingViewBase::clearFigures()
+{
+    data.clear();
+    updateVisibleRows();
 }
 
 void CMarginTradingViewBase::figuresArrived()
@@ -106,8 +107,8 @@ void CMarginTradingViewBase::figuresArrived()
     updateVisibleRows();
 }
 
-// Empties the list, and asks for the figures by which it will be ranked. Without a block it stays empty.
-void CMarginTradingViewBase::requestFigures (const stMarginTradingType& wanted)
+// Empties the list until the figures of a block arrive, by which it will be ranked.
+void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
     data.request (wanted);
     if (wanted.blockId.isEmpty())
@@ -118,26 +119,24 @@ void CMarginTradingViewBase::requestFigures (const stMarginTradingType& wanted)
     emptyUntilFiguresArrive (wanted.getRankedBlock());
 }
 
-// Ranks all members of a block. The exchange knows a sector only as a member of the list that has this sector, such as the list of all industries.
+// Ranks all shares of a sector, or all members of another block.
 void CMarginTradingViewBase::showAll (const juce::String& block)
 {
     searchResult.clear();
-    const auto listWithSector = sectorListOfBlock (block);
-    const bool isSector = listWithSector.isNotEmpty();
+    const auto listOfSectors = sectorListOfBlock (block);
+    const bool isSector = listOfSectors.isNotEmpty();
     if (isSector)
-        requestFigures ({ .blockId = listWithSector, .memberBlock = block });
+        showWhenFiguresArrive ({ .blockId = listOfSectors, .memberBlock = block });
     else
-        requestFigures ({ .blockId = block });
+        showWhenFiguresArrive ({ .blockId = block });
 }
 
-// Lists only those members of the block that a search has found.
+// Ranks only these members of the block.
 void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, const juce::String& blockId)
 {
     searchResult = codes;
-    const stMarginTradingType wholeBlock { .blockId = blockId };
-    const bool hasFiguresOfBlock = data.getRequest() == wholeBlock && data.hasFigures();
-    if (! hasFiguresOfBlock)
-        return requestFigures (wholeBlock);
+    if (! data.hasFiguresOf ({ .blockId = blockId }))
+        return showWhenFiguresArrive ({ .blockId = blockId });
     resetToTop();
     showRanking();
 }

@@ -29,6 +29,7 @@ public:
     void clear() { figures.clear(); }                    // until the next answer
     LibraryQuestion& getQuestion() { return question; }
     bool hasFigures() const { return ! figures.empty(); }                        // also after a refresh that failed
+    bool hasFiguresOf (const stMarginTradingType& block) const { return latestRequest == block && hasFigures(); }
     const stMarginTradingType& getRequest() const { return latestRequest; }
 
     std::vector<std::string> getCodes() const;
@@ -64,12 +65,13 @@ private:
     }
     void figuresArrived();
     void figuresFailed() { loading.stopLoading(); }
-    void requestFigures (const stMarginTradingType& wanted);
+    void showWhenFiguresArrive (const stMarginTradingType& wanted);
     void refresh();
+    void clearFigures();
     void showRanking();
 
     CMarginTradingData data;
-    CallbackHandle poolNews, resumptions, newDay;
+    CallbackHandle newFigures, resumptions, newDay;
     Loading_Component loading;
 };
 

@@ -16,6 +16,7 @@ namespace
 constexpr int gapHeight = 20;                            // between the lists
 
 bool isSector (const juce::String& code) { return findSecurity (code).isIndex(); }             // sectors are quoted like indices
+bool hasSelection (const juce::var& listState) { return readText (listState, "Code").isNotEmpty(); }
 }
 
 // A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
@@ -30,22 +31,22 @@ RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResul
     };
 }
 
-// Empties the list while the figures by which it will be ranked are on their way. Meanwhile, the model keeps the block that the list will show.
+// Empties the list. The members of the block will be listed when their figures arrive.
 void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
 {
-    auto requestForLater = model->getRequest();
-    requestForLater.blockId = blockId.toStdString();
     setBlock ({});
-    model->prepareRequest (requestForLater);
+    auto nextRequest = model->getRequest();
+    nextRequest.blockId = blockId.toStdString();
+    model->prepareRequest (nextRequest);
 }
 
 // New rows will be sorted by this field. The rows on show stay where they are.
 void RankingView::sortNewRowsBy (int fieldId, bool descending)
 {
-    auto requestForLater = model->getRequest();
-    requestForLater.sortField = fieldId;
-    requestForLater.descending = descending;
-    model->prepareRequest (requestForLater);
+    auto nextRequest = model->getRequest();
+    nextRequest.sortField = fieldId;
+    nextRequest.descending = descending;
+    model->prepareRequest (nextRequest);
 }
 
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
@@ -96,47 +97,48 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
 }
 
 // Makes the list of sectors or that of shares.
-void RankingPage::makeListIn (InnerPanel& panel, const juce::String& nameEnding, int columnSet, const juce::var& pageSettings)
+void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, int columnSet, const juce::var& pageSettings)
 {
-    const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] },
-                                            { "WarmPrompt", pageSettings["WarmPrompt"] },
-                                            { "columnIdStartScroll", pageSettings.getProperty ("columnIdStartScroll", 3) },
-                                            { "QuotationViewType", columnSet } });
-    panel.followsCommands = false;                       // The page tells its lists what to show.
-    panel.show ({ .componentName = getComponentName() + nameEnding, .groupName = getGroupName() }, listSettings, listMaker);
-
+    const auto numFixedColumns = pageSettings.getProperty ("columnIdStartScroll", 3);
+    const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] }, { "WarmPrompt", pageSettings["WarmPrompt"] },
+                                            { "columnIdStartScroll", numFixedColumns }, { "QuotationViewType", columnSet } });
+    panel.followsCommands = false;
+    panel.show ({ .componentName = getComponentName() + listName, .groupName = getGroupName() }, listSettings, listMaker);
     auto& list = *static_cast<RankingView*> (panel.get());
     list.onNothingFound = [this] { showLists (Lists::none); };
-    list.onKeyboardFocus = [this]
-    {
-        if (searchedCode.isEmpty())                      // A search doesn't change where the user works afterwards.
-            userWorksInSectors = getSectorList().hasKeyboardFocus (true);
-    };
+    list.onKeyboardFocus = [this] { rememberListInUse(); };
 }
 
-// The user has clicked a tab. A click on the current tab ends a search, or asks again for a list that could not be had.
+// Remembers whether the user works in the list of sectors or in that of shares.
+void RankingPage::rememberListInUse()
+{
+    if (! isSearching())
+        userWorksInSectors = getSectorList().hasKeyboardFocus (true);
+}
+
+// Shows the list of the tab that the user has clicked.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
     const auto blockOfTab = blockIdOfListKey (tab.id);
     if (blockOfTab.isEmpty())
         return;
-
-    const bool isOtherTab = blockOfTab != currentBlock;
-    const bool isSearching = searchedCode.isNotEmpty();
-    const bool hasListFailed = getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed());
-    if (isOtherTab || isSearching || hasListFailed)
+    const bool isAlreadyShown = blockOfTab == currentBlock && ! isSearching() && ! hasListFailed();
+    if (! isAlreadyShown)
         showTab (blockOfTab);
-    userWorksInSectors = true;                           // A tab begins with its sectors, if it has any.
+    userWorksInSectors = true;
     if (hasKeyboardFocus (true))
-        findInnermostMainPanel().grabKeyboardFocus();
+        focusListInUse();
 }
+
+bool RankingPage::hasListFailed() const { return getShareList().hasFailed() || (tabHasSectors() && getSectorList().hasFailed()); }
+void RankingPage::focusListInUse() { findInnermostMainPanel().grabKeyboardFocus(); }
 
 // The list that the user's keys are for. During a search, this is always the list of shares.
 BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-    const bool areKeysForSectors = shownLists == Lists::both && searchedCode.isEmpty() && userWorksInSectors;
+    const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && userWorksInSectors;
     return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
 
@@ -148,16 +150,12 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
-// Adds the order, place and selected row of both lists, and in which list the user works. So they look the same when he comes back to the page.
+// Adds the state of both lists, so that they look the same when the user comes back to the page.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
     const auto stateOfSectors = getSectorList().getListState();
     const auto stateOfShares = getShareList().getListState();
-
-    // A list keeps only what the user has selected himself. But a share that he has selected is listed again only if its sector is selected, too.
-    const bool isShareKept = readText (stateOfShares, "Code").isNotEmpty();
-    const bool isSectorKept = readText (stateOfSectors, "Code").isNotEmpty();
-    if (isShareKept && ! isSectorKept)
+    if (hasSelection (stateOfShares) && ! hasSelection (stateOfSectors))
         stateOfSectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
     pageState.set ("Sectors", stateOfSectors);
     pageState.set ("Stocks", stateOfShares);
@@ -172,35 +170,39 @@ void RankingPage::restoreListStates (const juce::var& pageState)
     userWorksInSectors = readBool (pageState, "UsesSectors", true);
 }
 
-// Ends a search, and lists all members of the block. If these are sectors, the list selects the first one, and its shares follow below.
+// Shows all sectors or shares of a tab.
 void RankingPage::showBlock (const juce::String& blockId)
 {
-    const bool wereKeysForShares = getShareList().hasKeyboardFocus (true);
+    const bool wasShareListFocused = getShareList().hasKeyboardFocus (true);
     searchedCode = {};
     currentBlock = blockId;
     if (currentBlock.isEmpty())
         return;
     if (tabHasSectors())
-    {
-        getShareList().showNothing();
-        showLists (Lists::both);
-        getSectorList().showAll (currentBlock);
-    }
+        showAllSectors();
     else
-    {
-        showLists (Lists::onlyShares);
-        getShareList().showAll (currentBlock);
-    }
+        showAllShares();
+    if (wasShareListFocused)
+        focusListInUse();
+}
 
-    // A search gives the keyboard to the shares. Now it may be for the sectors again.
-    if (wereKeysForShares)
-        findInnermostMainPanel().grabKeyboardFocus();
+void RankingPage::showAllSectors()
+{
+    getShareList().clear();
+    showLists (Lists::both);
+    getSectorList().showAll (currentBlock);
+}
+
+void RankingPage::showAllShares()
+{
+    showLists (Lists::onlyShares);
+    getShareList().showAll (currentBlock);
 }
 
 // The lower list shows the shares of the sector that was chosen in the upper one. During a search for a share it shows only this share.
 void RankingPage::sectorChosen (const juce::String& code)
 {
-    const bool isSearchingShare = searchedCode.isNotEmpty() && ! isSector (searchedCode);
+    const bool isSearchingShare = isSearching() && ! isSector (searchedCode);
     if (! isSearchingShare && code.isNotEmpty() && ! getShareList().showsBlock (code))
         getShareList().showAll (toBlockId (code));
 }
@@ -217,19 +219,18 @@ void RankingPage::search (const juce::String& code, SearchIn scope)
         showFoundShare (code.toStdString());
 }
 
-// Shows only this sector. The list selects the sector, and its shares follow below. A search in all tabs opens the tab that has the sector.
+// Shows a sector that the user has searched for, on the tab that lists it.
 void RankingPage::showFoundSector (const juce::String& code, SearchIn scope)
 {
-    const auto blockOfItsTab = sectorListOfBlock (code);         // Each kind of sectors, such as the industries, has a tab.
-    const bool isOnCurrentTab = blockOfItsTab == currentBlock;
-    const bool isFound = blockOfItsTab.isNotEmpty() && (isOnCurrentTab || scope == SearchIn::allTabs);
-    if (! isFound)
+    const auto blockOfTab = sectorListOfBlock (code);
+    const bool isOnOtherTab = blockOfTab != currentBlock;
+    if (blockOfTab.isEmpty() || (isOnOtherTab && scope == SearchIn::currentTab))
         return showLists (Lists::none);
-    if (! isOnCurrentTab)
-        selectTab (blockOfItsTab);
-    getShareList().showNothing();
+    if (isOnOtherTab)
+        selectTab (blockOfTab);
+    getShareList().clear();
     showLists (Lists::both);
-    getSectorList().showFound ({ code.toStdString() }, blockOfItsTab);
+    getSectorList().showFound ({ code.toStdString() }, blockOfTab);
 }
 
 // Shows this share, and above it those sectors of the current tab to which the share belongs.

@@ -18,7 +18,7 @@ public:
 
     virtual void showAll (const juce::String& blockId) = 0;                      // all members of the block
     virtual void showFound (const std::vector<std::string>& codes, const juce::String& blockId) = 0;   // only these members
-    void showNothing() { showAll ({}); }
+    void clear() { showAll ({}); }
     std::function<void()> onNothingFound;                // there are no figures of what was searched
     std::function<void()> onKeyboardFocus;               // the user's keys are for this list now
 
@@ -52,6 +52,7 @@ protected:
     RankingView& getShareList() const { return *static_cast<RankingView*> (sharePanel.get()); }
     const juce::String& getCurrentBlock() const { return currentBlock; }         // the list of the current tab
     const juce::String& getSearchedCode() const { return searchedCode; }         // empty: no search
+    bool isSearching() const { return searchedCode.isNotEmpty(); }
     bool tabHasSectors() const { return isSectorListBlock (currentBlock); }
 
     void showBlock (const juce::String& blockId);        // ends a search
@@ -67,9 +68,14 @@ protected:
 
 private:
     enum class Lists { onlyShares, both, none };
-    void makeListIn (InnerPanel& panel, const juce::String& nameEnding, int columnSet, const juce::var& pageSettings);
+    void makeListIn (InnerPanel& panel, const juce::String& listName, int columnSet, const juce::var& pageSettings);
     BaseComponent* getMainInnerPanel() const override;   // the list in use
     void showLists (Lists lists);
+    void showAllSectors();
+    void showAllShares();
+    bool hasListFailed() const;
+    void focusListInUse();
+    void rememberListInUse();
     void sectorChosen (const juce::String& code);
     void showFoundSector (const juce::String& code, SearchIn scope);
     void showSectorsOfShare (const std::string& code);
