@@ -8,13 +8,17 @@
 namespace
 {
 constexpr int emptyRowsBelow = 2, leastRowsForEmptyOnes = 6, leastRowsForPaging = 3;
+
+// The row at this place, or an empty one if the list is shorter.
+template <typename Row>
+Row getRow (const std::vector<Row>& rows, int index) { return static_cast<size_t> (index) < rows.size() ? rows[static_cast<size_t> (index)] : Row(); }
 }
 
 //======================================================================================================================
 void ShownRows::clear()
 {
     listLength = firstRow = 0;
-    followsEndOfList = true;
+    isOnLastPage = true;
 }
 
 // The first row on show while the panel shows the end of the list. Two rows stay empty below the last one, unless the panel is very low.
@@ -24,32 +28,28 @@ int ShownRows::getFirstRowOfLastPage() const
     return std::max (0, listLength + emptyRows - rowsPerPage);
 }
 
-int ShownRows::getFirst() const { return followsEndOfList ? getFirstRowOfLastPage() : firstRow; }
-int ShownRows::getEnd() const { return followsEndOfList ? listLength : std::min (firstRow + rowsPerPage, listLength); }
+int ShownRows::getFirst() const { return isOnLastPage ? getFirstRowOfLastPage() : firstRow; }
+int ShownRows::getEnd() const { return isOnLastPage ? listLength : std::min (firstRow + rowsPerPage, listLength); }
 
-// The panel has got another height. The last row on show stays on show, and rows come or go above it. If the end of the list is on show, the panel
-// follows the end from now on.
+// Fits the number of rows to the panel's height. The last row on show stays on show.
 void ShownRows::setRowsPerPage (int numRowsThatFit)
 {
     const int endOfShownRows = getEnd();
-    followsEndOfList = endOfShownRows == listLength;
+    isOnLastPage = endOfShownRows == listLength;
     rowsPerPage = std::max (0, numRowsThatFit);
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// The list has got new rows, or has lost some. The panel goes on showing the same rows. But if the user has paged down to the last row, new rows
-// make the panel follow the end of the list.
-void ShownRows::setListLength (int newLength)
+// Keeps the same rows on show after the list has changed, or else shows the last page.
+void ShownRows::listChanged (int newLength, int newFirstRow)
 {
-    const bool isPanelTooLowToPage = rowsPerPage < leastRowsForPaging;
-    const bool areShownRowsGone = firstRow >= newLength;
-    const bool hasNewRows = newLength > listLength;
-    if (isPanelTooLowToPage || areShownRowsGone || (hasPagedDownToLastRow && hasNewRows))
-        followsEndOfList = true;
+    const bool canKeepRows = rowsPerPage >= leastRowsForPaging && newFirstRow < newLength;
+    const bool hasAwaitedRowCome = waitsForNewRow && newLength > listLength;
+    if (! canKeepRows || hasAwaitedRowCome)
+        isOnLastPage = true;
+    firstRow = newFirstRow;
     listLength = newLength;
 }
-
-void ShownRows::startAt (int row) { firstRow = std::max (0, row); }
 
 // Shows the rows above those on show. Returns false if there are none.
 bool ShownRows::pageUp()
@@ -58,42 +58,46 @@ bool ShownRows::pageUp()
     if (formerFirstRow == 0)
         return false;
     firstRow = std::max (0, formerFirstRow - rowsPerPage);
-    followsEndOfList = false;
-    hasPagedDownToLastRow = false;
+    isOnLastPage = false;
+    waitsForNewRow = false;
     return true;
 }
 
-// Shows the rows below those on show. Returns false if the panel follows the end of the list already.
+// Shows the next page. Returns false if the last page is on show already.
 bool ShownRows::pageDown()
 {
-    if (followsEndOfList)
+    if (isOnLastPage)
         return false;
     firstRow += rowsPerPage;
-    followsEndOfList = firstRow >= getFirstRowOfLastPage();
-
-    // The user may see the last row, but not yet the empty rows below it. Then the panel follows the end of the list as soon as a new row comes.
-    hasPagedDownToLastRow = getEnd() == listLength;
+    isOnLastPage = firstRow >= getFirstRowOfLastPage();
+    const bool isLastRowOnShow = getEnd() == listLength;
+    waitsForNewRow = isLastRowOnShow;
     return true;
 }
 
 //======================================================================================================================
-// Follows what is traded of this security today, and forgets what was traded of the former security.
+// What is known about a security. Of a new one, this may be only its code.
+static v1::ObjInfo getInfo (const juce::String& code)
+{
+    auto info = findSecurity (code);
+    info.code = code.toStdString();
+    return info;
+}
+
+// Follows what is traded of this security today.
 void DayData::setCode (const juce::String& code)
 {
     if (code.isEmpty())
         return;
-
-    const auto newCode = code.toStdString();
-    if (security.code != newCode)
+    const bool isOtherSecurity = security.code != code.toStdString();
+    if (isOtherSecurity)
     {
         unsubscribe();
         clear();
         previousClose = 0;
     }
-
-    security = findSecurity (code);
-    security.code = newCode;                             // findSecurity leaves the code empty if the exchange doesn't know the security yet
-    subscribe (newCode);
+    security = getInfo (code);
+    ensureSubscribed (security.code);
 }
 
 void DayData::tellListener()
@@ -104,7 +108,7 @@ void DayData::tellListener()
 
 //======================================================================================================================
 // Asks the exchange for the security's trades, unless they come already.
-void CTick_Data::subscribe (const std::string& code)
+void CTick_Data::ensureSubscribed (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<ITick>> (code, [this] (const auto& message) { arrived (message); });
@@ -129,37 +133,33 @@ void CTick_Data::arrived (const norvek::Ticks& message)
     tellListener();
 }
 
-// Adds a batch of trades that the exchange has sent. The panel goes on showing the same trades, even if older ones come in above them.
+// Adds trades that the exchange has sent. The panel goes on showing the same trades as before.
 void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
     if (batch.empty())
         return;
-
     const bool isNewDay = ! ticks.empty() && getBeijingDayNumber (ticks.back().time) != getBeijingDayNumber (batch.front().time);
     if (isNewDay)
         clear();
 
-    const auto firstShownRow = static_cast<size_t> (shownRows.getFirst());
-    const auto firstShownTime = firstShownRow < ticks.size() ? ticks[firstShownRow].time : 0;
-    replaceTicksBetweenEndsOf (batch);
-
-    const auto firstShownTick = std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time);
-    shownRows.startAt (static_cast<int> (firstShownTick - ticks.begin()));
-    shownRows.setListLength (static_cast<int> (ticks.size()));
+    const auto firstShownTime = getRow (ticks, shownRows.getFirst()).time;
+    replacePeriod (batch);
+    const auto firstShownTrade = std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time);
+    shownRows.listChanged (static_cast<int> (ticks.size()), static_cast<int> (firstShownTrade - ticks.begin()));
 }
 
-// The batch takes the place of all trades from its first one to its last one: after a lost connection, the exchange sends some trades again.
-void CTick_Data::replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch)
+// Replaces all trades of a period by those that the exchange has sent for it.
+void CTick_Data::replacePeriod (const std::vector<v1::Tick>& newTrades)
 {
-    const auto begin = std::ranges::lower_bound (ticks, batch.front().time, {}, &v1::Tick::time);
-    const auto end = std::ranges::upper_bound (begin, ticks.end(), batch.back().time, {}, &v1::Tick::time);
+    const auto begin = std::ranges::lower_bound (ticks, newTrades.front().time, {}, &v1::Tick::time);
+    const auto end = std::ranges::upper_bound (begin, ticks.end(), newTrades.back().time, {}, &v1::Tick::time);
     const auto gap = ticks.erase (begin, end);
-    ticks.insert (gap, batch.begin(), batch.end());
+    ticks.insert (gap, newTrades.begin(), newTrades.end());
 }
 
 //======================================================================================================================
 // Asks the exchange for the volume traded at each price, unless it comes already.
-void CTickGraph_Data::subscribe (const std::string& code)
+void CTickGraph_Data::ensureSubscribed (const std::string& code)
 {
     if (subscription == nullptr)
         subscription = std::make_unique<LiveObject<IPriVol>> (code, [this] (const auto& message) { arrived (message); });
@@ -211,13 +211,10 @@ PriceLevel& CTickGraph_Data::findOrAddLevel (double price)
     return *position;
 }
 
-// Takes over the volumes that the exchange has sent for some prices. The list begins with the lowest price. If new prices come in above the rows on
-// show, the panel goes on showing the same prices.
+// Takes over the volumes that the exchange has sent for some prices. The panel goes on showing the same prices as before.
 void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
 {
-    const auto firstShownRow = static_cast<size_t> (shownRows.getFirst());
-    const auto firstShownPrice = firstShownRow < levels.size() ? levels[firstShownRow].price : 0;
-
+    const auto firstShownPrice = getRow (levels, shownRows.getFirst()).price;
     for (const auto& record : records)
     {
         auto& level = findOrAddLevel (record.price);
@@ -225,14 +222,17 @@ void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
         level.sell = record.sell;
         level.total = record.buy + record.sell;
     }
+    updateTotals();
+    shownRows.listChanged (static_cast<int> (levels.size()), static_cast<int> (findPosition (firstShownPrice) - levels.begin()));
+}
 
+// Adds up the day's volume, and finds the largest volume that any price has had today.
+void CTickGraph_Data::updateTotals()
+{
     dayVolume = 0;
     for (const auto& level : levels)
     {
         dayVolume += level.total;
         maxVolume = std::max (maxVolume, level.total);
     }
-
-    shownRows.startAt (static_cast<int> (findPosition (firstShownPrice) - levels.begin()));
-    shownRows.setListLength (static_cast<int> (levels.size()));
 }

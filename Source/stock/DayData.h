@@ -13,8 +13,7 @@ class ShownRows
 public:
     void clear();                                        // back to the end of an empty list
     void setRowsPerPage (int numRowsThatFit);
-    void setListLength (int newLength);
-    void startAt (int row);                              // without effect while the panel follows the end of the list
+    void listChanged (int newLength, int newFirstRow);   // where the first row on show stands now
 
     bool pageUp();                                       // false: there is nothing above
     bool pageDown();
@@ -26,9 +25,9 @@ private:
     int getFirstRowOfLastPage() const;
 
     int rowsPerPage = 0, listLength = 0;
-    int firstRow = 0;                                    // on show, unless the panel follows the end of the list
-    bool followsEndOfList = true;
-    bool hasPagedDownToLastRow = false;                  // so the panel follows the end as soon as a new row comes
+    int firstRow = 0;                                    // on show, unless the last page is
+    bool isOnLastPage = true;
+    bool waitsForNewRow = false;                         // and goes to the last page then
 };
 
 class DayData
@@ -55,7 +54,7 @@ public:
     Listener* listener = nullptr;
 
 protected:
-    virtual void subscribe (const std::string& code) = 0;        // unless it is subscribed already
+    virtual void ensureSubscribed (const std::string& code) = 0;
     virtual void unsubscribe() = 0;
     virtual void clear() = 0;                                    // the records and shownRows
     void tellListener();
@@ -75,11 +74,11 @@ public:
     void mergeTicks (const std::vector<v1::Tick>& batch);
 
 private:
-    void subscribe (const std::string& code) override;
+    void ensureSubscribed (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::Ticks& message);
-    void replaceTicksBetweenEndsOf (const std::vector<v1::Tick>& batch);
+    void replacePeriod (const std::vector<v1::Tick>& newTrades);
 
     std::vector<v1::Tick> ticks;
     std::unique_ptr<LiveObject<ITick>> subscription;
@@ -103,13 +102,14 @@ public:
     void setPriceVolume (const std::vector<v1::stPriVol>& records);      // new prices, and known ones with new volumes
 
 private:
-    void subscribe (const std::string& code) override;
+    void ensureSubscribed (const std::string& code) override;
     void unsubscribe() override { subscription = nullptr; }
     void clear() override;
     void arrived (const norvek::PriceVolume& message);
     int64_t toComparable (double price) const;
     std::vector<PriceLevel>::iterator findPosition (double price);
     PriceLevel& findOrAddLevel (double price);
+    void updateTotals();
 
     std::vector<PriceLevel> levels;
     int64_t dayVolume = 0, maxVolume = 0;

@@ -90,6 +90,7 @@ private:
     void drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> header) const;
     void drawColumn (juce::Graphics& g, juce::Rectangle<float> area, size_t firstTrade);
     void forgetPicturesOfHiddenTrades();
+    bool isOnShow (int64_t time) const;
 
     std::unordered_map<int64_t, Picture> pictures;                               // of the rows on show, by time
 };

@@ -46,7 +46,6 @@ void CFenJia::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::priceVolume::frame);
     g.setFont (numberFont);
-
     const auto* widestPrice = prices.getSecurity().isIndex() ? "00000.00" : "0000.00";
     const auto priceWidth = getExactTextWidth (numberFont, widestPrice);
     const auto& levels = prices.getLevels();
@@ -72,24 +71,20 @@ void CFenJia::drawLevel (juce::Graphics& g, juce::Rectangle<float> row, float pr
     drawBars (g, row, marginOfBars, level);
 }
 
-// Draws a bar for what was bought at a price, and to the right of it a bar for what was sold. The day's largest volume would take the whole width of
-// the cell, but bars begin behind the left margin and are cut off at the right one.
+// Draws a bar for what was bought at a price, and to the right of it a bar for what was sold.
 void CFenJia::drawBars (juce::Graphics& g, juce::Rectangle<float> cell, juce::Point<float> margin, const PriceLevel& level) const
 {
     const auto largestVolume = static_cast<double> (prices.getMaxVolume());
     if (largestVolume <= 0)
         return;
-
-    auto roomForBars = cell.reduced (margin.x, margin.y);
-    const auto drawBar = [&] (int64_t volume, int colour)
-    {
-        const auto partOfLargest = static_cast<float> (static_cast<double> (volume) / largestVolume);
-        const auto wantedLength = cell.getWidth() * partOfLargest;
-        g.setColour (getSkinColour (colour));
-        g.fillRect (roomForBars.removeFromLeft (wantedLength));                  // cut off if there is less room
-    };
-    drawBar (level.buy, skin::priceVolume::buy);
-    drawBar (level.sell, skin::priceVolume::sell);
+    const auto buyPart = static_cast<float> (static_cast<double> (level.buy) / largestVolume);
+    const auto sellPart = static_cast<float> (static_cast<double> (level.sell) / largestVolume);
+    const auto fullLength = cell.getWidth();
+    auto room = cell.reduced (margin.x, margin.y);
+    g.setColour (getSkinColour (skin::priceVolume::buy));
+    g.fillRect (room.removeFromLeft (fullLength * buyPart));
+    g.setColour (getSkinColour (skin::priceVolume::sell));
+    g.fillRect (room.removeFromLeft (fullLength * sellPart));
 }
 
 //======================================================================================================================
@@ -128,8 +123,7 @@ void CFenJiaDetail::drawColumnTitles (juce::Graphics& g, juce::Rectangle<float> 
     g.fillRect (lineBelow);
 }
 
-// One row of the full page: its number, a price, the volume traded, bought and sold at this price, two bars for what was bought and sold, and the
-// volume in percent of the day's volume.
+// Draws one row of the full page: a price, and what was bought and sold at it today.
 void CFenJiaDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, int rowNumber, const PriceLevel& level) const
 {
     constexpr int textColour = skin::stockPage::secondaryText;

@@ -70,7 +70,6 @@ void SingleVarietyInformation::showFiguresOf (const juce::String& code)
     if (code.isEmpty() || code == params.code)
         return;
     params.code = code;
-
     const bool isIndex = findSecurity (code).isIndex();
     if (isIndex != showsIndex)
     {
@@ -88,7 +87,6 @@ void SingleVarietyInformation::loadTabs()
 {
     if (tabBar == nullptr)
         return;
-
     const auto description = tabDescription.clone();
     auto* tabs = description["item"].getArray();
     if (showsIndex && tabs != nullptr)
@@ -112,13 +110,11 @@ void SingleVarietyInformation::showPanelOfTab (int tab)
 {
     if (tab == shownTab)
         return;
-
     static const juce::StringArray allowedKinds { "MinuteView", "TimeDetailLite", "PriceDetailLite", "KChart", "FinancialView", "WebBrowser" };
     const auto settings = settingsOfTabPanels[tab].clone();
     const auto name = readText (settings, "ContentName");
     if (! allowedKinds.contains (PanelFactory::kindOf (name)))
         return;
-
     settings.getDynamicObject()->setProperty ("isInColumn", true);               // the wheel scrolls the column instead of the chart
     const bool isMade = tabPanel.show ({ .componentName = name, .groupName = getGroupName(), .params = params }, settings);
     if (! isMade)
@@ -169,8 +165,7 @@ void SingleVarietyInformation::setVisible (bool shouldBeVisible)
     shownTab = noTab;
 }
 
-// From top to bottom: the order book (an index has none), the figures, and the panel of the open tab. If too little height is left for that panel, it
-// gets more, and the whole column scrolls.
+// Places the order book, the figures and the panel of the open tab. The column scrolls if it is too low for them.
 void SingleVarietyInformation::resized()
 {
     viewport.setBounds (placeTabBarAndGetRest());
@@ -192,18 +187,16 @@ void SingleVarietyInformation::resized()
     placeTabPanel();
 }
 
-// Places the panel of the open tab below the figures. A chart gets all the height there, and the user scrolls the column to see its lower end.
-// A list or web page scrolls by itself, so it ends where the visible part of the column ends.
+// Places the panel of the open tab below the figures.
 void SingleVarietyInformation::placeTabPanel()
 {
     if (! tabPanel)
         return;
-
-    const auto kind = PanelFactory::kindOf (tabPanel->getComponentName());
-    const bool isChart = kind == "MinuteView" || kind == "KChart";
-    const int endOfVisiblePart = viewport.getViewArea().getBottom();
     auto area = scrolledPart.getLocalBounds().withTop (figures.getBottom() + gapBetweenPanels);
-    if (! isChart)
+    const auto kind = PanelFactory::kindOf (tabPanel->getComponentName());
+    const bool scrollsItself = kind != "MinuteView" && kind != "KChart";
+    const int endOfVisiblePart = viewport.getViewArea().getBottom();
+    if (scrollsItself)
         area.setBottom (std::clamp (endOfVisiblePart, area.getY(), area.getBottom()));
     tabPanel.setBounds (area);
 }

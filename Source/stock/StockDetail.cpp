@@ -17,13 +17,11 @@ const juce::Identifier chartNames[] { "MinuteView", "KChart" };
 // Whoever opens the stock page may ask for the analysis panel at the left of the page, or for an article that this panel shows.
 bool asksForAnalysisPanel (const juce::var& openingOptions)
 {
-    const bool asksForPanel = readInt (openingOptions, "ex_button") > 0;
-    const bool asksForArticle = readText (openingOptions, "ex_URL").isNotEmpty();
-    return asksForPanel || asksForArticle;
+    return readInt (openingOptions, "ex_button") > 0 || readText (openingOptions, "ex_URL").isNotEmpty();
 }
 
-// The same options without the article. The analysis panel shows the article, so the view beside that panel mustn't open it, too.
-juce::var withoutArticle (const juce::var& openingOptions)
+// The options for the view, without those for the analysis panel.
+juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
     const auto rest = openingOptions.clone();
     if (auto* object = rest.getDynamicObject())
@@ -34,13 +32,16 @@ juce::var withoutArticle (const juce::var& openingOptions)
     return rest;
 }
 
-// Only users who have signed in may see the charts of several periods (周期共振). Returns true if the user must sign in before he can see this view.
-bool requestLoginIfNeeded (const juce::String& viewName)
+// Whether the user must sign in before he can see this view.
+bool needsLogin (const juce::String& viewName) { return viewName == "mult_period" && CUserMgr::getInstance()->isVisitor(); }
+
+// The settings of the strip at the left, which opens this view first.
+juce::var withFirstView (const juce::var& settings, int view)
 {
-    const bool mustSignIn = viewName == "mult_period" && CUserMgr::getInstance()->isVisitor();
-    if (mustSignIn)
-        requestLoginDialog ("周期共振"_s);
-    return mustSignIn;
+    const auto changed = settings.clone();
+    if (auto* object = changed.getDynamicObject())
+        object->setProperty ("current", view);
+    return changed;
 }
 }
 
@@ -61,42 +62,45 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
     addAndMakeVisible (analysisButton);
 }
 
-// Builds the page as its page file says. Whoever opens the page may ask for a view, and for an article in the analysis panel.
+// Builds the page, and opens the view that was asked for.
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
-    const auto chosenSecurity = params;                  // the base class replaces it by what the page file says
-    BaseComponent::applyLayoutParams (settings);
-    params = chosenSecurity;
-
-    // The analysis panel and the first view are made below. Both find in the request what they are to show.
-    request.openingOptions = getStateToRestore();
-    formerChartStates = request.openingOptions["Panels"];
+    readCommonSettings (settings);
+    pendingRequest.options = getStateToRestore();
+    const auto& options = pendingRequest.options;
+    lastChartStates = options["Panels"];
     analysisSettings = settings["analysis"];
-    restoreArchive (settings);                           // opens the analysis panel if the user had it open last time
-    if (asksForAnalysisPanel (request.openingOptions))
+    restoreArchive (settings);
+    if (asksForAnalysisPanel (options))
         setAnalysisOpen (true);
-
-    const auto& optionsWithView = request.openingOptions.isObject() ? request.openingOptions : settings["content"];
-    createSidebar (settings["siderBar"], readInt (optionsWithView, "DetailType"));
-    request = {};
+    const int wantedView = readInt (options.isObject() ? options : settings["content"], "DetailType");
+    createSidebar (settings["siderBar"], wantedView);
+    pendingRequest = {};
 }
 
-// Makes the strip that leads to the views of this page, and opens the view with this index. If that view can't be shown, the first view opens.
-void Stock_Detail::createSidebar (const juce::var& settings, int viewIndex)
+// Reads the settings that all panels have. The page keeps its security.
+void Stock_Detail::readCommonSettings (const juce::var& settings)
 {
-    const auto viewName = readText (readElements (settings, "FUNCLIST")[viewIndex], "function");
-    const bool mustSignIn = requestLoginIfNeeded (viewName);
-    const bool canBeShown = viewName.isNotEmpty() && ! mustSignIn;
-    const auto ownSettings = settings.clone();
-    if (auto* object = ownSettings.getDynamicObject())
-        object->setProperty ("current", canBeShown ? viewIndex : 0);             // the strip opens this view
+    const auto chosenSecurity = params;
+    BaseComponent::applyLayoutParams (settings);
+    params = chosenSecurity;
+}
+
+// Adds the strip at the left, which leads to the views of this page, and opens the wanted view or else the first one.
+void Stock_Detail::createSidebar (const juce::var& settings, int wantedView)
+{
+    const auto viewName = readText (readElements (settings, "FUNCLIST")[wantedView], "function");
+    const bool mustSignIn = needsLogin (viewName);
+    if (mustSignIn)
+        requestLoginDialog ("周期共振"_s);
+    const bool canOpen = viewName.isNotEmpty() && ! mustSignIn;
 
     sidebar = std::make_unique<SidebarComponent> (PanelContext { .componentName = "siderBar", .groupName = "个股详情页"_s });
     sidebar->companyDataId = "qzp_f10";
     sidebar->onItemSelected = [this] (const juce::String& name, const juce::String& id) { return viewChosen (name, id); };
     sidebar->askWhetherPageFailed = [this] { return view.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (ownSettings);
+    sidebar->applyLayoutParams (withFirstView (settings, canOpen ? wantedView : 0));
     resized();
 }
 
@@ -119,14 +123,14 @@ StockView Stock_Detail::getDetailType() const
     return static_cast<StockView> (std::max (0, viewIndex));
 }
 
-// The user has chosen a view in the strip at the left. If he has no right to it, an advertisement or a notice takes its place.
-// Returns false if the former view stays, because he has to sign in first.
+// Shows the chosen view, or a notice if the user has no right to it. Returns false if he has to sign in first.
 bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String& functionId)
 {
-    const bool mustSignIn = requestLoginIfNeeded (viewName);
-    if (mustSignIn)
+    if (needsLogin (viewName))
+    {
+        requestLoginDialog ("周期共振"_s);
         return false;
-
+    }
     const auto& rights = *Function_Mgr::getInstance();
     const auto function = rights.getFunction (functionId);
     const bool hasRight = rights.checkPermission (functionId) != FunctionRight::notUsable;
@@ -141,25 +145,28 @@ bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String&
     return true;
 }
 
-// Shows another view of the security. Each view is a page file of its own. If the view is a web page, changeAddress may give it another address.
+// Shows another view of the security. If the view is a web page, changeAddress may give it another address.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
-
-    // A chart in the new view looks as the user left it when he last saw it.
-    formerChartStates = getChartStates();
-    const auto options = request.openingOptions.isObject() ? withoutArticle (request.openingOptions) : makeObject ({});
-    options.getDynamicObject()->setProperty ("Panels", formerChartStates);
-
-    // The new view shows the same security, unless another part of the program has asked for the view and for another security.
+    lastChartStates = getChartStates();
     params = getComponentParams();
-    if (request.code.isNotEmpty())
-        params.code = request.code;
-
-    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = options, .urlFilter = changeAddress });
+    if (pendingRequest.code.isNotEmpty())
+        params.code = pendingRequest.code;
+    view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = makeOptionsOfView(),
+                     .urlFilter = changeAddress });
     letFollowView (sidebar.get());
     letFollowView (analysis.get());
+}
+
+// What a new view is told: what was asked for, and how the user left the charts.
+juce::var Stock_Detail::makeOptionsOfView() const
+{
+    const auto& requested = pendingRequest.options;
+    const auto options = requested.isObject() ? withoutAnalysisOptions (requested) : makeObject ({});
+    options.getDynamicObject()->setProperty ("Panels", lastChartStates);
+    return options;
 }
 
 // When the user chooses another security in the view, the panel beside the view is told of the choice. The panel may not exist yet.
@@ -175,11 +182,10 @@ void Stock_Detail::switchView (const ComponentCommand& command)
 {
     if (sidebar == nullptr)
         return;
-
     constexpr bool evenIfSelected = true;
-    request = { command.get ("extend"), command.getText ("stock") };
-    sidebar->selectItem (command.getInt ("DetailType"), evenIfSelected);         // calls loadView, which reads the request
-    request = {};
+    pendingRequest = { command.get ("extend"), command.getText ("stock") };
+    sidebar->selectItem (command.getInt ("DetailType"), evenIfSelected);
+    pendingRequest = {};
 }
 
 // The minute chart on this page shows the indicator with this name.
@@ -188,27 +194,22 @@ void Stock_Detail::showMinuteFormula (const juce::String& name)
     handleMessage (CallsMessage (ComponentCommand (HubCommand::showFormula).to ("MinuteView").set ("FormulaKey", name).toJson()));
 }
 
-// A command has come from another part of the program. The page itself only changes its view; all else is for the panels on it.
-void Stock_Detail::handleMessage (const juce::Message& message)
+// Carries out a command to change the view, and passes all others on to the panels of this page.
+void Stock_Detail::commandArrived (const ComponentCommand& command)
 {
-    BaseComponent::handleMessage (message);              // reads the message into lastCommand
-    if (! commandValid)
-        return;
-
-    auto command = lastCommand;                          // a copy: the panels may send commands that replace lastCommand
     if (command.is (HubCommand::switchStockPage))
-    {
-        switchView (command);
-        return;
-    }
+        return switchView (command);
+    const CallsMessage message (command.toJson());
     if (sidebar != nullptr)
         sidebar->handleMessage (message);
     if (analysis != nullptr)
         analysis->handleMessage (message);
-    if (command.get ("extend").isObject())
-        command.set ("extend", withoutArticle (command.get ("extend")));         // the analysis panel has opened the article
-    if (auto* panel = getMainInnerPanel())
-        panel->handleMessage (CallsMessage (command.toJson()));
+    auto* panel = getMainInnerPanel();
+    const auto options = command.get ("extend");
+    if (panel != nullptr && options.isObject())
+        panel->handleMessage (CallsMessage (ComponentCommand (command).set ("extend", withoutAnalysisOptions (options)).toJson()));
+    else if (panel != nullptr)
+        panel->handleMessage (message);
 }
 
 // Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
@@ -226,7 +227,7 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view. The panel opens the article that is asked for, and is told which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    analysis = std::make_unique<AnalysisComponent> (PanelContext { .componentName = "AnalysisComponent", .stateToRestore = request.openingOptions });
+    analysis = std::make_unique<AnalysisComponent> (PanelContext { .componentName = "AnalysisComponent", .stateToRestore = pendingRequest.options });
     analysis->container = this;
     letFollowView (analysis.get());
     addAndMakeVisible (*analysis);
@@ -294,14 +295,10 @@ juce::var Stock_Detail::getChartStates() const
 {
     const auto shownPanels = view.getContent().getPageState()["Panels"];
     juce::NamedValueSet states;
-    for (const auto& panels : { formerChartStates, shownPanels })                // a chart on show replaces its former state
-    {
+    for (const auto& panels : { lastChartStates, shownPanels })                  // a chart on show replaces its former state
         for (const auto& chartName : chartNames)
-        {
             if (panels[chartName].isObject())
                 states.set (chartName, panels[chartName]);
-        }
-    }
     return makeObject (states);
 }
 

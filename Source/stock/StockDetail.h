@@ -19,7 +19,7 @@ public:
     void applyLayoutParams (const juce::var& settings) override;
     void restoreArchive (const juce::var& defaults) override;                    // whether the panel at the left is open
     void saveArchive() override;
-    void handleMessage (const juce::Message& message) override;
+    void commandArrived (const ComponentCommand& command) override;
     void onLoginChanged() override;
     void reloadData() override;
     bool showFormula (const std::shared_ptr<CFormula>& formula) override { return view.getContent().showFormula (formula); }
@@ -36,9 +36,11 @@ public:
     void resized() override;
 
 private:
-    void createSidebar (const juce::var& settings, int viewIndex);
+    void readCommonSettings (const juce::var& settings);
+    void createSidebar (const juce::var& settings, int wantedView);
     bool viewChosen (const juce::String& viewName, const juce::String& functionId);
     void loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress = {});
+    juce::var makeOptionsOfView() const;
     void switchView (const ComponentCommand& command);
     void letFollowView (BaseComponent* panelBeside);
     void setAnalysisOpen (bool shouldBeOpen);
@@ -56,9 +58,9 @@ private:
     DoubleClickCountsOnce<juce::ImageButton> analysisButton;
 
     juce::var analysisSettings;
-    struct ViewRequest { juce::var openingOptions; juce::String code; };
-    ViewRequest request;                                                         // what another part of the program asks for, until it is on show
-    juce::var formerChartStates;                                                 // how the user left minutes and K-lines, for the next look at them
+    struct ViewRequest { juce::var options; juce::String code; };
+    ViewRequest pendingRequest;                                                  // what another part of the program asks for, until it is on show
+    juce::var lastChartStates;                                                   // how the user left minutes and K-lines, for the next look at them
     bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;
 

@@ -22,13 +22,12 @@ DayColours coloursOf (double change)
     return { skin::window::flat, skin::stockInfo::glowFlat };
 }
 
-// A round glow around the upper left corner. On the upper edge, it ends somewhat behind the first quarter of the width.
+// Draws a round glow in the upper left corner.
 void drawGlow (juce::Graphics& g, juce::Colour colour, juce::Rectangle<int> area)
 {
     constexpr bool isRound = true;
-    const juce::Point<float> corner;
-    const juce::Point<float> endOfGlow (static_cast<float> (area.getWidth()) / 3.6f, static_cast<float> (area.getHeight()) / 100);
-    g.setGradientFill ({ colour, corner, colour.withAlpha (0.0f), endOfGlow, isRound });
+    const juce::Point<float> centre (0, 0), edge (static_cast<float> (area.getWidth()) / 3.6f, static_cast<float> (area.getHeight()) / 100);
+    g.setGradientFill ({ colour, centre, colour.withAlpha (0.0f), edge, isRound });
     g.fillRect (area.reduced (1));
 }
 
@@ -55,8 +54,6 @@ void CStockInfoTitle::paint (juce::Graphics& g)
     const auto quote = data.getLatestQuote();
     drawFrame (g, skin::stockInfo::titleFrame);
     drawGlow (g, getSkinColour (coloursOf (quote.change).glow), getLocalBounds());
-
-    // The name and the code each have five twelfths of the width and a quarter of the height.
     constexpr int marginOfName = 12, marginOfPrice = 13, gapBetweenRows = 3;
     const int width = getWidth(), height = getHeight(), widthInFrame = width - 2, heightInFrame = height - 2;
     const juce::Rectangle<int> nameCell (marginOfName, heightInFrame / 4, widthInFrame / 12 * 5, heightInFrame / 4);

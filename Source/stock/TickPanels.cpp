@@ -96,13 +96,11 @@ bool CFenBi::showsTradeCount() const
 void CFenBi::paint (juce::Graphics& g)
 {
     drawFrame (g, skin::ticks::frame);
-
     const auto& trades = ticks.getTrades();
     const auto first = static_cast<size_t> (ticks.shownRows.getFirst());
     const auto end = static_cast<size_t> (ticks.shownRows.getEnd());
     const auto timeWidth = getExactTextWidth (numberFont, "00:00:00");
     auto area = getListArea();
-
     for (auto i = first; i < end; ++i)
     {
         const auto row = area.removeFromTop (rowHeight);
@@ -133,8 +131,7 @@ CFenBi::Places CFenBi::placeValues (juce::Rectangle<float> row, float timeWidth)
     return places;
 }
 
-// Draws the time, price and volume of a trade. If the price differs from the previous price, an arrow points up or down. After a rise, the volume has
-// the colour of rising prices. Otherwise it has the colour of falling prices.
+// Draws the time, price and volume of a trade, with an arrow if the price has risen or fallen.
 void CFenBi::drawTrade (juce::Graphics& g, const Places& places, const v1::Tick& tick, double previousPrice) const
 {
     g.setFont (numberFont);
@@ -175,7 +172,6 @@ void CFenBiDetail::paint (juce::Graphics& g)
     const int numColumns = getNumColumns();
     if (numColumns == 0)
         return;
-
     forgetPicturesOfHiddenTrades();
     const auto columnWidth = static_cast<float> (getWidth()) / static_cast<float> (numColumns);
     auto firstTrade = static_cast<size_t> (ticks.shownRows.getFirst());
@@ -187,16 +183,16 @@ void CFenBiDetail::paint (juce::Graphics& g)
     }
 }
 
-// The page keeps a picture of each trade's row. This drops the pictures of trades that are no longer on the page.
 void CFenBiDetail::forgetPicturesOfHiddenTrades()
 {
-    const auto first = ticks.getTrades().begin() + ticks.shownRows.getFirst();
-    const auto end = ticks.getTrades().begin() + ticks.shownRows.getEnd();
-    std::erase_if (pictures, [&] (const auto& entry)
-    {
-        const auto timeOfTrade = entry.first;
-        return first == end || timeOfTrade < first->time || timeOfTrade > std::prev (end)->time;
-    });
+    std::erase_if (pictures, [this] (const auto& timeAndPicture) { return ! isOnShow (timeAndPicture.first); });
+}
+
+// Whether the trade of this time is on the page.
+bool CFenBiDetail::isOnShow (int64_t time) const
+{
+    const auto first = static_cast<size_t> (ticks.shownRows.getFirst()), end = static_cast<size_t> (ticks.shownRows.getEnd());
+    return first != end && time >= ticks.getTrades()[first].time && time <= ticks.getTrades()[end - 1].time;
 }
 
 // One column of the full page: its header, and below it as many trades as there is room for, beginning with firstTrade.
@@ -235,8 +231,7 @@ void CFenBiDetail::drawColumnHeader (juce::Graphics& g, juce::Rectangle<float> h
     g.fillRect (lineBelow);
 }
 
-// Shows the row of one trade by copying a kept picture of it, which is faster than drawing the row. Only on a scaled screen the row is drawn, as the
-// picture would be blurred there.
+// Draws the row of a trade, by copying the kept picture of it where that looks as good.
 void CFenBiDetail::drawRowFromPicture (juce::Graphics& g, juce::Rectangle<float> row, const v1::Tick& tick, double previousPrice)
 {
     const bool isScreenScaled = g.getInternalContext().getPhysicalPixelScaleFactor() != 1.0f;
@@ -284,8 +279,6 @@ void CFenBiDetail::drawRow (juce::Graphics& g, juce::Rectangle<float> row, const
     places.time = row.removeFromLeft (getExactTextWidth (numberFont, widestTime));
     if (showsTradeCount())
         places.tradeCount = row.removeFromRight (getExactTextWidth (numberFont, widestTradeCount)).reduced (tradeCountMargin, 0);
-
-    // The arrow stands at the right end of the price's column.
     const auto widthBeforeArrow = getPriceWidth (row.getWidth()) - arrowWidth;
     row.removeFromLeft (cellMargin);
     places.price = row.removeFromLeft (widthBeforeArrow).reduced (cellMargin, 0);
