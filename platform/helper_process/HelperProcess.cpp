@@ -14,17 +14,46 @@
 
 namespace platform
 {
+// Waits until a process has ended. Its id stays reserved.
+static void waitForExit (pid_t process)
+{
+    siginfo_t unused;
+    while (waitid (P_PID, static_cast<id_t> (process), &unused, WEXITED | WNOWAIT) != 0 && errno == EINTR) {}
+}
+
+static void releaseProcessId (pid_t process) { waitpid (process, nullptr, 0); }
+
+// The arguments with which a program starts, in the form that the system expects.
+static std::vector<char*> makeCommandLine (const std::string& program, const std::vector<std::string>& arguments)
+{
+    std::vector<char*> commandLine { const_cast<char*> (program.c_str()) };
+    for (const auto& argument : arguments)
+        commandLine.push_back (const_cast<char*> (argument.c_str()));
+    commandLine.push_back (nullptr);
+    return commandLine;
+}
+
 // The process of a helper. One thread waits for its end, and another thread kills it if it doesn't end in time.
 struct HelperProcess::Process
 {
-    // Waits until the helper has ended. Then, waitpid() removes it from the system's list of processes, and a new process may get the same id. The
-    // lock keeps killUnlessEndedWithin() from killing that new process.
+    // Starts the program, and hands it one end of the channel. All other open files stay closed to it.
+    bool start (const std::string& program, const std::vector<std::string>& arguments, int channelEnd)
+    {
+        const auto commandLine = makeCommandLine (program, arguments);
+        posix_spawn_file_actions_t openFiles;
+        posix_spawn_file_actions_init (&openFiles);
+        posix_spawn_file_actions_adddup2 (&openFiles, channelEnd, helperDescriptor);
+        posix_spawn_file_actions_addclosefrom_np (&openFiles, helperDescriptor + 1);
+        const int error = posix_spawn (&id, program.c_str(), &openFiles, nullptr, commandLine.data(), environ);
+        posix_spawn_file_actions_destroy (&openFiles);
+        return error == 0;
+    }
+
     void waitForEnd()
     {
-        siginfo_t unused;
-        while (waitid (P_PID, static_cast<id_t> (id), &unused, WEXITED | WNOWAIT) != 0 && errno == EINTR) {}
+        waitForExit (id);
         const std::lock_guard lock (mutex);
-        waitpid (id, nullptr, 0);
+        releaseProcessId (id);
         hasEnded = true;
         ended.notify_all();
     }
@@ -42,36 +71,23 @@ struct HelperProcess::Process
     bool hasEnded = false;
 };
 
-// Starts a program as a helper, to which a channel leads; null: the program can't be started.
+// Starts a helper program and opens a channel to it. Returns null if that fails.
 std::unique_ptr<HelperProcess> HelperProcess::start (const std::string& program, const std::vector<std::string>& arguments)
 {
     int channelEnds[2];
     if (socketpair (AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, channelEnds) != 0)
         return nullptr;
-    const auto [ownEnd, helperEnd] = channelEnds;
-
-    std::vector<char*> commandLine { const_cast<char*> (program.c_str()) };
-    for (const auto& argument : arguments)
-        commandLine.push_back (const_cast<char*> (argument.c_str()));
-    commandLine.push_back (nullptr);
-
-    // The helper gets its end of the channel as helperDescriptor, and no other files or sockets of this program.
-    posix_spawn_file_actions_t descriptorChanges;
-    posix_spawn_file_actions_init (&descriptorChanges);
-    posix_spawn_file_actions_adddup2 (&descriptorChanges, helperEnd, helperDescriptor);
-    posix_spawn_file_actions_addclosefrom_np (&descriptorChanges, helperDescriptor + 1);
-
-    auto process = std::make_shared<Process>();
-    const int error = posix_spawn (&process->id, program.c_str(), &descriptorChanges, nullptr, commandLine.data(), environ);
-    posix_spawn_file_actions_destroy (&descriptorChanges);
+    const int ownEnd = channelEnds[0], helperEnd = channelEnds[1];
+    const auto process = std::make_shared<Process>();
+    const bool isStarted = process->start (program, arguments, helperEnd);
     close (helperEnd);
-    if (error != 0)
+    if (! isStarted)
     {
         close (ownEnd);
         return nullptr;
     }
     std::thread ([process] { process->waitForEnd(); }).detach();
-    return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, std::move (process)));
+    return std::unique_ptr<HelperProcess> (new HelperProcess (ownEnd, process));
 }
 
 HelperProcess::HelperProcess (int descriptor, std::shared_ptr<Process> itsProcess) : channel (descriptor), process (std::move (itsProcess)) {}

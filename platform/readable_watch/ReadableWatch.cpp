@@ -12,8 +12,7 @@ namespace platform
 {
 namespace
 {
-// If a callback of the toolkit's event loop opens a dialog, other callbacks may be called even after they were removed. So the toolkit gets a single
-// callback for all descriptors, which stays until the program ends.
+// Calls back for all descriptors through a single callback of the message loop, which stays until the program ends.
 class Watches final : private juce::DeletedAtShutdown
 {
 public:
@@ -47,23 +46,25 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // In each round, the toolkit's event loop lists the callbacks of all descriptors that can be read. If a callback opens a dialog, the dialog's own
-    // loop fills the same list anew. The list must not grow then, because its memory would move while the main loop still goes through it. So this
-    // runs a first round with more readable descriptors than the program ever has, and the list keeps the memory.
+    // Lets the message loop reserve memory for more callbacks than the program ever has, so that its list of them never moves.
     static void reserveRoomInCallbackList()
     {
-        std::array<int, 16> readableDescriptors {};
-        for (auto& descriptor : readableDescriptors)
-        {
-            descriptor = eventfd (1, EFD_CLOEXEC);
-            juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
-        }
+        std::array<int, 16> descriptors {};
+        for (auto& descriptor : descriptors)
+            descriptor = addReadableDescriptor();
         juce::MessageManager::getInstance()->runDispatchLoopUntil (0);
-        for (const int descriptor : readableDescriptors)
+        for (const int descriptor : descriptors)
         {
             juce::LinuxEventLoop::unregisterFdCallback (descriptor);
             close (descriptor);
         }
+    }
+
+    static int addReadableDescriptor()
+    {
+        const int descriptor = eventfd (1, EFD_CLOEXEC);
+        juce::LinuxEventLoop::registerFdCallback (descriptor, [] (int) {});
+        return descriptor;
     }
 
     // Calls back for one of the descriptors that can be read. The message loop calls this again as long as there are more.

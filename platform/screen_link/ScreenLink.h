@@ -42,7 +42,7 @@ public:
     virtual uint32_t* getPixels() = 0;                   // 0x00rrggbb, in place until the size changes; the server draws the mouse pointer there
 
     virtual std::optional<PointerShape> takePointerShape() { return {}; }        // only when it has changed
-    virtual void readPointerPlace (int& /*x*/, int& /*y*/) {}
+    virtual void writePointerPlaceTo (int& /*x*/, int& /*y*/) {}
     virtual void movePointer (int /*x*/, int /*y*/, int /*buttons*/) {}          // bit 0: the left button
     virtual void pressKey (uint32_t /*symbol*/, bool /*isDown*/) {}              // X key symbols
 };

@@ -113,20 +113,21 @@ rfbScreenInfoPtr makeVncServer (SharedScreen& screen, char** passwords)
     return vncServer;
 }
 
-// Passes on what has changed on the screen: the picture, its size, and the shape and place of the mouse pointer.
+// Sends the viewer what has changed on the screen.
 void passOnChanges (rfbScreenInfoPtr vncServer, SharedScreen& screen)
 {
     const int formerWidth = screen.getWidth(), formerHeight = screen.getHeight();
     const auto changed = screen.refresh();
     if (screen.isLost())
         return;
-    if (formerWidth != screen.getWidth() || formerHeight != screen.getHeight())
+    const bool hasNewSize = formerWidth != screen.getWidth() || formerHeight != screen.getHeight();
+    if (hasNewSize)
         rfbNewFramebuffer (vncServer, pixelsOf (screen), screen.getWidth(), screen.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
     if (changed.width > 0)
         rfbMarkRectAsModified (vncServer, changed.x, changed.y, changed.x + changed.width, changed.y + changed.height);
     if (const auto newShape = screen.takePointerShape())
         setPointerShape (vncServer, *newShape);
-    screen.readPointerPlace (vncServer->cursorX, vncServer->cursorY);
+    screen.writePointerPlaceTo (vncServer->cursorX, vncServer->cursorY);
 }
 
 std::atomic<void (*) (const char*)> writeLineToLog { nullptr };
@@ -166,8 +167,7 @@ ScreenServer::ScreenServer (ScreenServerSettings itsSettings, int itsSocket)
 // Removes the socket before the thread stops and the connection ends. So a viewer who loses the connection sees that the server won't come back.
 ScreenServer::~ScreenServer() { unlink (settings.socketPath.c_str()); }
 
-// Shows the screen to one viewer after another, on the server's own thread, until the server is destroyed or the screen is lost. The settings may let
-// this end earlier: when the first viewer leaves, or when nobody comes for a long time.
+// Shows the screen to one viewer after another, until the server must end.
 void ScreenServer::run (const std::stop_token& stopToken)
 {
     auto& screen = *settings.screen;

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <mutex>
 #include <set>
 
 #include "platform/screen_link/ScreenLink.h"
@@ -27,22 +28,22 @@ namespace platform
 {
 namespace
 {
-std::atomic<Display*> foreignDisplay { nullptr };
+std::atomic<Display*> displayThatMayEnd { nullptr };
+XIOErrorHandler endProgram = nullptr;                    // what the X library usually does when a display ends
 
-// Lets the program survive when an X display ends that isn't its own. The X library then calls two handlers, and usually each of them would end the
-// program. For this display, the first handler does nothing, and the second one sets `isLost`.
-void surviveEndOf (Display* display, std::atomic<bool>& isLost)
+int displayEnded (Display* display) { return display == displayThatMayEnd ? 0 : endProgram (display); }
+void setToTrue (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }
+
+// Lets the program go on when this display ends, and sets `hasEnded` then.
+void surviveEndOf (Display* display, std::atomic<bool>& hasEnded)
 {
-    foreignDisplay = display;
-    static const XIOErrorHandler usualHandler = XSetIOErrorHandler ([] (Display* lostDisplay)
-    {
-        return lostDisplay == foreignDisplay ? 0 : usualHandler (lostDisplay);
-    });
-    XSetIOErrorExitHandler (display, [] (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }, &isLost);
+    displayThatMayEnd = display;
+    static std::once_flag isPrepared;
+    std::call_once (isPrepared, [] { endProgram = XSetIOErrorHandler (displayEnded); });
+    XSetIOErrorExitHandler (display, setToTrue, &hasEnded);
 }
 
-// In a Wayland session, the screen of the X server stays black, and each window has a picture of its own. This class puts these pictures together.
-// Windows of programs that don't use X are missing.
+// Puts the pictures of all windows together. In a Wayland session, the X server has no picture of the whole screen.
 class WindowPictures
 {
 public:
@@ -64,7 +65,7 @@ public:
     // Paints all windows of the screen, from the lowest to the highest.
     Pixmap paintWindows()
     {
-        paintBlack();
+        clearPicture();
         Window root = 0, parent = 0, *windows = nullptr;
         unsigned windowCount = 0;
         XQueryTree (display, DefaultRootWindow (display), &root, &parent, &windows, &windowCount);
@@ -76,7 +77,7 @@ public:
     }
 
 private:
-    void paintBlack()
+    void clearPicture()
     {
         const XRenderColor black { 0, 0, 0, 0xffff };
         XRenderFillRectangle (display, PictOpSrc, picture, &black, 0, 0, static_cast<unsigned> (width), static_cast<unsigned> (height));
@@ -88,15 +89,17 @@ private:
         XWindowAttributes attributes;
         if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
+        if (isCover (attributes))
+            clearPicture();
+        if (attributes.c_class != InputOnly)
+            copyToPicture (window, attributes);
+    }
 
-        // GNOME puts minimised windows below an invisible window that covers the screen. So the windows painted so far disappear.
-        const bool isInvisible = attributes.c_class == InputOnly;
-        const bool coversScreen = attributes.width >= width && attributes.height >= height;
-        if (isInvisible && coversScreen)
-            paintBlack();
-        if (isInvisible)
-            return;
+    // GNOME hides minimised windows below an invisible window that covers the screen.
+    bool isCover (const XWindowAttributes& window) const { return window.c_class == InputOnly && window.width >= width && window.height >= height; }
 
+    void copyToPicture (Window window, const XWindowAttributes& attributes)
+    {
         const auto* format = XRenderFindVisualFormat (display, attributes.visual);
         if (format == nullptr)
             return;
@@ -117,11 +120,12 @@ private:
 class XScreen final : public SharedScreen
 {
 public:
+    // Prepares to show a display, which may be that of this program or of another one.
     XScreen (Display* itsDisplay, bool isOwnDisplay, bool withMouseAndKeys) : display (itsDisplay), root (DefaultRootWindow (itsDisplay)),
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
         if (! isOwnDisplay)
-            surviveEndOf (display, lost);
+            surviveEndOf (display, hasDisplayEnded);
     }
 
     ~XScreen() override
@@ -146,7 +150,7 @@ public:
         return takePicture (DisplayWidth (display, DefaultScreen (display)), DisplayHeight (display, DefaultScreen (display)));
     }
 
-    bool isLost() const override { return lost; }
+    bool isLost() const override { return hasDisplayEnded; }
     int getWidth() const override { return width; }
     int getHeight() const override { return height; }
     uint32_t* getPixels() override { return reinterpret_cast<uint32_t*> (memory.shmaddr); }
@@ -154,23 +158,13 @@ public:
     // Brings the picture up to date, and returns the area that has changed since the last call.
     ScreenArea refresh() override
     {
-        const auto [changedArea, newWidth, newHeight] = readEvents();
-        if (lost)
+        const auto changes = readEvents();
+        if (hasDisplayEnded)
             return {};
-        if (newWidth != width || newHeight != height)
-        {
-            endPicture();
-            lost = ! takePicture (newWidth, newHeight);
-            return { 0, 0, width, height };
-        }
-        if (isWayland)
-            return refreshWindows();
-        const auto changedPart = findPartOnScreen (changedArea);
-        if (changedPart.width == 0)
-            return {};
-        XDamageSubtract (display, damage, None, None);   // Otherwise, the X server wouldn't report the next change of this area.
-        copyRows (root, changedPart.y, changedPart.y + changedPart.height);
-        return changedPart;
+        const bool hasNewSize = changes.width != width || changes.height != height;
+        if (hasNewSize)
+            return changeSize (changes.width, changes.height);
+        return isWayland ? refreshWindows() : copyArea (findPartOnScreen (changes.changedArea));
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -188,7 +182,7 @@ public:
         return result;
     }
 
-    void readPointerPlace (int& x, int& y) override
+    void writePointerPlaceTo (int& x, int& y) override
     {
         Window unusedWindow;
         int unusedPlace;
@@ -216,11 +210,11 @@ public:
         const bool wasDown = heldKey != heldKeys.end();
         if (isDown && wasDown)
         {
-            XTestFakeKeyEvent (display, heldKey->second.code, True, 0);          // A key that is held down repeats.
+            sendKey (heldKey->second.code, true);        // A key that is held down repeats.
             XFlush (display);
         }
         else if (isDown)
-            press (symbol);
+            holdDown (symbol);
         else if (wasDown)
         {
             release (heldKey->second);
@@ -268,6 +262,24 @@ private:
         return { left, top, right - left, bottom - top };
     }
 
+    // Takes a picture of the screen in its new size, and returns its whole area.
+    ScreenArea changeSize (int newWidth, int newHeight)
+    {
+        endPicture();
+        hasDisplayEnded = ! takePicture (newWidth, newHeight);
+        return { 0, 0, newWidth, newHeight };
+    }
+
+    // Copies an area of the screen into the picture, and returns the same area.
+    ScreenArea copyArea (const ScreenArea& area)
+    {
+        if (area.width == 0)
+            return {};
+        XDamageSubtract (display, damage, None, None);   // asks for a report of the next change
+        copyRows (root, area.y, area.y + area.height);
+        return area;
+    }
+
     // Holds down exactly these mouse buttons, one for each bit. Bit 0 is the left button.
     void holdButtons (int buttons)
     {
@@ -281,47 +293,62 @@ private:
         heldButtons = buttons;
     }
 
-    // Presses the key that types this symbol, and Shift if this keyboard needs that.
-    void press (uint32_t symbol)
+    // Holds down the key that types this symbol, and Shift if the symbol needs it.
+    void holdDown (uint32_t symbol)
     {
-        auto code = XKeysymToKeycode (display, symbol);
-        if (code == 0)
-            code = giveToSpareKey (symbol);
-        if (code == 0)
+        auto key = XKeysymToKeycode (display, symbol);
+        if (key == 0)
+            key = addToKeyboard (symbol);
+        if (key == 0)
             return;
-
-        const bool isShiftDown = heldKeys.contains (XK_Shift_L) || heldKeys.contains (XK_Shift_R);
-        const auto symbolWithoutShift = XkbKeycodeToKeysym (display, code, 0, 0), symbolWithShift = XkbKeycodeToKeysym (display, code, 0, 1);
-        const bool needsShift = ! isShiftDown && symbol != symbolWithoutShift && symbol == symbolWithShift;
-        if (needsShift)
-            XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), True, 0);
-        XTestFakeKeyEvent (display, code, True, 0);
+        const bool withShift = needsShift (key, symbol);
+        if (withShift)
+            sendShift (true);
+        sendKey (key, true);
         XFlush (display);
-        heldKeys.emplace (symbol, HeldKey { code, needsShift });
+        heldKeys.emplace (symbol, HeldKey { key, withShift });
     }
 
     void release (const HeldKey& key)
     {
-        XTestFakeKeyEvent (display, key.code, False, 0);
+        sendKey (key.code, false);
         if (key.withShift)
-            XTestFakeKeyEvent (display, XKeysymToKeycode (display, XK_Shift_L), False, 0);
+            sendShift (false);
         XFlush (display);
     }
 
-    // Lets a key without any meaning type a character that the keyboard lacks, such as a Chinese one; 0: there is no such key. The next character
-    // gets another key, because programs may look up what a key types only after the next key has been pressed.
-    KeyCode giveToSpareKey (uint32_t symbol)
+    void sendKey (KeyCode key, bool isDown) { XTestFakeKeyEvent (display, key, isDown, 0); }
+    void sendShift (bool isDown) { sendKey (XKeysymToKeycode (display, XK_Shift_L), isDown); }
+
+    // Whether the key types this symbol only together with Shift, and Shift isn't held down yet.
+    bool needsShift (KeyCode key, uint32_t symbol) const
+    {
+        const bool isShiftDown = heldKeys.contains (XK_Shift_L) || heldKeys.contains (XK_Shift_R);
+        const auto symbolWithoutShift = XkbKeycodeToKeysym (display, key, 0, 0), symbolWithShift = XkbKeycodeToKeysym (display, key, 0, 1);
+        return ! isShiftDown && symbol != symbolWithoutShift && symbol == symbolWithShift;
+    }
+
+    // Lets an unused key type a character that the keyboard lacks, such as a Chinese one. Returns 0 if no key is unused.
+    KeyCode addToKeyboard (uint32_t symbol)
+    {
+        const auto key = takeSpareKey();
+        if (key == 0)
+            return 0;
+        setSymbol (key, symbol);
+        changedKeys.insert (key);
+        XSync (display, False);
+        return key;
+    }
+
+    // The spare keys take turns, so that programs have time to notice what a key types.
+    KeyCode takeSpareKey()
     {
         if (spareKeys.empty())
             spareKeys = findSpareKeys();
         if (spareKeys.empty())
             return 0;
-        const auto key = spareKeys.front();
         std::rotate (spareKeys.begin(), spareKeys.begin() + 1, spareKeys.end());
-        setSymbol (key, symbol);
-        changedKeys.insert (key);
-        XSync (display, False);
-        return key;
+        return spareKeys.back();
     }
 
     // Finds some keys that type nothing on this keyboard.
@@ -363,7 +390,7 @@ private:
         XSync (display, False);
     }
 
-    // Takes the first picture of a screen of this size. False: the X server can't share memory for that.
+    // Takes the first picture of a screen of this size. Returns false if that isn't possible.
     bool takePicture (int newWidth, int newHeight)
     {
         width = newWidth;
@@ -372,7 +399,8 @@ private:
             return false;
         if (isWayland)
             windowPictures = std::make_unique<WindowPictures> (display, width, height);
-        copyRows (isWayland ? windowPictures->paintWindows() : root, 0, height);
+        const auto wholeScreen = isWayland ? windowPictures->paintWindows() : root;
+        copyRows (wholeScreen, 0, height);
         return true;
     }
 
@@ -406,8 +434,7 @@ private:
         XShmGetImage (display, source, image, 0, top, AllPlanes);
     }
 
-    // Does what refresh() does, in a Wayland session. There, nothing tells which windows have changed. So all windows are painted anew, at most ten
-    // times a second, and each row of the picture is compared with the same row of the former picture.
+    // Paints all windows anew, at most ten times a second, and returns the rows that have changed.
     ScreenArea refreshWindows()
     {
         constexpr auto shortestPause = std::chrono::milliseconds (100);
@@ -415,7 +442,6 @@ private:
         if (now - lastPainted < shortestPause)
             return {};
         lastPainted = now;
-
         const auto rowSize = static_cast<size_t> (image->bytes_per_line);
         const std::vector<char> formerPicture (memory.shmaddr, memory.shmaddr + rowSize * static_cast<size_t> (height));
         copyRows (windowPictures->paintWindows(), 0, height);
@@ -424,7 +450,6 @@ private:
             const auto start = rowSize * static_cast<size_t> (row);
             return std::memcmp (&formerPicture[start], memory.shmaddr + start, rowSize) != 0;
         };
-
         int top = 0, bottom = height;
         while (top < bottom && ! hasChanged (top))
             ++top;
@@ -456,7 +481,7 @@ private:
     Display* const display;
     const Window root;
     const bool takesMouseAndKeys, isWayland;
-    std::atomic<bool> lost { false };
+    std::atomic<bool> hasDisplayEnded { false };         // or can't be shown any more
     int firstDamageEvent = 0, firstFixesEvent = 0;       // numbers that the X server has given to the events of these extensions
     Damage damage = 0;
 

@@ -56,11 +56,9 @@ std::vector<int> findProcessesOf (const juce::File& program)
         const int process = folder.getFileName().getIntValue();          // 0: this folder isn't about a process
         if (process == 0 || process == getpid())
             continue;
-
         struct stat information {};
         if (stat (folder.getFullPathName().toRawUTF8(), &information) != 0 || information.st_uid != getuid())
             continue;
-
         // If an update has replaced the file since the process started, the system adds a mark to the path.
         const auto path = folder.getChildFile ("exe").getNativeLinkedTarget();
         if (path == programPath || path == programPath + " (deleted)")
@@ -69,42 +67,42 @@ std::vector<int> findProcessesOf (const juce::File& program)
     return processes;
 }
 
-enum class FolderLock { ours, ofAnotherCopy, impossible };
+enum class FolderLock { ours, ofAnotherCopy, none };
 
-// Each copy of the program locks its folder until it ends. So another user's copy is noticed, too, and if two copies start at once, only one goes on.
-// Copies that can't write into their folder don't disturb each other, and need no lock.
+// Locks the program's folder until the program ends, unless another copy of the program has locked it.
 static FolderLock lockRunFolder()
 {
     const auto path = runFolder().getFullPathName();
     static const int folder = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const bool isWritable = access (path.toRawUTF8(), W_OK) == 0;
-    if (! isWritable)
-        return FolderLock::impossible;
+    const bool canWrite = access (path.toRawUTF8(), W_OK) == 0;
+    if (! canWrite)
+        return FolderLock::none;
     if (flock (folder, LOCK_EX | LOCK_NB) == 0)
         return FolderLock::ours;
-    return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::impossible;
+    return errno == EWOULDBLOCK ? FolderLock::ofAnotherCopy : FolderLock::none;
 }
 
-// Tries for up to a second to lock the program's folder. A copy that was killed just now may keep the lock for a moment after its process has gone.
-static FolderLock waitForRunFolderLock()
+// Whether another copy of the program keeps the folder locked for longer than a second. A copy that has just ended doesn't.
+static bool doesAnotherCopyKeepLock()
 {
     constexpr int longestWait = 1000, pause = 20;        // milliseconds
-    auto lock = lockRunFolder();
-    for (int waited = 0; lock == FolderLock::ofAnotherCopy && waited < longestWait; waited += pause)
+    for (int waited = 0; waited < longestWait; waited += pause)
     {
+        if (lockRunFolder() != FolderLock::ofAnotherCopy)
+            return false;
         juce::Thread::sleep (pause);
-        lock = lockRunFolder();
     }
-    return lock;
+    return lockRunFolder() == FolderLock::ofAnotherCopy;
 }
 
-// Whether another copy of the program runs, which this user or another one has started. Each copy keeps the program's folder locked.
+// Whether another copy of the program runs, started by this user or by another one.
 bool isAnotherInstanceRunning()
 {
-    if (lockRunFolder() == FolderLock::ours)
+    const bool isOnlyCopy = lockRunFolder() == FolderLock::ours;
+    if (isOnlyCopy)
         return false;
     const bool hasThisUserStartedCopy = ! findProcessesOf (thisProgram()).empty();
-    return hasThisUserStartedCopy || waitForRunFolderLock() == FolderLock::ofAnotherCopy;
+    return hasThisUserStartedCopy || doesAnotherCopyKeepLock();
 }
 
 // Asks processes to quit, and kills those that still run after this time. False: some can't be ended.
@@ -117,12 +115,9 @@ bool endProcesses (const std::vector<int>& processes, int milliseconds)
     }
     if (waitForEndOf (processes, milliseconds))
         return true;
-
     for (const int process : processes)
-    {
         if (isAlive (process))
             kill (process, SIGKILL);
-    }
     constexpr int longestWaitAfterKill = 1000;
     return waitForEndOf (processes, longestWaitAfterKill);
 }
@@ -133,7 +128,7 @@ bool terminateOtherInstances()
     const auto program = thisProgram();
     const bool haveBrowsersEnded = endProcesses (findProcessesOf (program.getSiblingFile ("QZ_Browser")));
     const bool haveCopiesEnded = endProcesses (findProcessesOf (program));
-    return haveBrowsersEnded && haveCopiesEnded && waitForRunFolderLock() != FolderLock::ofAnotherCopy;
+    return haveBrowsersEnded && haveCopiesEnded && ! doesAnotherCopyKeepLock();
 }
 
 // From now on, `onQuit` is called on the message thread when a signal asks the program to quit.
@@ -143,7 +138,6 @@ QuitRequests::QuitRequests (std::function<void()> onQuit)
     quitSignalEvent = eventfd (0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (quitSignalEvent < 0)
         return;
-
     watch = std::make_unique<ReadableWatch> (quitSignalEvent, [onQuit = std::move (onQuit)]
     {
         eventfd_t signalCount = 0;
