@@ -49,10 +49,8 @@ void CFundFlowData::readAmounts (const juce::var& answer)
         return question.askAgainLater();
     netByCode.clear();
     for (const auto* key : { "share_huge_net_set", "sector_huge_net_set" })
-    {
         for (const auto& element : readElements (answer["data"], key))
             netByCode[readText (element, "seccode").toStdString()] = readDouble (element, "hugenet");
-    }
     tellOwner();
 }
 
@@ -161,17 +159,14 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
     const bool isByPeriod = getColumnFieldId (columnId) == inflowOfPeriodField;
     if (isByPeriod && ! periodFlows.hasAmounts())
-        sortWhenAmountsArrive (descending);
+    {
+        sortNewRowsBy (inflowOfPeriodField, descending);
+        requestMissingAmounts();
+    }
     else if (searchResult.empty())
         sortWholeBlock (columnId, descending);
     else
         sortSearchResult (columnId, descending);
-}
-
-void CFundFlowView::sortWhenAmountsArrive (bool descending)
-{
-    sortNewRowsBy (inflowOfPeriodField, descending);
-    requestMissingAmounts();
 }
 
 // Hides the column for the amounts of a period as long as the user hasn't chosen any days.
@@ -179,10 +174,8 @@ void CFundFlowView::prepareTitles (std::vector<stTableColumn>& columns)
 {
     RankingView::prepareTitles (columns);
     for (auto& column : columns)
-    {
         if (column.key == inflowOfPeriodColumn && ! period.isSet())
             column.flags &= ~TableColumns::visible;
-    }
 }
 
 void CFundFlowView::reloadData()
@@ -239,8 +232,7 @@ void CFundFlowListComplex::applySkinColours()
         bar->setColours (findColour (skin::window::border), findColour (skin::statusBar::searchField), findColour (skin::statusBar::searchText));
 }
 
-// From left to right: the search field, a caption, the first and the last day, and the buttons for these days.
-// On a narrow page the caption is left out, and the search field becomes smaller.
+// Places the search field, the first and the last day and their buttons beside each other.
 void CFundFlowListComplex::layOutTopRow (juce::Rectangle<int> row)
 {
     constexpr int searchWidth = 228, leastSearchWidth = 100, gapBeforeCaption = 14, gap = 8, dateWidth = 140;
@@ -350,15 +342,12 @@ void CFundFlowListComplex::applyLayoutParams (const juce::var& settings)
     restorePeriod (formerState);
     restoreListStates (formerState);
     if (wasSearching (formerState))
-        searchAgain (formerState);
+    {
+        searchBar.showText (formerState["search"].toString());
+        search (formerState["result_stock"].toString(), SearchIn::allTabs);
+    }
     else
         showBlock (getCurrentBlock());
-}
-
-void CFundFlowListComplex::searchAgain (const juce::var& formerState)
-{
-    searchBar.showText (formerState["search"].toString());
-    search (formerState["result_stock"].toString(), SearchIn::allTabs);
 }
 
 // If the user had chosen days before he left the page, the lists are ranked by these days again.

@@ -60,7 +60,6 @@ private:
     }
     bool isRankedByPeriod() const;
     void requestMissingAmounts() { if (hasFailed()) periodFlows.retry(); }
-    void sortWhenAmountsArrive (bool descending);
     void sortWholeBlock (int columnId, bool descending) { CQuotationViewBase::sortByColumn (columnId, descending); }
     void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
     void amountsArrived();
@@ -92,7 +91,6 @@ private:
     void limitDays();
     void rankByChosenDays();
     void restorePeriod (const juce::var& formerState);
-    void searchAgain (const juce::var& formerState);
     void restoreLists();                                 // ends the search and the period
     void restoreDefaults();                              // also empties the search field and the days
 

@@ -37,8 +37,7 @@ void CMarginTradingData::request (const stMarginTradingType& wanted)
 void CMarginTradingData::readFigures (const juce::var& answer)
 {
     constexpr int success = 0, noStatus = -1;
-    const int status = readInt (answer, "code", noStatus);
-    if (status != success)
+    if (readInt (answer, "code", noStatus) != success)
         return question.askAgainLater();
     std::array<juce::Identifier, numFigures> namesOfFigures;
     for (size_t i = 0; i < numFigures; ++i)

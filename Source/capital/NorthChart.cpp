@@ -64,17 +64,17 @@ void NorthYCoordinate::computeRange()
     repaint();
 }
 
-// Divides the axis into steps of whole millions. As it begins below the smallest amount, it may need another step to reach the largest one.
+// Divides the axis into equal steps of whole millions.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
     const double bottom = std::floor (amounts.min / million) * million;
     double step = million;
-    const bool needsLargerSteps = (amounts.max - amounts.min) / wantedSteps > million;
-    if (needsLargerSteps)
+    if ((amounts.max - amounts.min) / wantedSteps > step)
         step = std::ceil ((amounts.max - bottom) / wantedSteps / million) * million;
-    const bool needsAnotherStep = amounts.max > bottom + wantedSteps * step;
-    numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
-    range = { bottom + numSteps * step, bottom };
+    numSteps = wantedSteps;
+    if (amounts.max > bottom + numSteps * step)
+        ++numSteps;
+    range = { .max = bottom + numSteps * step, .min = bottom };
 }
 
 // Writes the amount beside each step, in hundreds of millions. A dashed line runs through the chart at each step, but not at its edges.

@@ -12,8 +12,8 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// What the exchange sends by itself about a channel. All panels share the subscription.
-template <auto subscribe, auto unsubscribe> NorthFeed& getFeed (const NorthChannel& channel)
+// A subscription to news about one of the two channels. All panels share it.
+template <auto subscribe, auto unsubscribe> NorthFeed& getSharedFeed (const NorthChannel& channel)
 {
     constexpr bool forShanghai = true, forShenzhen = false;
     static NorthFeed shanghai { std::bind_front (subscribe, forShanghai), std::bind_front (unsubscribe, forShanghai) };
@@ -21,8 +21,8 @@ template <auto subscribe, auto unsubscribe> NorthFeed& getFeed (const NorthChann
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
-// Passes an answer of the exchange to whoever has asked. The exchange also says which channel it is about, which the asker knows already.
-MarketCallback passAnswerTo (JsonCallback asker)
+// Passes an answer of the exchange on to whoever has asked.
+MarketCallback toMarketCallback (JsonCallback asker)
 {
     return [asker = std::move (asker)] (const std::string& json, bool /*isShanghai*/, dvex::getter_indicator status) { asker (json, {}, status); };
 }
@@ -45,22 +45,23 @@ NorthAmounts readAmounts (const juce::var& object)
 }
 
 //======================================================================================================================
-NorthAmountData::NorthAmountData (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
+// Reports the latest amounts of a channel, and from then on each change of them.
+NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
-    // The subscription begins before the question is asked, so that no change is missed.
-    auto& feed = getFeed<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
-    pushes = feed.subscribe ([this] (const std::string& json, bool)
-    {
-        const auto newAmounts = contentOf (json);
-        if (newAmounts.isObject())
-            tellAmounts (readAmounts (newAmounts));
-    });
+    auto& feed = getSharedFeed<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
+    pushes = feed.subscribe ([this] (const std::string& message, bool) { changeArrived (contentOf (message)); });
     resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
-    question.ask ([this] (JsonCallback asker) { northboundFunds::getText (channel.isShanghai, passAnswerTo (std::move (asker))); });
+    question.ask ([this] (JsonCallback callback) { northboundFunds::getText (channel.isShanghai, toMarketCallback (std::move (callback))); });
 }
 
-void NorthAmountData::answerArrived (const juce::var& answer)
+void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)
+{
+    if (newAmounts.isObject())
+        tellAmounts (readAmounts (newAmounts));
+}
+
+void NorthAmountUpdates::answerArrived (const juce::var& answer)
 {
     if (answer.isObject())
         tellAmounts (readAmounts (answer));
@@ -74,7 +75,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
     : channel (itsChannel), question ([this] (const juce::var& answer) { dayArrived (answer); })
 {
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { startDay (dvex::marketTime()); });
-    auto& feed = getFeed<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
+    auto& feed = getSharedFeed<northboundFunds::subscribeLine, northboundFunds::unsubscribeLine> (channel);
     pushes = feed.subscribe ([this] (const std::string& json, bool) { minuteArrived (contentOf (json)); });
     resumptions = feed.resumed.subscribe ([this] { ask(); });
     ask();
@@ -83,7 +84,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
 // Asks for all minutes of the day so far.
 void NorthChartData::ask()
 {
-    question.ask ([this] (JsonCallback asker) { northboundFunds::getLine (channel.isShanghai, passAnswerTo (std::move (asker))); });
+    question.ask ([this] (JsonCallback asker) { northboundFunds::getLine (channel.isShanghai, toMarketCallback (std::move (asker))); });
 }
 
 // The exchange has answered with all minutes of the day so far. Each is the only member of an object, under any name.
@@ -129,15 +130,15 @@ bool NorthChartData::addPoint (const juce::var& object)
     return true;
 }
 
-// True if the minute before the latest one is missing, for instance because the computer was asleep.
+// True if the minute before the latest one is missing.
 bool NorthChartData::lacksMinutes() const
 {
-    constexpr int startOfTrading = 930, startAfterNoonBreak = 1301;              // 09:30 and 13:01
-    const auto latestMinute = points.rbegin()->first;
+    constexpr int firstMinuteOfDay = 930, firstMinuteOfAfternoon = 1301;         // 09:30 and 13:01
+    const auto latestMinute = points.rbegin()->first, minuteBefore = latestMinute - 60;
     const int timeOfDay = getBeijingTimeOfDay (latestMinute);
     if (points.size() == 1)
-        return timeOfDay != startOfTrading;
-    return timeOfDay != startAfterNoonBreak && ! points.contains (latestMinute - 60);
+        return timeOfDay != firstMinuteOfDay;
+    return timeOfDay != firstMinuteOfAfternoon && ! points.contains (minuteBefore);
 }
 
 // The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.

@@ -17,14 +17,15 @@ struct NorthPoint { double netBuy = 0, netIn = 0; };                            
 constexpr int64_t getStartOfMinute (int64_t time) { return time / 60 * 60; }     // both in seconds
 
 // Asks for the day's amounts, and passes them and each change of them to onAmounts.
-class NorthAmountData
+class NorthAmountUpdates
 {
 public:
-    NorthAmountData (const NorthChannel& channel, std::function<void (const NorthAmounts&)> onAmounts);
+    NorthAmountUpdates (const NorthChannel& channel, std::function<void (const NorthAmounts&)> onAmounts);
     void reload() { question.askAgain(); }
 
 private:
     void answerArrived (const juce::var& answer);
+    void changeArrived (const juce::var& newAmounts);
 
     const NorthChannel channel;
     std::function<void (const NorthAmounts&)> tellAmounts;

@@ -6,26 +6,14 @@
 #include "QZ_Common/Json.h"
 #include "QZ_Common/TradeCalendar.h"
 
-// A list of shares with what northbound investors hold of each. If the holdings can't be had, the shares are listed without them.
+// A list of shares with what foreign investors hold of each.
 CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     : CQuotationViewBase (context),
       holdingsQuestion ([this] (const juce::var& answer) { holdingsArrived (answer); }, [this] { listShares(); }),
-      updateTimeQuestion ([this] (const juce::var& answer)
-      {
-          if (answer.isObject())
-              setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
-      })
+      updateTimeQuestion ([this] (const juce::var& answer) { showUpdateTime (answer); })
 {
     showFailuresOf (holdingsQuestion);
-    model->valueProvider = [this] (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell)
-    {
-        const juce::Identifier key { juce::String (columnKey) };
-        const auto share = holdings.find (code);
-        if (share == holdings.end() || ! share->second.hasProperty (key))
-            return false;
-        cell.texts = { readText (share->second, key) };
-        return true;
-    };
+    model->valueProvider = std::bind_front (&CNWardFund_TableView::fillCell, this);
     newHoldings = northboundUpdateFeed().subscribe ([this] (const std::string&, const std::string&) { askAgain(); });
     resumptions = northboundUpdateFeed().resumed.subscribe ([this] { askAgain(); });
     newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
@@ -35,7 +23,24 @@ CNWardFund_TableView::CNWardFund_TableView (const PanelContext& context)
     });
 }
 
-// Asks for the holdings and for their date. The shares are listed when the holdings have come.
+void CNWardFund_TableView::showUpdateTime (const juce::var& answer)
+{
+    if (answer.isObject())
+        setCaption (readText (answer, "date") + " " + readText (answer, "time") + "更新"_s);
+}
+
+// Writes what is held of a share into a cell of its row. Returns false if this isn't known.
+bool CNWardFund_TableView::fillCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const
+{
+    const juce::Identifier key { juce::String (columnKey) };
+    const auto share = holdings.find (code);
+    if (share == holdings.end() || ! share->second.hasProperty (key))
+        return false;
+    cell.texts = { readText (share->second, key) };
+    return true;
+}
+
+// Asks what foreign investors hold, and when these figures were updated.
 void CNWardFund_TableView::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
@@ -56,7 +61,6 @@ void CNWardFund_TableView::askAgain()
     updateTimeQuestion.askAgain();
 }
 
-// The exchange has answered with what northbound investors hold of each share.
 void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
 {
     if (! answer["data"].isArray())
@@ -70,7 +74,6 @@ void CNWardFund_TableView::holdingsArrived (const juce::var& answer)
         listShares();
 }
 
-// Lists the shares when their holdings have come. If the holdings can't be had, the shares are listed without them.
 void CNWardFund_TableView::listShares()
 {
     if (isListed)

@@ -62,22 +62,20 @@ void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::R
 }
 }
 
-// Divides a bar that compares how many shares rise, stay and fall. Each part is at least as wide as its text, unless its count is 0. The largest
-// part gives the small ones the room that they need for it. Without any counts, the parts are equally wide.
+// Divides a bar in proportion to three counts. Each part has room for its text.
 std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& textWidths)
 {
     const int total = counts[0] + counts[1] + counts[2];
+    if (total == 0)
+        return divideBar (width, { 1, 1, 1 }, textWidths);
     std::array<int, 3> widths {};
     for (size_t i = 0; i < widths.size(); ++i)
-    {
-        if (total == 0)
-            widths[i] = std::max (width / 3, textWidths[i]);
-        else if (counts[i] > 0)
+        if (counts[i] > 0)
             widths[i] = std::max (width * counts[i] / total, textWidths[i]);
-    }
-    const int rest = width - widths[0] - widths[1] - widths[2];
-    auto& largestWidth = *std::ranges::max_element (widths);
-    largestWidth = std::max (0, largestWidth + rest);
+
+    auto& largest = *std::ranges::max_element (widths);
+    const int widthOfOthers = widths[0] + widths[1] + widths[2] - largest;
+    largest = std::max (0, width - widthOfOthers);
     return widths;
 }
 
@@ -97,8 +95,18 @@ public:
         }
     }
 
-    std::optional<NorthAmounts> amounts;
-    bool isBeforeFirstTrade = false;                     // of a new day: yesterday's amounts are no longer shown
+    void showAmounts (const NorthAmounts& newAmounts)
+    {
+        amounts = newAmounts;
+        isBeforeFirstTrade = false;
+        repaint();
+    }
+
+    void hideAmountsUntilFirstTrade()
+    {
+        isBeforeFirstTrade = true;
+        repaint();
+    }
 
     // Each amount stands to the right of its name. Before the first trade of a day, a dash takes its place.
     void paint (juce::Graphics& g) override
@@ -181,6 +189,8 @@ private:
         }
     }
 
+    std::optional<NorthAmounts> amounts;
+    bool isBeforeFirstTrade = false;                     // of a new day: yesterday's amounts are no longer shown
     juce::Font font;
     std::array<juce::Rectangle<int>, std::size (items)> places;
     std::map<size_t, QuestionComponent> questionMarks;   // by the place of their amount in items
@@ -193,27 +203,20 @@ NorthCapital::NorthCapital (const PanelContext& context) : BaseComponent (contex
     params.code = DefaultStockCode;                      // A stock page that the user opens from here shows this share.
     quote.listener = this;
     addAndMakeVisible (*detail);
-    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
-    {
-        detail->isBeforeFirstTrade = true;
-        detail->repaint();
-    });
+    newDay = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this] { detail->hideAmountsUntilFirstTrade(); });
 }
 
 NorthCapital::~NorthCapital() = default;
 
+// Shows the amounts of the stock exchange that the settings name.
 void NorthCapital::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     if (! settings.isObject())
         return;
-    channel = (int) settings["model"] == 0 ? shanghaiChannel : shenzhenChannel;
-    amounts = std::make_unique<NorthAmountData> (*channel, [this] (const NorthAmounts& newAmounts)
-    {
-        detail->amounts = newAmounts;
-        detail->isBeforeFirstTrade = false;
-        detail->repaint();
-    });
+    const bool isShanghai = (int) settings["model"] == 0;
+    channel = isShanghai ? shanghaiChannel : shenzhenChannel;
+    amountUpdates = std::make_unique<NorthAmountUpdates> (*channel, [this] (const NorthAmounts& amounts) { detail->showAmounts (amounts); });
     refreshChannel();
 }
 
@@ -235,14 +238,12 @@ void NorthCapital::refreshChannel()
     repaint();
 }
 
-void NorthCapital::visibilityChanged() { refreshChannel(); }
-
 // Before the first trade of a day there are no amounts to ask for.
 void NorthCapital::reloadData()
 {
     refreshChannel();
-    if (amounts != nullptr && ! quote.isBeforeFirstTrade())
-        amounts->reload();
+    if (amountUpdates != nullptr && ! quote.isBeforeFirstTrade())
+        amountUpdates->reload();
 }
 
 void NorthCapital::resized()

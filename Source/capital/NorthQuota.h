@@ -20,7 +20,7 @@ public:
 
     void paint (juce::Graphics& g) override;
     void resized() override;
-    void visibilityChanged() override;
+    void visibilityChanged() override { refreshChannel(); }
 
 private:
     class NorthCapitalDetail;
@@ -40,7 +40,7 @@ private:
     juce::String channelName;
     int numShares = 0;
     CStockInfoData quote;                                // of the channel's block
-    std::unique_ptr<NorthAmountData> amounts;
+    std::unique_ptr<NorthAmountUpdates> amountUpdates;
     std::unique_ptr<NorthCapitalDetail> detail;
     CallbackHandle newDay;
 };

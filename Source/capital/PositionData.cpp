@@ -15,8 +15,9 @@ JsonFeed& adviceFeed()
 }
 
 // The exchange sends the reasons for the advice and the advice itself, each under the name of its category.
-constexpr const char *capital = "zijinmian", *sentiment = "qingxumian", *trend = "dapanzoushi", *fundamentals = "jibenmian", *advice = "weightScores";
-constexpr const char* categories[] { capital, sentiment, trend, fundamentals, advice };
+constexpr const char *capital = "zijinmian", *sentiment = "qingxumian", *trend = "dapanzoushi", *fundamentals = "jibenmian";
+constexpr const char* adviceCategory = "weightScores";
+constexpr const char* categories[] { capital, sentiment, trend, fundamentals, adviceCategory };
 }
 
 // The sum of the scores about capital that the exchange has sent. The result is noScore if it hasn't sent any of them.
@@ -26,8 +27,7 @@ int PositionScores::getCapitalSum() const
     return knownScores.empty() ? noScore : std::accumulate (knownScores.begin(), knownScores.end(), 0);
 }
 
-// The exchange advises which part of one's capital to hold in shares. Asks for today's advice with the scores that it follows from, and for the
-// advice of earlier days, which is the history. From then on, the exchange also sends newer advice by itself.
+// Gets the exchange's advice on how much of one's capital to hold in shares: that of today with its reasons, and that of earlier days.
 PositionData::PositionData()
     : scoresQuestion ([this] (const juce::var& answer) { readToday (answer); }),
       historyQuestion ([this] (const juce::var& answer) { readHistory (answer); })
@@ -38,7 +38,6 @@ PositionData::PositionData()
         scoresQuestion.askAgain();
         historyQuestion.askAgain();
     });
-    // The views of the scores and of the history also say when their question has failed.
     scoresQuestion.failedOrRecovered = [this] { scoresChanged.call(); };
     historyQuestion.failedOrRecovered = [this] { historyChanged.call(); };
     scoresQuestion.ask (holdingAdvice::get);
@@ -75,9 +74,9 @@ bool PositionData::addRecord (const juce::var& content)
 }
 
 // Keeps what the exchange has sent about one category: the advice, or its scores. Returns false if the content has neither.
-bool PositionData::readCategory (const juce::String& category, const juce::var& content)
+bool PositionData::updateCategory (const juce::String& category, const juce::var& content)
 {
-    if (category == advice)
+    if (category == adviceCategory)
         return addRecord (content);
 
     struct Score { const char *category, *key; int& value; };
@@ -98,13 +97,14 @@ bool PositionData::readCategory (const juce::String& category, const juce::var& 
     return hasScore;
 }
 
-// The exchange has answered with today's advice and its reasons. Some of them may be missing.
+// Takes today's advice and its reasons, which the exchange has sent.
 void PositionData::readToday (const juce::var& answer)
 {
-    bool hasContent = false;
+    int numUpdated = 0;
     for (const auto* category : categories)
-        hasContent |= readCategory (category, answer[category]);
-    if (! hasContent)
+        if (updateCategory (category, answer[category]))
+            ++numUpdated;
+    if (numUpdated == 0)
         return scoresQuestion.askAgainLater();
     scoresChanged.call();
     historyChanged.call();
@@ -120,16 +120,16 @@ void PositionData::readHistory (const juce::var& answer)
         historyChanged.call();
 }
 
-// The exchange has sent newer advice, or newer scores. The path names their category.
+// Takes newer advice, or newer reasons for it, which the exchange has sent.
 void PositionData::readNewAdvice (const std::string& json)
 {
-    const auto push = parsePush (json);
+    const auto message = parsePush (json);
     for (const juce::String category : categories)
     {
-        const bool isChanged = push.path.contains (category) && readCategory (category, push.value);
-        if (isChanged && category == advice)
+        const bool isUpdated = message.path.contains (category) && updateCategory (category, message.value);
+        if (isUpdated && category == adviceCategory)
             historyChanged.call();
-        else if (isChanged)
+        else if (isUpdated)
             scoresChanged.call();
     }
 }

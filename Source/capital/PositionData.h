@@ -39,7 +39,7 @@ private:
     void readToday (const juce::var& answer);
     void readHistory (const juce::var& answer);
     void readNewAdvice (const std::string& json);
-    bool readCategory (const juce::String& category, const juce::var& content);
+    bool updateCategory (const juce::String& category, const juce::var& content);
     bool addRecord (const juce::var& content);
 
     PositionScores scores;

@@ -185,17 +185,16 @@ void Position_K::resized()
     crossHair.setBounds (content.withWidth (widthOfCandles));
 }
 
-// Moves the cross-hair to the mouse. Its label, which covers the line with the days, shows the day under the mouse and the advice of that day.
+// Moves the cross-hair to the mouse, and shows the price and the day there.
 void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 {
-    const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
-    crossHair.setPosition (placeInCrossHair);
+    const auto position = crossHair.getLocalPoint (this, mousePosition).toFloat();
+    crossHair.setPosition (position);
     chart.getPriceAxis().showCursorValueAt (chart.getLocalPoint (this, mousePosition).toFloat());
-
-    const int topOfDays = crossHair.getHeight() * 5 / 7 - dateHeight;            // The advice below the days takes two sevenths of the height.
-    crossHairLabel.setBounds (crossHairLabel.getBounds().withY (topOfDays));
     crossHairLabel.setText (describeCandle (chart.indexAtX (mousePosition.x - chart.getX())));
-    crossHairLabel.setPosition (placeInCrossHair);       // This moves the label sideways to the mouse, and leaves its top.
+    const int topOfAdvice = crossHair.getHeight() * 5 / 7;
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfAdvice - dateHeight);
+    crossHairLabel.setPosition (position);
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.
@@ -261,11 +260,9 @@ PositionControl::PositionControl (const PanelContext& context) : BaseComponent (
 // How far the page is scrolled, so that it looks the same when the user comes back.
 juce::var PositionControl::getPageState() const { return makeObject ({ { "Place", viewport.getViewPositionY() } }); }
 
-void PositionControl::reloadData() { data.reload(); }
-
 void PositionControl::paint (juce::Graphics& g) { g.fillAll (juce::Colour (0xfff0f0f0)); }
 
-// The first time, the page is scrolled to where the user left it.
+// Places the banner, and below it the content that can be scrolled.
 void PositionControl::resized()
 {
     auto area = getLocalBounds();
@@ -273,16 +270,18 @@ void PositionControl::resized()
     const int sideMargin = area.getWidth() / 8;
     const int width = std::max (area.getWidth() - 2 * sideMargin, leastContentWidth);
     viewport.setBounds (area.withSizeKeepingCentre (width, area.getHeight()));
+    layOutScrolledContent();
+    if (scrollPositionToRestore > 0 && ! viewport.getBounds().isEmpty())
+        viewport.setViewPosition (0, std::exchange (scrollPositionToRestore, 0));
+}
 
-    // The height of the content may bring a scroll bar, which leaves less width.
-    scrolledContent.setSize (viewport.getMaximumVisibleWidth(), std::max (leastContentHeight, viewport.getHeight()));
-    scrolledContent.setSize (viewport.getMaximumVisibleWidth(), scrolledContent.getHeight());
-    auto contentArea = scrolledContent.getLocalBounds();
-    analysis.setBounds (contentArea.removeFromTop (analysisHeight));
-    history.setBounds (contentArea);
-    if (! viewport.getBounds().isEmpty() && scrollPositionToRestore > 0)
-    {
-        viewport.setViewPosition (0, scrollPositionToRestore);
-        scrollPositionToRestore = 0;
-    }
+void PositionControl::layOutScrolledContent()
+{
+    const int height = std::max (leastContentHeight, viewport.getHeight());
+    scrolledContent.setSize (scrolledContent.getWidth(), height);
+    const int widthBesideScrollBar = viewport.getMaximumVisibleWidth();
+    scrolledContent.setSize (widthBesideScrollBar, height);
+    auto area = scrolledContent.getLocalBounds();
+    analysis.setBounds (area.removeFromTop (analysisHeight));
+    history.setBounds (area);
 }

@@ -51,12 +51,14 @@ public:
 
     juce::String getStockCode() const override { return DefaultStockCode; }
     juce::var getPageState() const override;             // how far it is scrolled
-    void reloadData() override;
+    void reloadData() override { data.reload(); }
     bool keyPressed (const juce::KeyPress& key) override { return history.keyPressed (key); }
     void paint (juce::Graphics& g) override;
     void resized() override;
 
 private:
+    void layOutScrolledContent();
+
     PositionData data;
     PositionDiaplay banner { data };
     PositionAnalysis analysis { data };

@@ -15,26 +15,25 @@ constexpr int bannerPicture = 89, housePicture = 90, filledWindowPicture = 91, t
 constexpr int holdNothingPicture = 93, numberOnePicture = 94;  // the numbers 1 to 9 follow each other
 const juce::Colour darkText (0xff333333), greyText (0xff999999);
 
-struct Level { int highestScore; ConstantText text; juce::uint32 colour; };
+struct Level { int lowestScore, highestScore; ConstantText text; juce::uint32 colour; };
 struct Gauge { ConstantText title; int picture; std::vector<Level> levels; };
 
-// The title of a gauge, the number of its picture, and what its scores mean. Each meaning begins with the highest score that has it. The trend
-// is only ever -100, 0 or 100.
+// The title and the picture of a gauge, and what its scores mean.
 const Gauge& getGauge (PositionAspect aspect)
 {
-    constexpr juce::uint32 veryLow = 0xff418c51, low = 0xff97dd99, middle = 0xfffcc792, high = 0xffff7070, veryHigh = 0xffd10000, noColour = 0;
+    constexpr juce::uint32 veryLow = 0xff418c51, low = 0xff97dd99, middle = 0xfffcc792, high = 0xffff7070, veryHigh = 0xffd10000;
     static const Gauge gauges[]
     {
         { "市场情绪", 103,
-          { { -80, "市场情绪很悲观", veryLow }, { -50, "市场情绪偏悲观", low }, { 50, "市场情绪一般", middle },
-            { 80, "市场情绪偏乐观", high }, { 100, "市场情绪很乐观", veryHigh } } },
+          { { -100, -80, "市场情绪很悲观", veryLow }, { -79, -50, "市场情绪偏悲观", low }, { -49, 50, "市场情绪一般", middle },
+            { 51, 80, "市场情绪偏乐观", high }, { 81, 100, "市场情绪很乐观", veryHigh } } },
         { "大盘走势", 104,
-          { { -100, "大盘走势偏空头", veryLow }, { -1, "", noColour }, { 0, "大盘走势偏震荡", middle }, { 99, "", noColour }, { 100, "大盘走势偏多头", veryHigh } } },
+          { { -100, -100, "大盘走势偏空头", veryLow }, { 0, 0, "大盘走势偏震荡", middle }, { 100, 100, "大盘走势偏多头", veryHigh } } },
         { "资金表现", 105,
-          { { -80, "空头资金表现活跃", veryLow }, { 79, "资金表现一般", middle }, { 100, "多头资金表现活跃", veryHigh } } },
+          { { -100, -80, "空头资金表现活跃", veryLow }, { -79, 79, "资金表现一般", middle }, { 80, 100, "多头资金表现活跃", veryHigh } } },
         { "基本面", 106,
-          { { -81, "市场整体基本面极差", veryLow }, { -40, "市场整体基本面较差", low }, { 40, "市场整体基本面一般", middle },
-            { 79, "市场整体基本面更好", high }, { 100, "市场整体基本面极佳", veryHigh } } },
+          { { -100, -81, "市场整体基本面极差", veryLow }, { -80, -40, "市场整体基本面较差", low }, { -39, 40, "市场整体基本面一般", middle },
+            { 41, 79, "市场整体基本面更好", high }, { 80, 100, "市场整体基本面极佳", veryHigh } } },
     };
     return gauges[(size_t) aspect];
 }
@@ -65,13 +64,13 @@ void drawPositionTitle (juce::Graphics& g, const juce::String& title, int y)
     g.fillRoundedRectangle (bar, bar.getWidth() / 2);
 }
 
-// What a score from -100 to 100 means, in words and as a colour. Both are empty if it means nothing.
+// What a score means, in words and as a colour.
 PositionLevel getPositionLevel (PositionAspect aspect, int score)
 {
-    const auto& levels = getGauge (aspect).levels;
-    const auto level = std::ranges::find_if (levels, [score] (const Level& candidate) { return score <= candidate.highestScore; });
-    const bool isOnScale = score >= -100 && level != levels.end();
-    return isOnScale ? PositionLevel { level->text, juce::Colour (level->colour) } : PositionLevel();
+    for (const auto& level : getGauge (aspect).levels)
+        if (score >= level.lowestScore && score <= level.highestScore)
+            return { level.text, juce::Colour (level.colour) };
+    return {};
 }
 
 //======================================================================================================================
