@@ -230,7 +230,6 @@ void MainMenuComponent::menuButtonClicked (const stMenuItem& menu, const juce::C
         listener->menuCommand (menu, {});
 }
 
-// Opens a menu below its button, at the lower edge of the bar.
 void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component& button)
 {
     juce::PopupMenu::dismissAllActiveMenus();
@@ -273,20 +272,22 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// An open menu closes when the user presses its button. But if he opened the menu only a moment ago, by the first click of a double click or by
-// moving the mouse over the button, he doesn't mean to close it, and it opens again.
+// Keeps a menu open when the user presses its button twice, or right after the mouse has opened it.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
-    const auto doubleClickTime = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
-    const bool hasJustOpenedByMove = juce::Time::getMillisecondCounter() - timeOfOpeningByMove < doubleClickTime;
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
-    if (! isDoubleClick && ! hasJustOpenedByMove)
+    if (! isDoubleClick && ! hasJustOpenedByMove())
         return;
-
-    const int justClosedMenuId = openMenuId;             // until menuClosed is called, a moment later
     for (const auto& [menu, button] : menuButtons)
-        if (menu.id == justClosedMenuId && event.eventComponent == button.get())
+        if (menu.id == openMenuId && event.eventComponent == button.get())
             return openMenu (menu, *button);
+}
+
+// Whether the user has opened a menu only a moment ago, by moving the mouse over its button.
+bool MainMenuComponent::hasJustOpenedByMove() const
+{
+    const auto aMoment = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
+    return juce::Time::getMillisecondCounter() - timeOfOpeningByMove < aMoment;
 }
 
 // A double click on the bar maximises the window, as on a title bar. While a menu is open, the bar also hears of double clicks elsewhere.

@@ -55,6 +55,7 @@ private:
     void menuButtonClicked (const stMenuItem& menu, const juce::Component& button);
     void openMenu (const stMenuItem& menu, const juce::Component& button);
     void setOpenMenu (int id);
+    bool hasJustOpenedByMove() const;
     void menuClosed (const stMenuItem& menu, int menuNumber, int chosenId);
     void placeWindowButtons();
     void placeUser();

@@ -28,12 +28,11 @@ int countAllColumns (const MenuItems& groups)
     return std::accumulate (groups.begin(), groups.end(), 0, [] (int sum, const stMenuItem& group) { return sum + countColumns (group.children); });
 }
 
-// How many columns a group may take in the navigation bar.
-int getColumnLimit (const stMenuItem& group)
+// Whether a group takes no more columns in the navigation bar than it may take.
+bool isWithinOwnLimit (const stMenuItem& group)
 {
-    constexpr int noLimit = std::numeric_limits<int>::max();
     const auto* limit = findRow (groupLimits, &GroupLimit::group, group.menu_name);
-    return limit != nullptr ? limit->columns : noLimit;
+    return limit == nullptr || countColumns (group.children) <= limit->columns;
 }
 
 template <typename Items> auto* findByName (Items& items, const juce::String& name)
@@ -99,6 +98,16 @@ MenuItems arrange (const MenuItems& entries, const MenuItems& choice)
     return arranged;
 }
 
+// Arranges entries as the user has chosen. Those that his choice doesn't name come last.
+MenuItems arrangeAll (const MenuItems& entries, const MenuItems& choice)
+{
+    auto arranged = arrange (entries, choice);
+    for (const auto& entry : entries)
+        if (findByName (choice, entry.menu_name) == nullptr)
+            arranged.push_back (entry);
+    return arranged;
+}
+
 // The default navigation, arranged as the user has saved it.
 MenuItems mergeSaved (const MenuItems& defaults, const MenuItems& saved)
 {
@@ -117,7 +126,7 @@ void hideWhatHasNoRoom (stMenuItem& group)
 {
     for (auto& entry : group.children)
     {
-        if (countColumns (group.children) <= getColumnLimit (group))
+        if (isWithinOwnLimit (group))
             return;
         entry.visible = false;
     }
@@ -236,19 +245,15 @@ bool CNavigationData::fitsTotalLimit (const stMenuItem& changedGroup) const
     return countAllColumns (navigation) <= maximumColumns;
 }
 
-// The user has chosen which entries of a group he sees, and in which order. False: they don't fit into the navigation bar.
+// Arranges the entries of a group as the user has chosen, and saves this. False: they need more room than the navigation bar has.
 bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems& choice)
 {
     auto* group = findByName (current, groupName);
     if (group == nullptr)
-        return true;                                     // the group has gone while the user was choosing
+        return true;
 
     auto edited = *group;
-    edited.children = arrange (group->children, choice);
-    for (const auto& entry : group->children)            // the user may have got the right to more entries while he was choosing
-        if (findByName (choice, entry.menu_name) == nullptr)
-            edited.children.push_back (entry);
-
+    edited.children = arrangeAll (group->children, choice);
     if (! fitsTotalLimit (edited))
         return false;
     if (! areArrangedAlike (edited.children, group->children))
@@ -321,28 +326,26 @@ void CNavigationData::addToItsGroup (const stMenuItem& entry)
     }
 }
 
-// Adds an entry to a group. If there is no room, the new entry takes the place of the last visible entry, which is hidden and moves to the end.
-// Functions that the user was given as a present don't make room: if the group shows only such ones, the new entry itself is hidden.
+// Adds an entry to a group. If there is no room, it takes the place of another entry, which is hidden.
 void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
 {
     auto& entries = group.children;
-    const bool showedNothing = countColumns (entries) == 0;
-    entries.push_back (entry);
-    if (showedNothing || fitsIntoBar (group))
-        return;
+    if (hasRoomFor (entry, group))
+        return entries.push_back (entry);
 
-    entries.pop_back();
-    const auto canMakeRoom = [] (const stMenuItem& other) { return other.visible && ! other.gifted; };
-    const auto lastToHide = std::find_if (entries.rbegin(), entries.rend(), canMakeRoom);
-    auto hiddenEntry = lastToHide != entries.rend() ? std::exchange (*lastToHide, entry) : entry;
+    auto hiddenEntry = entry;
+    const auto canBeHidden = [] (const stMenuItem& other) { return other.visible && ! other.gifted; };
+    const auto lastToHide = std::find_if (entries.rbegin(), entries.rend(), canBeHidden);
+    if (lastToHide != entries.rend())
+        std::swap (*lastToHide, hiddenEntry);
     hiddenEntry.visible = false;
     entries.push_back (hiddenEntry);
 }
 
-// Whether a changed group fits. Each group has a limit of its own until the user arranges the navigation: from then on, only the whole bar has one.
-bool CNavigationData::fitsIntoBar (const stMenuItem& changedGroup) const
+// Whether the navigation bar has room for another entry in this group. There is always room for the first one.
+bool CNavigationData::hasRoomFor (const stMenuItem& entry, stMenuItem group) const
 {
-    if (isArrangedByUser)
-        return fitsTotalLimit (changedGroup);
-    return countColumns (changedGroup.children) <= getColumnLimit (changedGroup);
+    const bool isFirst = countColumns (group.children) == 0;
+    group.children.push_back (entry);
+    return isFirst || (isArrangedByUser ? fitsTotalLimit (group) : isWithinOwnLimit (group));
 }

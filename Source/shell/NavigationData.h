@@ -34,7 +34,7 @@ private:
     void addGrowthPage();
     void addToItsGroup (const stMenuItem& entry);
     void insertEntry (const stMenuItem& entry, stMenuItem& group);
-    bool fitsIntoBar (const stMenuItem& changedGroup) const;
+    bool hasRoomFor (const stMenuItem& entry, stMenuItem group) const;
     std::optional<MenuItems> loadSavedNavigation() const;
 
     MenuItems defaults, current;

@@ -69,7 +69,6 @@ void PageHost::buildAndShow (const PageOpening& page)
 }
 
 //======================================================================================================================
-// Shows the home page when the program has started.
 void PageHost::openFirstPage()
 {
     const auto home = defaultPageInfo();
@@ -108,17 +107,18 @@ void PageHost::pageClosed (bool wasShown)
         openDefaultPage();
 }
 
-// Closes all pages but the home page, which opens as at the start of the program: another user is to find nothing of what the former user did there.
+// Closes all pages but the home page, which opens as at the start of the program.
 void PageHost::closeOtherPages()
 {
     auto& manager = *CPageMgr::getInstance();
     backQueue.clear();
-    const bool isOnlyHomePageOpen = manager.getPages().size() < 2;
-    if (isOnlyHomePageOpen)
-        return;                                          // it is on show already, and changes with the user by itself
+    const bool areOthersOpen = manager.getPages().size() > 1;
+    if (! areOthersOpen)
+        return;
 
-    manager.savePageState (defaultPageInfo().pageFile, {});
-    shownFile.clear();                                   // so that openPage doesn't store what the former user leaves on the page
+    const juce::var initialState;
+    manager.savePageState (defaultPageInfo().pageFile, initialState);
+    shownFile.clear();
     tabs.closeAllButFirst();
 }
 
@@ -142,17 +142,18 @@ void PageHost::openPageByFile (const juce::String& file)
     openPage ({ .file = page.pageFile, .params = page.params });
 }
 
-// The user goes back to one of his visits to a page. Usually he finds the page as he left it last. But if it has shown another share or article since
-// this visit, he finds it as he left it after this visit.
+// Whether a page showed the same list of securities on both visits. The stock page and web pages have no list.
+static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
+{
+    return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
+}
+
+// The state in which a page opens when the user goes back to one of his visits to it.
 static juce::var chooseStateToRestore (const PageRecord& visit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
-    const auto &latestState = latestVisit.params.extend, &stateAfterVisit = visit.params.extend;
-
-    // The stock page and web pages show another share or article on each visit. Any other page changes only with its list of shares.
-    const bool hasSameList = latestVisit.params.sourceLinkage == visit.params.sourceLinkage;
-    const bool hasSameContent = latestVisit.pageType == PageType::ordinary && hasSameList;
-    return hasSameContent || stateAfterVisit.isVoid() ? latestState : stateAfterVisit;
+    const auto &state = visit.params.extend, &latestState = latestVisit.params.extend;
+    return haveSameList (visit, latestVisit) || state.isVoid() ? latestState : state;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

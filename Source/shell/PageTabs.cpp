@@ -10,7 +10,7 @@ namespace
 {
 constexpr int closePicture = 39, leftArrowPicture = 40, rightArrowPicture = 41;
 constexpr int smallestFreeWidth = 80;                    // a new tab needs more than this
-constexpr int smallestTab = 85, iconX = 5, iconY = 2, iconSize = 18;
+constexpr int smallestTab = 85, gapAfterMoreButton = 1, iconX = 5, iconY = 2, iconSize = 18;
 constexpr int closeMargin = 5;                           // right of the close button
 constexpr float captionHeight = 19.0f;
 }
@@ -139,7 +139,7 @@ LabelPageComponent::LabelPageComponent()
     currentTab = tabs.front().get();
     currentTab->setSelected (true);
 
-    moreButton.onClick = [this] { showHiddenTabs(); };
+    moreButton.onClick = [this] { scrollToOtherEnd(); };
     addChildComponent (moreButton);                      // in sight when there isn't room for all tabs
 }
 
@@ -192,25 +192,28 @@ void LabelPageComponent::select (ButtonWithCloseComponent& tab)
     layOutWithCurrentTabInView();
 }
 
-// There isn't room for all tabs. Shows the newest tabs in place of the first ones, or the other way round.
-void LabelPageComponent::showHiddenTabs()
+// Shows the tabs that are hidden because there isn't room for all.
+void LabelPageComponent::scrollToOtherEnd()
 {
-    tabsInView = tabsInView == TabsInView::first ? TabsInView::newest : TabsInView::first;
+    isScrolledToEnd = ! isScrolledToEnd;
     layOut();
 }
 
-// When there isn't room for all tabs, either the first or the newest ones are in view. A tab that is among neither moves to the second place.
+// Scrolls to a tab. If it is hidden at both ends, it gets another place.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
     if (! tab.isVisible())
-        showHiddenTabs();
-    if (tab.isVisible())
-        return;
+        scrollToOtherEnd();
+    if (! tab.isVisible())
+        moveToSecondPlace (tab);
+}
 
+// Moves a tab right behind that of the home page, and scrolls to it.
+void LabelPageComponent::moveToSecondPlace (const ButtonWithCloseComponent& tab)
+{
     const auto place = std::ranges::find_if (tabs, [&] (const auto& other) { return other.get() == &tab; });
-    const auto secondPlace = tabs.begin() + 1;
-    std::rotate (secondPlace, place, place + 1);         // the tabs between these places move on by one
-    tabsInView = TabsInView::first;
+    std::rotate (tabs.begin() + 1, place, place + 1);
+    isScrolledToEnd = false;
     layOut();
 }
 
@@ -225,7 +228,6 @@ juce::String LabelPageComponent::getTabTitle (const PageRecord& page)
     return title.isNotEmpty() ? title : page.title;
 }
 
-// The user has clicked the caption of a tab: its page opens, which also selects the tab.
 void LabelPageComponent::tabClicked (ButtonWithCloseComponent& tab)
 {
     if (listener != nullptr)
@@ -303,7 +305,7 @@ void LabelPageComponent::lookAndFeelChanged()
 // The button that shows the hidden tabs has an arrow, which points to where these tabs are.
 void LabelPageComponent::updateMoreButton()
 {
-    const auto images = findPictures (tabsInView == TabsInView::first ? rightArrowPicture : leftArrowPicture);
+    const auto images = findPictures (isScrolledToEnd ? leftArrowPicture : rightArrowPicture);
     if (images.empty())
         return;
     setPictures (moreButton, images[0], images[1]);
@@ -319,61 +321,57 @@ void LabelPageComponent::layOutWithCurrentTabInView()
         bringIntoView (*currentTab);
 }
 
-// Chooses the tabs to show beside that of the home page when there isn't room for all: as many of the first or of the newest ones as fit.
-LabelPageComponent::TabRange LabelPageComponent::chooseTabsInView (int widthOfAllTabs) const
+// Chooses which tabs to hide so that the others fit, beginning at the end that is out of view. The home page's tab always stays.
+LabelPageComponent::TabRange LabelPageComponent::chooseHiddenTabs (int widthOfAllTabs) const
 {
-    TabRange inView { 1, tabs.size() };
     int neededWidth = widthOfAllTabs + moreButton.getWidth();
-    while (inView.begin < inView.end && neededWidth >= getWidth())
+    size_t numHidden = 0;
+    while (numHidden + 1 < tabs.size() && neededWidth >= getWidth())
     {
-        const bool hidesLast = tabsInView == TabsInView::first;
-        const size_t hiddenTab = hidesLast ? inView.end - 1 : inView.begin;
+        ++numHidden;
+        const size_t hiddenTab = isScrolledToEnd ? numHidden : tabs.size() - numHidden;
         neededWidth -= tabs[hiddenTab]->getPreferredWidth();
-        if (hidesLast)
-            --inView.end;
-        else
-            ++inView.begin;
     }
-    return inView;
+    const size_t firstHidden = isScrolledToEnd ? 1 : tabs.size() - numHidden;
+    return { firstHidden, firstHidden + numHidden };
 }
 
-// Places the component at the left edge of the area, halfway up, and takes this place away from the area.
-static void placeAtLeft (juce::Component& component, juce::Rectangle<int>& area)
+void LabelPageComponent::placeTabs (TabRange range, juce::Rectangle<int>& area)
 {
-    const auto place = area.removeFromLeft (component.getWidth());
-    component.setBounds (place.withSizeKeepingCentre (component.getWidth(), component.getHeight()));
+    for (size_t i = range.begin; i < range.end; ++i)
+        tabs[i]->setBounds (area.removeFromLeft (tabs[i]->getPreferredWidth()));
 }
 
-// Places the tabs side by side. If there isn't room for all, a button takes the place of the hidden ones: at the end, or right after the first tab.
+// Shows all tabs, or as many as there is room for.
 void LabelPageComponent::layOut()
 {
     int widthOfAllTabs = 0;
     for (const auto& tab : tabs)
         widthOfAllTabs += tab->getPreferredWidth();
-
-    const bool haveAllRoom = widthOfAllTabs <= getWidth();
-    if (haveAllRoom)
-        tabsInView = TabsInView::first;
+    const bool doAllFit = widthOfAllTabs <= getWidth();
+    if (doAllFit)
+        isScrolledToEnd = false;
     updateMoreButton();
-    moreButton.setVisible (! haveAllRoom);
-    const auto inView = haveAllRoom ? TabRange { 1, tabs.size() } : chooseTabsInView (widthOfAllTabs);
+    moreButton.setVisible (! doAllFit);
+    showTabsExcept (doAllFit ? TabRange { tabs.size(), tabs.size() } : chooseHiddenTabs (widthOfAllTabs));
+}
+
+// Places the tabs side by side, and a button in place of the hidden ones.
+void LabelPageComponent::showTabsExcept (TabRange hidden)
+{
+    for (size_t i = 0; i < tabs.size(); ++i)
+        tabs[i]->setVisible (i < hidden.begin || i >= hidden.end);
 
     auto freeArea = getLocalBounds();
-    for (size_t i = 0; i < tabs.size(); ++i)
+    placeTabs ({ 0, hidden.begin }, freeArea);
+    if (moreButton.isVisible())
     {
-        const bool isHomeTab = i == 0;
-        const bool isInView = isHomeTab || (i >= inView.begin && i < inView.end);
-        tabs[i]->setVisible (isInView);
-        if (isInView)
-            tabs[i]->setBounds (freeArea.removeFromLeft (tabs[i]->getPreferredWidth()));
-        if (isHomeTab && tabsInView == TabsInView::newest)
-        {
-            placeAtLeft (moreButton, freeArea);
-            freeArea.removeFromLeft (1);                 // a gap
-        }
+        const auto place = freeArea.removeFromLeft (moreButton.getWidth());
+        moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
     }
-    if (! haveAllRoom && tabsInView == TabsInView::first)
-        placeAtLeft (moreButton, freeArea);
+    if (isScrolledToEnd)
+        freeArea.removeFromLeft (gapAfterMoreButton);
+    placeTabs ({ hidden.end, tabs.size() }, freeArea);
     freeWidth = freeArea.getWidth();
 }
 

@@ -75,7 +75,6 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    enum class TabsInView { first, newest };                                     // when there is no room for all
     struct TabRange { size_t begin, end; };                                      // without the tab at the end
 
     juce::String getTabTitle (const PageRecord& page) override;
@@ -86,8 +85,11 @@ private:
     void addTab (const PageRecord& page);
     void closeTabsOf (const juce::StringArray& files);
     void select (ButtonWithCloseComponent& tab);
-    void showHiddenTabs();
-    TabRange chooseTabsInView (int widthOfAllTabs) const;
+    void scrollToOtherEnd();
+    void moveToSecondPlace (const ButtonWithCloseComponent& tab);
+    TabRange chooseHiddenTabs (int widthOfAllTabs) const;
+    void showTabsExcept (TabRange hidden);
+    void placeTabs (TabRange range, juce::Rectangle<int>& area);
     void layOut();
     void layOutWithCurrentTabInView();
     void bringIntoView (const ButtonWithCloseComponent& tab);
@@ -96,7 +98,7 @@ private:
     std::vector<std::unique_ptr<ButtonWithCloseComponent>> tabs;
     ButtonWithCloseComponent* currentTab = nullptr;
     juce::ImageButton moreButton;                                                // shows the hidden tabs
-    TabsInView tabsInView = TabsInView::first;
+    bool isScrolledToEnd = false;                                                // false: the last tabs are hidden if there is no room for all
     int freeWidth = 0;                                                           // right of the last tab
     Listener* listener = nullptr;
 };

@@ -93,7 +93,6 @@ void RemoteRequests::controlRequested (const juce::String& phone, const juce::va
     askUserSoon();
 }
 
-// Customer service invites the user to a demonstration.
 void RemoteRequests::demonstrationRequested (const juce::String& phone, const juce::var& request)
 {
     const auto room = readRoom (request);
@@ -129,24 +128,21 @@ void RemoteRequests::askAboutNextRequest()
     askUserSoon();
 }
 
-// Takes the waiting request, and asks the user about it. Returns the room on the server where customer service waits for him. None: he has refused,
-// or the request is meant for a former user.
+static bool isForCurrentUser (const juce::String& phone) { return phone == getPhoneOfUser(); }
+
+// Asks the user about a request of customer service. Returns the room in which it waits for him, or none if he refuses.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    const auto request = *std::exchange (waitingRequest, {});
-    const auto isForCurrentUser = [&request] { return request.phone == getPhoneOfUser(); };
-    if (! isForCurrentUser())
+    auto request = *std::exchange (waitingRequest, {});
+    const juce::WeakReference self (this);
+    const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
+    if (self == nullptr)
         return {};
 
-    const juce::WeakReference self (this);
-    const bool hasAgreed = askUser();
-    if (self == nullptr)
-        return {};                                       // the program has ended
-
-    // While the user read the question, customer service may have sent the request again, with another room. His answer counts for that one, too.
-    const bool wasAskedAgain = waitingRequest && waitingRequest->phone == request.phone;
-    const auto latestRequest = wasAskedAgain ? *std::exchange (waitingRequest, {}) : request;
-    return hasAgreed && isForCurrentUser() ? std::optional (latestRequest.room) : std::nullopt;
+    const bool wasSentAgainMeanwhile = waitingRequest && waitingRequest->phone == request.phone;
+    if (wasSentAgainMeanwhile)
+        request = *std::exchange (waitingRequest, {});
+    return hasAgreed && isForCurrentUser (request.phone) ? std::optional (request.room) : std::nullopt;
 }
 
 // Whether the user lets customer service control his computer. By refusing, he also takes back an earlier consent that wasn't used yet.
@@ -159,23 +155,28 @@ static bool askUserForControl()
     return hasAgreed;
 }
 
-// Customer service wants to control the user's computer. Asks him, and tells customer service that he refuses, or how to reach his computer. There is
-// nothing to ask or to tell if customer service controls the computer already, after an earlier request.
+// Starts the remote control, and tells customer service how to reach the user's computer.
+static void startControl (const RoomLogin& room, const std::string& phone)
+{
+    getRemoteSessions().startAssistance (room, [phone] (const juce::String& address, const juce::String& session)
+    {
+        dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
+    });
+}
+
+// Asks the user whether customer service may control his computer, and carries out his answer.
 void RemoteRequests::askAboutControl()
 {
     const auto& sessions = getRemoteSessions();
     if (sessions.isAssistanceRunning())
         return waitingControl.reset();
 
-    const auto phone = waitingControl->phone.toStdString();                      // tells customer service whose answer this is
-    const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl);             // where customer service waits for him on the server
-    if (! roomIfAgreed)
+    const auto phone = waitingControl->phone.toStdString();
+    const auto room = askForConsent (waitingControl, askUserForControl);
+    if (! room)
         dvex::QZdata_postControl (phone, refused, {}, {}, {});
-    else if (! sessions.isAssistanceRunning())           // it may have begun while he read the question
-        sessions.startAssistance (*roomIfAgreed, [phone] (const juce::String& address, const juce::String& session)
-        {
-            dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
-        });
+    else if (! sessions.isAssistanceRunning())
+        startControl (*room, phone);
 }
 
 void RemoteRequests::askAboutDemonstration()

@@ -109,7 +109,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
            || takeKeyForMainWindow (key);
 }
 
-// Deals with keys that concern the security in the panel that the user works with. False: the key is for the panels themselves.
+// Handles keys that concern the security in the panel in use. False: the key is left to other parts of the window.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
@@ -117,16 +117,15 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
 
-    // By Insert and Delete, a panel puts its security on the watch list or removes it. If this panel has none, no other panel may do so with its own.
     const bool showsSecurity = panel->getStockCode().isNotEmpty();
     const bool changesWatchList = keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey;
-    if (changesWatchList && ! showsSecurity)
+    const bool hasNothingToAddOrRemove = changesWatchList && ! showsSecurity;
+    if (hasNothingToAddOrRemove)
         return true;
-
-    const bool wantsCompanyData = keyCode == juce::KeyPress::F10Key && showsSecurity;
-    if (wantsCompanyData)
-        showCompanyData (*panel);
-    return wantsCompanyData;
+    if (keyCode != juce::KeyPress::F10Key || ! showsSecurity)
+        return false;
+    showCompanyData (*panel);
+    return true;
 }
 
 // Does what a key means on every page. True for all keys but one: Escape on the home page, where there is nothing to go back to.

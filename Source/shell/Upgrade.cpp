@@ -133,15 +133,19 @@ void logNewFiles (const juce::var& answer)
     if (! files.isEmpty())
         getLogger().info ("{} newer data files on the server, not fetched", files.size());
 }
+
+void logFilesInAnswer (const CCheckDownload&, const std::string& json, const std::string&, dvex::getter_indicator)
+{
+    logNewFiles (readNested (parseJson (json), "data"));
 }
 
-// Subscribes to news about data files, and asks the server which newer ones there are already.
-CCheckDownload::CCheckDownload()
-    : feed ([] (auto callback) { dataFileUpdates::subscribe (ProgramVersion.toStdString(), callback); },
-            [] { dataFileUpdates::unsubscribe (ProgramVersion.toStdString()); })
+void subscribeToNewFiles (JsonFeed::Callback callback) { dataFileUpdates::subscribe (ProgramVersion.toStdString(), std::move (callback)); }
+void unsubscribeFromNewFiles() { dataFileUpdates::unsubscribe (ProgramVersion.toStdString()); }
+}
+
+// Logs when the server has newer data files.
+CCheckDownload::CCheckDownload() : feed (subscribeToNewFiles, unsubscribeFromNewFiles)
 {
     feed.addCallback ([] (const std::string& json, const std::string&) { logNewFiles (parsePush (json).value); });
-
-    const auto answerArrived = [] (CCheckDownload&, const std::string& json, auto&...) { logNewFiles (readNested (parseJson (json), "data")); };
-    dataFileUpdates::get (ProgramVersion.toStdString(), toMessageThread (*this, answerArrived));
+    dataFileUpdates::get (ProgramVersion.toStdString(), toMessageThread (*this, logFilesInAnswer));
 }
