@@ -142,6 +142,7 @@ void giveShortcutsToSearch()
 // Another copy of the program runs already. Asks the user whether to end that copy. False: the other copy goes on running.
 bool endOtherCopy()
 {
+    loadSkin();
     const bool wantsRestart = showMessageComponentDialog ({ .heading = "程序已经运行，确定重新启动吗？"_s, .textHeight = 22.0f }) == dialogOk;
     if (! wantsRestart)
         return false;
@@ -155,32 +156,17 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// The toolkit asks this before any window opens. The answer is always true, since the toolkit would also take another installation for a copy of this
-// program. Instead, the program looks for running copies itself. If the other copy goes on running, initialise() quits this one.
-bool TarnwickApplication::moreThanOneInstanceAllowed()
-{
-    desktopWindows = std::make_unique<platform::DesktopWindows>();
-    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);     // now: endOtherCopy may open the first window
-    if (platform::isAnotherInstanceRunning())
-    {
-        loadSkin();
-        isOtherCopyKept = ! endOtherCopy();
-    }
-    return true;
-}
-
-// Starts the program, up to the login window. The main window opens once somebody has signed in.
+// Starts the program, up to the login window.
 void TarnwickApplication::initialise (const juce::String& commandLine)
 {
-    // A copy of the program was running already, and the user has been asked whether to end it. It goes on, so this copy has nothing to do.
-    if (isOtherCopyKept)
+    desktopWindows = std::make_unique<platform::DesktopWindows>();
+    platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
+    if (platform::isAnotherInstanceRunning() && ! endOtherCopy())
         return quit();
 
-    // When the desktop session ends, or the user starts the program anew, this copy saves everything and quits.
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
     inputMethod = std::make_unique<platform::InputMethod>();
 
-    // For developers: a window with all buttons, tables and other widgets in place of the program.
     if (commandLine.contains ("--widgets"))
     {
         loadSkin();

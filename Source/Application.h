@@ -18,7 +18,6 @@ class TarnwickApplication final : public juce::JUCEApplication, public login::Li
 public:
     const juce::String getApplicationName() override;
     const juce::String getApplicationVersion() override;
-    bool moreThanOneInstanceAllowed() override;
     void initialise (const juce::String& commandLine) override;
     void shutdown() override;
     void systemRequestedQuit() override { platform::quitProgram(); }
@@ -31,7 +30,6 @@ public:
 private:
     void startServices();
 
-    bool isOtherCopyKept = false;                        // another copy of the program goes on running, so this one quits
     bool haveServicesStarted = false;
 
     std::unique_ptr<platform::QuitRequests> quitRequests;

@@ -56,34 +56,40 @@ void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
     callLater (*this, [this] { pageTabs.refreshCurrentTab(); });
 }
 
-// Whether the wanted security is on show, and the user can step from it through the wanted list. If none is wanted, any list will do.
-static bool isWantedOnShow (const ComponentParams& shown, const ComponentParams& wanted)
+// Whether the window shows this page already, with the wanted security and list.
+static bool isOnShow (const PageHost& pages, const juce::String& file, const ComponentParams& wanted)
 {
+    if (! pages.isShowing (file))
+        return false;
+    const auto shown = pages.getParamsOfShownPage();
     const bool isListWanted = wanted.stockList.size() > 1;
     return shown.code == wanted.code && (! isListWanted || shown.stockList == wanted.stockList);
 }
 
-// A panel asks for a page. If the stock page shows the wanted security already, only its view changes, for instance to the K-line chart.
+// The security that a panel asks for, and the list to which it belongs.
+static ComponentParams readWantedSecurity (const ComponentCommand& request)
+{
+    return { .code = request.getText ("Code"),
+             .sourceLinkage = request.getText ("SourceLinkage"),
+             .typeLinkage = request.getInt ("TypeLinkage"),
+             .stockList = request.getTexts ("StockList") };
+}
+
 void MainContentComponent::openRequestedPage (const ComponentCommand& request)
 {
     const auto file = request.getText ("Page");
     if (! actions.mayOpen ({ .menu_name = pageTitleOf (file), .page_name = file }))
         return;
 
-    const ComponentParams wanted { .code = request.getText ("Code"),
-                                   .sourceLinkage = request.getText ("SourceLinkage"),
-                                   .typeLinkage = request.getInt ("TypeLinkage"),
-                                   .stockList = request.getTexts ("StockList") };
-    const auto openingOptions = request.get ("extend");
-
-    const bool onlyViewChanges = isStockDetailPage (file) && pages.isShowing (file) && isWantedOnShow (pages.getParamsOfShownPage(), wanted);
-    if (onlyViewChanges)
+    const auto security = readWantedSecurity (request);
+    const auto options = request.get ("extend");
+    if (isStockDetailPage (file) && isOnShow (pages, file, security))
     {
-        const auto view = static_cast<StockView> (readInt (openingOptions, "DetailType"));
-        openStockDetail (view, {}, openingOptions);
-        return;
+        const auto view = static_cast<StockView> (readInt (options, "DetailType"));
+        openStockDetail (view, {}, options);
     }
-    pages.openPage ({ .file = file, .params = wanted, .openingOptions = openingOptions, .openSource = request.getTexts ("openSource") });
+    else
+        pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openSource = request.getTexts ("openSource") });
 }
 
 // Opens a page with a web page in it. The fields that name a security and its list on other pages hold the address and the title here.

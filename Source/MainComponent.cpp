@@ -148,40 +148,39 @@ void MainContentComponent::premarketFinished()
         marketingPopup = showMarketingPopup (*this, openOffer);
 }
 
-// From now on menus and pages follow the user, his rights and his unread messages. No page closes below an open dialog.
+// From now on menus and pages follow the user, his rights and his unread messages.
 void MainContentComponent::followUser()
 {
     auto& users = *CUserMgr::getInstance();
     signInCallback = subscribeToSignIns ([this] (bool backToHome) { signedIn (backToHome); });
-    userCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { stopFollowingFormerUser(); });
-    users.onMessageCounts = [this]
-    {
-        const auto* user = CUserMgr::getInstance()->getCurrentUser();
-        mainMenu.setMessageState (user != nullptr && user->hasUnreadMessages);
-    };
-    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); });
-    levelCallback = users.subscribeToLevelChanges ([this] (int, int) { whenNoDialogIsOpen (*this, [this] { onLevelChanged(); }); });
+    userCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); });
+    users.onMessageCounts = [this] { updateMessageButton(); };
+    rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { onRightsChanged(); });
+    levelCallback = users.subscribeToLevelChanges ([this] (int, int) { onLevelChanged(); });
     activityCallback = Activities::getInstance()->subscribeToChanges ([this] (const juce::String&, int) { mainMenu.updateUserState(); });
 }
 
-// Another user is about to take the place of the current one: nothing may arrive for the current user any more.
-void MainContentComponent::stopFollowingFormerUser()
+void MainContentComponent::updateMessageButton()
+{
+    const auto* user = CUserMgr::getInstance()->getCurrentUser();
+    mainMenu.setMessageState (user != nullptr && user->hasUnreadMessages);
+}
+
+// Whether a page can stay open for another user. Only charts of the former user's watch list can't.
+static bool staysForNextUser (const juce::String& file)
+{
+    const bool showsSeveralCharts = pageTitleOf (file).endsWith ("同列"_s);
+    const int typeOfList = CPageMgr::getInstance()->getPage (file).params.typeLinkage;
+    return ! showsSeveralCharts || typeOfList != ComponentParams::watchListGroup;
+}
+
+// Ends what was shown or awaited for the current user, before another one takes his place.
+void MainContentComponent::userLeaves()
 {
     signInFeed = nullptr;
     pushedNotices.stop();
     marketingPopup = nullptr;
-    callLater (*this, [this] { closeWatchListCharts(); });                       // when the new user is the current one
-}
-
-// Closes the pages with charts of several shares of a watch list. They would go on showing the watch list of the former user.
-void MainContentComponent::closeWatchListCharts()
-{
-    pages.closePagesUnless ([] (const juce::String& file)
-    {
-        const bool showsOneShare = ! pageTitleOf (file).endsWith ("同列"_s);      // "side by side"
-        const bool showsWatchList = CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
-        return showsOneShare || ! showsWatchList;
-    });
+    callLater (*this, [this] { pages.closePagesUnless (staysForNextUser); });
 }
 
 // A notice tells the user which of his settings can't be saved, and which files can't be read.
@@ -292,38 +291,35 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window without signing in. Usually he goes on as before. If his account is in use on another device, the login window
-// opens once more. If he closes that, too, he becomes a visitor. Both happen later, as the window still handles the click that closes it.
+// The user has closed the login window without signing in. If his session is over, he is asked once more, and then becomes a visitor.
 void MainContentComponent::loginClosed()
 {
-    if (ifLoginIsClosed == IfLoginIsClosed::showLoginOnceMore)
+    if (isSessionOver && ! wasAskedOnceMore)
     {
-        ifLoginIsClosed = IfLoginIsClosed::becomeVisitor;
+        wasAskedOnceMore = true;
         callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false }); });
     }
-    else if (ifLoginIsClosed == IfLoginIsClosed::becomeVisitor)
+    else if (isSessionOver)
     {
-        ifLoginIsClosed = IfLoginIsClosed::goOnAsBefore;
+        isSessionOver = false;
         callLater (*this, [] { changeToVisitor(); });
     }
 }
 
-// Another user has signed in, or the same one again. The pages change when no dialog is open above them.
 void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
-    ifLoginIsClosed = IfLoginIsClosed::goOnAsBefore;
+    isSessionOver = false;
     restoreWindow();
     listenToServerForUser();
     whenNoDialogIsOpen (*this, [this, backToHome]
     {
-        updateAccountWindows (backToHome);
+        updateWebWindows (backToHome);
         refreshAfterLogin (backToHome);
         closeForbiddenPages();
     });
 }
 
-// Brings the main window back from the taskbar if it is minimised.
 void MainContentComponent::restoreWindow()
 {
     if (auto* window = dynamic_cast<juce::ResizableWindow*> (getTopLevelComponent()); window != nullptr && window->isMinimised())
@@ -332,21 +328,26 @@ void MainContentComponent::restoreWindow()
 
 void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (maySeePage); }
 
-// After a login, closes the web windows of the former user. If the program doesn't return to the home page, only the live room closes.
-void MainContentComponent::updateAccountWindows (bool backToHome)
+// Closes the web windows of the former user, or shows the new user's account in them.
+void MainContentComponent::updateWebWindows (bool closeAll)
 {
     if (auto* liveRoom = CLiveWindow::getInstanceWithoutCreating())
         liveRoom->closeRoom();
+    if (closeAll)
+        closeAccountWindows();
+    else if (accountWindow != nullptr && accountWindow->isVisible())
+        accountWindow->reload (makeAccountAddress ({}));
+}
+
+void MainContentComponent::closeAccountWindows()
+{
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
     {
-        if (window != nullptr && backToHome)
-        {
-            window->onClosed = nullptr;                  // invites visitors to register when they close the window themselves
-            window->closeWindow();
-        }
+        if (window == nullptr)
+            continue;
+        window->onClosed = nullptr;
+        window->closeWindow();
     }
-    if (accountWindow != nullptr && accountWindow->isVisible())
-        accountWindow->reload (makeAccountAddress ({}));
 }
 
 // Lets a visitor register, or sign in if he has an account already.
@@ -368,16 +369,20 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     navigation.reloadMenus();
     if (closeOtherTabs)
         pages.closeOtherPages();
-    // This leads to onUserChanged, which tells the panels. By then, they have carried out all commands that they had got before.
     postCommand (toMainContent (HubCommand::userChanged));
 }
 
-// The user's account has another level, for instance since he has paid. He may use other functions now, and begins anew on the home page.
+void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); }
+
+// Opens the home page anew after the user's account has got another level, for instance since he has paid.
 void MainContentComponent::onLevelChanged()
 {
-    constexpr bool closeOtherTabs = true;
-    pushedNotices.subscribeForCurrentUser();             // each level has its own notices
-    refreshAfterLogin (closeOtherTabs);
+    whenNoDialogIsOpen (*this, [this]
+    {
+        constexpr bool closeOtherTabs = true;
+        pushedNotices.subscribeForCurrentUser();
+        refreshAfterLogin (closeOtherTabs);
+    });
 }
 
 // Listens to what the server sends to the current user: requests of customer service, notices, and that he has signed in on another device.
@@ -400,24 +405,28 @@ void MainContentComponent::listenToServerForUser()
     });
 }
 
-// The user has signed in on another device, which ends his session here. He may sign in again, choose another account, or go on as a visitor.
+// Tells the user that his session is over, as he has signed in on another device, and lets him sign in again.
 void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 {
     if (nameOfCurrentUser() != userName)
         return;
-    signInFeed = nullptr;                                // the user is told only once
+    signInFeed = nullptr;
     const SafePointer self (this);
-    const bool wantsToSignInAgain = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
-    const bool hasUserChangedMeanwhile = self == nullptr || isUserChanging() || nameOfCurrentUser() != userName;
-    if (hasUserChangedMeanwhile)
-        return;
+    const bool wantsSameAccount = showSingleLoginNotice ("您的账号已在其他设备登录，如非本人操作请及时修改密码"_s) == dialogOk;
+    const bool isStillSameUser = self != nullptr && ! isUserChanging() && nameOfCurrentUser() == userName;
+    if (isStillSameUser)
+        showLoginAfterSession (wantsSameAccount);
+}
 
-    // He can't go on as before. If he closes the login window, it opens once more, and after that he becomes a visitor.
-    ifLoginIsClosed = IfLoginIsClosed::showLoginOnceMore;
+// Opens the login window for a user whose session is over. It is filled in if he wants to use the same account again.
+void MainContentComponent::showLoginAfterSession (bool withSameAccount)
+{
+    isSessionOver = true;
+    wasAskedOnceMore = false;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    const UserRecord nobody { .loginType = LoginType::visitor };                 // leaves the fields of the login window empty
-    const auto* userToFillIn = wantsToSignInAgain && user != nullptr ? user : &nobody;
-    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! wantsToSignInAgain, .record = userToFillIn });
+    const UserRecord emptyRecord { .loginType = LoginType::visitor };
+    const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;
+    showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! withSameAccount, .record = record });
 }
 
 //======================================================================================================================
@@ -482,7 +491,6 @@ void MainContentComponent::openUrlWithToken (const juce::String& path)
     window.showUserCenterWindow (makeAccountAddress (path), height);
 }
 
-// Invites a visitor, who has no account yet, to register.
 void MainContentComponent::inviteToRegister()
 {
     restoreWindow();
@@ -492,13 +500,14 @@ void MainContentComponent::inviteToRegister()
         showRegisterWindow();
 }
 
-// Opens the stock page with this web page in its column for articles. The column's own first page, "/home", needs no address.
+// Opens an article of our web server beside the chart of the security on show.
 void MainContentComponent::openUrlInStockDetail (const juce::String& path)
 {
+    const bool isArticle = path != "/home";
     juce::NamedValueSet options;
-    if (path != "/home")
-        options.set ("ex_URL", "#addr#" + path);         // the browser replaces #addr# by the address of the web server
-    const auto view = pages.getStockView().value_or (StockView::minute);         // the view on show stays
-    options.set ("DetailType", static_cast<int> (view));
+    if (isArticle)
+        options.set ("ex_URL", "#addr#" + path);
+    const auto currentView = pages.getStockView().value_or (StockView::minute);
+    options.set ("DetailType", static_cast<int> (currentView));
     pages.openPage ({ .file = "stock_detail.json", .params = pages.getParamsOfShownPage(), .openingOptions = makeObject (options) });
 }

@@ -64,12 +64,14 @@ private:
 
     void loginClosed() override;
     void signedIn (bool backToHome);                     // in one step with the change of user
+    void onRightsChanged();
     void onLevelChanged();
-    void stopFollowingFormerUser();
-    void closeWatchListCharts();
+    void userLeaves();
+    void updateMessageButton();
     void restoreWindow();                                // from the taskbar
     void closeForbiddenPages();
     void onSignedInElsewhere (const juce::String& userName);
+    void showLoginAfterSession (bool withSameAccount);
     void readTierLinks (const juce::var& answer);
     void listenToServerForUser();
     void premarketFinished();
@@ -97,7 +99,8 @@ private:
 
     WebUserCenter& getOrMakeWindow (std::unique_ptr<WebUserCenter>& window, const juce::String& title, uint32_t browserId);
 
-    void updateAccountWindows (bool backToHome);         // after a login
+    void updateWebWindows (bool closeAll);               // after a login
+    void closeAccountWindows();
     void inviteToRegister();                             // a visitor
 
     std::unique_ptr<WebUserCenter> accountWindow, lessonsWindow;
@@ -107,7 +110,6 @@ private:
     std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    enum class IfLoginIsClosed { goOnAsBefore, showLoginOnceMore, becomeVisitor };         // the last two: his account is in use on another device
-    IfLoginIsClosed ifLoginIsClosed = IfLoginIsClosed::goOnAsBefore;
+    bool isSessionOver = false, wasAskedOnceMore = false;                        // to sign in, as his account is in use on another device
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };
