@@ -113,7 +113,7 @@ void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, i
 void RankingPage::rememberListInUse()
 {
     if (! isSearching())
-        userWorksInSectors = getSectorList().hasKeyboardFocus (true);
+        isSectorListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
 // Shows the list of the tab that the user has clicked.
@@ -125,7 +125,7 @@ void RankingPage::tabChanged (const TabEvent& tab)
     const bool isAlreadyShown = blockOfTab == currentBlock && ! isSearching() && ! hasListFailed();
     if (! isAlreadyShown)
         showTab (blockOfTab);
-    userWorksInSectors = true;
+    isSectorListInUse = true;
     if (hasKeyboardFocus (true))
         focusListInUse();
 }
@@ -138,7 +138,7 @@ BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-    const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && userWorksInSectors;
+    const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && isSectorListInUse;
     return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
 
@@ -159,7 +159,7 @@ juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
         stateOfSectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
     pageState.set ("Sectors", stateOfSectors);
     pageState.set ("Stocks", stateOfShares);
-    pageState.set ("UsesSectors", userWorksInSectors);
+    pageState.set ("UsesSectors", isSectorListInUse);
     return makeObject (pageState);
 }
 
@@ -167,7 +167,7 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 {
     getSectorList().restoreListState (pageState["Sectors"]);
     getShareList().restoreListState (pageState["Stocks"]);
-    userWorksInSectors = readBool (pageState, "UsesSectors", true);
+    isSectorListInUse = readBool (pageState, "UsesSectors", true);
 }
 
 // Shows all sectors or shares of a tab.
