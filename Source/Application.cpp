@@ -51,7 +51,6 @@
 
 namespace
 {
-// Makes the skin, which every window needs.
 void loadSkin() { CLookAndFeelMgr::getInstance(); }
 
 // "1.6.6.166, commit 3f2a9c10", for the log and for crash records.
@@ -156,12 +155,19 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Starts the program, up to the login window.
-void TarnwickApplication::initialise (const juce::String& commandLine)
+// Lets the user end another copy of the program that is still running.
+bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
     platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
-    if (platform::isAnotherInstanceRunning() && ! endOtherCopy())
+    mustQuit = platform::isAnotherInstanceRunning() && ! endOtherCopy();
+    constexpr bool quitsByItself = true;
+    return quitsByItself;
+}
+
+void TarnwickApplication::initialise (const juce::String& commandLine)
+{
+    if (mustQuit)
         return quit();
 
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);

@@ -18,6 +18,7 @@ class TarnwickApplication final : public juce::JUCEApplication, public login::Li
 public:
     const juce::String getApplicationName() override;
     const juce::String getApplicationVersion() override;
+    bool moreThanOneInstanceAllowed() override;
     void initialise (const juce::String& commandLine) override;
     void shutdown() override;
     void systemRequestedQuit() override { platform::quitProgram(); }
@@ -30,6 +31,7 @@ public:
 private:
     void startServices();
 
+    bool mustQuit = false;                               // another copy of the program goes on running
     bool haveServicesStarted = false;
 
     std::unique_ptr<platform::QuitRequests> quitRequests;

@@ -7,7 +7,6 @@
 #include "shell/framework/PageTitles.h"
 #include "widgets/Dialogs.h"
 
-// Carries out what a panel asks of the main window.
 void MainContentComponent::commandArrived (const ComponentCommand& command)
 {
     auto& hub = *CComponentMgr::getInstance();

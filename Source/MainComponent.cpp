@@ -350,7 +350,6 @@ void MainContentComponent::closeAccountWindows()
     }
 }
 
-// Lets a visitor register, or sign in if he has an account already.
 void MainContentComponent::showRegisterWindow()
 {
     constexpr int wantsLogin = 2;

@@ -283,7 +283,6 @@ void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
             return openMenu (menu, *button);
 }
 
-// Whether the user has opened a menu only a moment ago, by moving the mouse over its button.
 bool MainMenuComponent::hasJustOpenedByMove() const
 {
     const auto aMoment = static_cast<juce::uint32> (juce::MouseEvent::getDoubleClickTimeout());
@@ -379,7 +378,6 @@ void MainMenuComponent::placeMarketingLink (int left, int right)
     marketingLink.setBounds (left + gap, 2, fits ? width : 0, getHeight() - 4);
 }
 
-// Paints the background, and a line at the right of the user's name.
 void MainMenuComponent::paint (juce::Graphics& g)
 {
     g.fillAll (findColour (skin::menuBar::background));

@@ -54,7 +54,6 @@ std::set<juce::String> getFunctionsOfUser()
     return codes;
 }
 
-// Those of the functions for which no group has an entry.
 std::set<juce::String> findFunctionsWithoutEntry (const MenuItems& groups, std::set<juce::String> functions)
 {
     for (const auto& group : groups)

@@ -76,7 +76,6 @@ void PageHost::openFirstPage()
     runCallback (onHistoryChanged);
 }
 
-// Opens the home page, as the user left it.
 void PageHost::openDefaultPage() { openVisitedPage (defaultPageInfo()); }
 
 // Goes back to the former page. If there is none, the home page opens. False: the home page is on show already.

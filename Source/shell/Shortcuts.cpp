@@ -30,7 +30,6 @@ stMenuItem pageEntry (const char* page, const char* block = "")
 void openMinuteChart (const char* code) { openStockMinute ({ .sender = "MainComponent", .params = { .code = code } }); }
 }
 
-// Opens one of the ranking pages with the shares of a board.
 void FrameActions::openRanking (const juce::String& page, size_t board)
 {
     pages.openPage ({ .file = page, .params = { .code = DefaultStockCode, .sourceLinkage = boardCodes[board] } });
@@ -155,7 +154,6 @@ bool FrameActions::takeKeyForMainWindow (const juce::KeyPress& key)
     return true;
 }
 
-// Changes from the minute chart to the K-line chart, and from any other view to the minute chart.
 void FrameActions::switchMinuteAndKLine()
 {
     if (const auto view = pages.getStockView())
