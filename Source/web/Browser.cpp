@@ -21,7 +21,7 @@
 namespace
 {
 constexpr int sendInterval = 5, coverInterval = 100;     // milliseconds
-constexpr juce::uint32 shortestLifeOfHost = 60000;       // milliseconds
+constexpr juce::uint32 shortestTimeBetweenCrashes = 60000;       // milliseconds
 const char* const loadAddress = "qzAddress=";
 const char* const showText = "qzLoadString=";
 const char* const showBlankPage = "qzAddress=about:blank";
@@ -37,36 +37,29 @@ juce::String listTrustedServers()
     return names.joinIntoString (",");
 }
 
-// The part of the browser that lies behind a component. A transparent component covers nothing.
+// The part of the browser that lies behind a component. One that lets clicks through counts as transparent, and covers nothing.
 juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::Component& browser)
 {
     const auto sharedArea = browser.getLocalArea (&component, component.getLocalBounds()).getIntersection (browser.getLocalBounds());
     if (sharedArea.isEmpty() || ! component.isVisible())
         return {};
-
-    // The toolkit doesn't know whether a component is transparent. Usually, a transparent one lets clicks through.
     const auto centre = component.getLocalArea (&browser, sharedArea).getCentre();
     const bool isTransparent = ! component.isOpaque() && ! component.hitTest (centre.x, centre.y);
     return isTransparent ? juce::Rectangle<int>() : sharedArea;
 }
 
-// The parts of the browser that are covered by other components of its window, such as an open list.
-juce::Array<juce::Rectangle<int>> findCoveredParts (const juce::Component& browser)
+// All components that are drawn in front of this one.
+std::vector<juce::Component*> findComponentsInFrontOf (const juce::Component& component)
 {
-    juce::Array<juce::Rectangle<int>> parts;
-    const auto* inner = &browser;
-    for (const auto* outer = browser.getParentComponent(); outer != nullptr; outer = outer->getParentComponent())
+    std::vector<juce::Component*> inFront;
+    const auto* child = &component;
+    for (const auto* parent = child->getParentComponent(); parent != nullptr; parent = parent->getParentComponent())
     {
-        // What comes after a component in its parent is drawn above it.
-        for (int i = outer->getIndexOfChildComponent (inner) + 1; i < outer->getNumChildComponents(); ++i)
-        {
-            const auto part = findPartCoveredBy (*outer->getChildComponent (i), browser);
-            if (! part.isEmpty())
-                parts.add (part);
-        }
-        inner = outer;
+        for (int i = parent->getIndexOfChildComponent (child) + 1; i < parent->getNumChildComponents(); ++i)
+            inFront.push_back (parent->getChildComponent (i));
+        child = parent;
     }
-    return parts;
+    return inFront;
 }
 
 // The parts of the browser that lie outside of the components around it, as in a column that was scrolled.
@@ -80,11 +73,33 @@ juce::RectangleList<int> findPartsScrolledAway (const juce::Component& browser)
     return scrolledAway;
 }
 
-// The toolkit doesn't hear of clicks into a page, whose window belongs to another program.
-void tellToolkitOfClick (const juce::Component& page, juce::uint32 time)
+// The parts of the browser that can't be seen, because they are scrolled away or behind an open menu, for example.
+juce::Array<juce::Rectangle<int>> findHiddenParts (const juce::Component& browser)
+{
+    juce::Array<juce::Rectangle<int>> parts;
+    for (auto* component : findComponentsInFrontOf (browser))
+    {
+        const auto part = findPartCoveredBy (*component, browser);
+        if (! part.isEmpty())
+            parts.add (part);
+    }
+    for (const auto& part : findPartsScrolledAway (browser))
+        parts.add (part);
+    return parts;
+}
+
+// Closes open menus and activates the window, as after any other click.
+void handleClickInPage (const juce::Component& page, juce::uint32 time)
 {
     juce::PopupMenu::dismissAllActiveMenus();
     platform::DesktopWindows::pageClicked (page, time);
+}
+
+void deliverMessage (const platform::ChannelMessage& message)
+{
+    const auto text = juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size()));
+    if (auto* pool = CWebComponentMgr::getInstance())
+        pool->deliver ({ message.browserId, text, message.window });
 }
 }
 
@@ -118,8 +133,7 @@ CCefBrowser::~CCefBrowser()
         pool->removeBrowser (*this);
 }
 
-//======================================================================================================================
-// Starts the browser's host, the program QZ_Browser, which shows the page. Nothing happens if the host runs already. False: it can't be started.
+// Starts the program that shows the page, unless it runs already. The result is false if it can't be started.
 bool CCefBrowser::launchHost()
 {
     if (host != nullptr)
@@ -127,7 +141,7 @@ bool CCefBrowser::launchHost()
 
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
     auto process = platform::HelperProcess::start (program.toStdString(),
-                                                   { "--msgWindowID=" + std::to_string (toBrowserId (pageId)),
+                                                   { "--msgWindowID=" + std::to_string (getBrowserId()),
                                                      "--hosts=" + listTrustedServers().toStdString(),
                                                      "--style=" + CLookAndFeelMgr::getInstance()->getStyleName().toStdString(),
                                                      "--version=" + juce::String (ProgramVersion).toStdString(),
@@ -141,40 +155,31 @@ bool CCefBrowser::launchHost()
     return true;
 }
 
-// Sends a message to the host. If the host can't take all of it now, the timer sends the rest.
+// Sends a message to the program that shows the page. What it can't take yet is sent later.
 void CCefBrowser::sendBytes (const std::string& message)
 {
     if (host == nullptr)
         return;
     host->process->channel.send ({ .browserId = pageId, .text = message });
-    if (host->process->channel.hasUnsent())
+    if (hasUnsentMessages())
         startTimer (sendInterval);
 }
 
-// Carries out what the host has sent. If the host has ended, another one takes its place.
+// Handles what the program that shows the page has sent, and replaces this program if it has ended.
 void CCefBrowser::readHostMessages()
 {
-    const auto* sender = host.get();
+    const juce::WeakReference<Host> sender (host.get());
     std::vector<platform::ChannelMessage> messages;
-    const bool isSenderRunning = host->process->channel.receive (messages);
-
-    const SafePointer<Component> self (this);
+    const bool isRunning = sender->process->channel.receive (messages);
+    const SafePointer browser (this);
     for (const auto& message : messages)
-    {
-        const auto text = juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size()));
-        if (auto* pool = CWebComponentMgr::getInstance())
-            pool->deliver ({ message.browserId, text, message.window });
-        if (self == nullptr)                             // The message has closed the browser.
-            return;
-    }
-
-    const bool hasMessageReplacedHost = host.get() != sender;
-    if (! isSenderRunning && ! hasMessageReplacedHost)
+        if (browser != nullptr)
+            deliverMessage (message);
+    if (sender != nullptr && ! isRunning)
         replaceHost();
 }
 
-// What the user has copied from the page would leave the clipboard together with the host, so the program puts the text there itself. If the host
-// hangs, this isn't done: the user may have copied something else since.
+// Leaves the text that the user has copied from the page on the clipboard, also after the page has closed.
 void CCefBrowser::keepCopiedText()
 {
     if (copiedText.isNotEmpty() && ! isHostHanging())
@@ -189,58 +194,53 @@ void CCefBrowser::endHost()
     embeddedPage = nullptr;
     pageWindow = 0;
     host = nullptr;
-    waitingForHostSince = {};
+    waitingForPageSince = {};
     setVideoFillsScreen (false);
 }
 
-// Ends a host that hangs or has broken down. If its page was on show, a new host loads the page again. But if the former host broke down less than a
-// minute ago, too, the page stays away, and the panel or window around the browser is told.
+// Restarts the program that shows the page, unless the page has made it crash twice within a minute.
 void CCefBrowser::replaceHost()
 {
     endHost();
-    const bool isPageOnShow = ! hidden && pageCommand.isNotEmpty();
-    if (! isPageOnShow)
+    if (hidden || pageCommand.isEmpty())
         return;
-
     getLogger().warn ("A browser host has ended");
     const auto now = juce::Time::getMillisecondCounter();
-    const bool breaksDownAgain = latestBreakdown && now - *latestBreakdown <= shortestLifeOfHost;
-    latestBreakdown = now;
-    if (! breaksDownAgain && launchHost())
-    {
-        sendUserInfo (userInfo);
-        sendClientData (watchListCodes);
-        setScrollPosition (scrollPosition);
-        show (pageCommand);
-    }
+    const bool isSecondCrash = latestCrash && now - *latestCrash <= shortestTimeBetweenCrashes;
+    latestCrash = now;
+    if (! isSecondCrash && launchHost())
+        restorePage();
     else if (listener != nullptr)
-    {
         listener->hostMessageArrived ({ .pageId = pageId, .text = "OnHostEnded" });
-    }
 }
 
-//======================================================================================================================
-// The host tells what happens in the page. For instance, "qzPlace=700" means that the user has scrolled down by 700 pixels. Until a new page
-// comes, the user can still click and scroll the former one.
+void CCefBrowser::restorePage()
+{
+    sendUserInfo (userInfo);
+    sendClientData (watchListCodes);
+    setScrollPosition (scrollPosition);
+    show (pageCommand);
+}
+
+// Reacts to what has happened in the web page.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
+    const bool isFromCurrentPage = message.pageId == pageId;
+    if (isFromCurrentPage)
+        waitingForPageSince = {};
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
-    const bool hasHostBegunNewPage = message.pageId == pageId;
-    if (hasHostBegunNewPage)
-        waitingForHostSince = {};                                // The host doesn't hang.
-
     if (event == "HWND")
-        pageWindowOpened (message.window);
+        embedPageWindow (message.window);
     else if (event == "OnLoadStart")
         missingFiles.clear();
     else if (event == "qzFetch")
-        fetchForPage (value);
+        fetchFile (value);
     else if (event == "qzMouseDown")
-        tellToolkitOfClick (*this, static_cast<juce::uint32> (value.getLargeIntValue()));
-    else if (event == "qzTyping" && embeddedPage != nullptr)     // The user has clicked a field where he can type.
+        handleClickInPage (*this, static_cast<juce::uint32> (value.getLargeIntValue()));
+    else if (event == "qzTyping" && embeddedPage != nullptr)
         embeddedPage->grabKeyboardFocus();
-    else if (event == "qzClicked" && listener != nullptr)        // The user has clicked elsewhere in the page.
+    else if (event == "qzClicked" && listener != nullptr)
         listener->pageClicked();
     else if (event == "qzFilm")
         setVideoFillsScreen (value == "1");
@@ -248,17 +248,16 @@ void CCefBrowser::handleHostMessage (const HostMessage& message)
         scrollPosition = value.getIntValue();
     else if (event == "qzCopied")
         copiedText = value;
-    else if (event == "qzKey")                                   // The user has pressed a key that means nothing to the page.
+    else if (event == "qzKey")
         CWebComponentMgr::getInstance()->giveKeyToMainWindow (value.getIntValue(), *this);
 }
 
-// The program that runs the web pages of this component has opened a window for them, which becomes a part of the component. In a new window, pages
-// have sound, and no holes are cut out yet for menus that cover the page.
-void CCefBrowser::pageWindowOpened (uint64_t window)
+// Makes the window of the web page a part of this component.
+void CCefBrowser::embedPageWindow (uint64_t window)
 {
     pageWindow = window;
     isPageMuted = false;
-    holesInPageWindow.clear();
+    partsCutOut.clear();
     embeddedPage = std::make_unique<EmbeddedPage> (static_cast<unsigned long> (window));
     placePage();
 }
@@ -278,36 +277,36 @@ void CCefBrowser::returnVideoToPage()
         send ("qzFilmInPage");
 }
 
-// The page needs a file from a simulated server, which only the market-data library can reach. The request "12;https://web.tarnwick.test/rank" is
-// answered by "qzFetched=12;1;" and the file's content, or by "qzFetched=12;0;" if the file can't be had. Then the page counts as incomplete.
-void CCefBrowser::fetchForPage (const juce::String& request)
+// Fetches a file for the web page. The request holds a number and an address: "12;https://web.tarnwick.test/rank".
+void CCefBrowser::fetchFile (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
-    const auto [scheme, server, pathAndQuery] = browser_host::parseAddress (url.toStdString());
-    if (host == nullptr || ! browser_host::isSimulatedHost (server))
+    const auto address = browser_host::parseAddress (url.toStdString());
+    if (host == nullptr || ! browser_host::isSimulatedHost (address.host))
         return sendBytes ("qzFetched=" + number + ";0;");
-
-    auto path = pathAndQuery.substr (0, pathAndQuery.find ('#'));
-    if (path.empty())
-        path = "/";
-    dvex::QZdata_get ("https://" + server, 443, path, toMessageThread (*host, [this, url, number]
-        (Host&, const std::string& content, const std::string&, dvex::getter_indicator status)
+    const auto path = address.pathAndQuery.substr (0, address.pathAndQuery.find ('#'));
+    const auto sendAnswer = [this, url, number] (Host&, const std::string& content, const std::string&, dvex::getter_indicator status)
     {
-        const bool isFetched = status == dvex::getter_indicator::data;
-        if (isFetched)
-            missingFiles.erase (url);
-        else
-            missingFiles.insert (url);
-        sendBytes ("qzFetched=" + number + (isFetched ? ";1;" + content : ";0;"));
-    }));
+        sendFile (url, number, content, status == dvex::getter_indicator::data);
+    };
+    dvex::QZdata_get ("https://" + address.host, 443, path.empty() ? "/" : path, toMessageThread (*host, sendAnswer));
 }
 
-// Loads an address. If it is the one that was loaded last, it is loaded again only if reloadIfShown is true.
-void CCefBrowser::loadURL (const juce::String& url, bool reloadIfShown)
+// Sends the web page a file that it has asked for, or tells it that there is no such file.
+void CCefBrowser::sendFile (const juce::String& url, const std::string& number, const std::string& content, bool exists)
 {
-    const bool isOnShow = host != nullptr && pageCommand == loadAddress + url;
-    if (url.isNotEmpty() && (reloadIfShown || ! isOnShow))
+    if (exists)
+        missingFiles.erase (url);
+    else
+        missingFiles.insert (url);
+    sendBytes ("qzFetched=" + number + (exists ? ";1;" + content : ";0;"));
+}
+
+void CCefBrowser::loadURL (const juce::String& url, Loading loading)
+{
+    const bool isShown = host != nullptr && pageCommand == loadAddress + url;
+    if (url.isNotEmpty() && (loading == loadAlways || ! isShown))
         show (loadAddress + url);
 }
 
@@ -329,19 +328,19 @@ void CCefBrowser::show (const juce::String& newPageCommand)
     sendPageCommand (pageCommand);
 }
 
-// Has the host show another page. The page gets a new id, by which late messages about the former page can be told from messages about this one.
+// Asks the program that shows web pages for another page. Each page has its own id.
 void CCefBrowser::sendPageCommand (const juce::String& command)
 {
     pageId = getNextPageId (pageId);
-    if (host != nullptr && ! waitingForHostSince)
-        waitingForHostSince = juce::Time::getMillisecondCounter();
+    if (host != nullptr && ! waitingForPageSince)
+        waitingForPageSince = juce::Time::getMillisecondCounter();
     send ("qzBrowserId=" + juce::String (pageId));
     send (command);
 }
 
 bool CCefBrowser::isHostHanging() const
 {
-    return waitingForHostSince && juce::Time::getMillisecondCounter() - *waitingForHostSince > longestSilence;
+    return waitingForPageSince && juce::Time::getMillisecondCounter() - *waitingForPageSince > longestSilence;
 }
 
 void CCefBrowser::reload()
@@ -387,77 +386,75 @@ void CCefBrowser::sendClientData (const juce::String& newCodes)
     send ("qzClientData=" + (newCodes.isNotEmpty() ? newCodes : juce::String ("empty")));
 }
 
-//======================================================================================================================
-// The host shows the page in a window. This window must follow the component, and disappear while the component is out of sight.
+// Puts the web page where this component is on the screen, or hides it together with the component.
 void CCefBrowser::placePage()
 {
     if (embeddedPage == nullptr)
         return;
-
-    const bool isInSight = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
-    const bool mustBeMuted = ! isInSight;
+    const bool isVisibleToUser = ! hidden && isShowing() && ! getLocalBounds().isEmpty();
+    const bool mustBeMuted = ! isVisibleToUser;
     if (mustBeMuted != isPageMuted)
-    {
-        isPageMuted = mustBeMuted;
         send (mustBeMuted ? "qzShown=0" : "qzShown=1");
-    }
-    if (! isInSight)
-        return removePageFromSight();
+    isPageMuted = mustBeMuted;
+    if (isVisibleToUser)
+        showEmbeddedPage();
+    else
+        removePageFromSight();
+}
 
+// Lets the web page fill this component.
+void CCefBrowser::showEmbeddedPage()
+{
     embeddedPage->setBounds (getLocalBounds());
-    if (embeddedPage->getParentComponent() != this)
+    if (! isPageInSight())
         addAndMakeVisible (*embeddedPage);
     embeddedPage->updateEmbeddedBounds();
-
-    cutOutCoveredParts();
+    cutOutHiddenParts();
     if (! isTimerRunning())
-        startTimer (coverInterval);                      // A menu may open over the page later.
+        startTimer (coverInterval);
 }
 
 void CCefBrowser::removePageFromSight()
 {
-    if (embeddedPage->getParentComponent() != this)
+    if (! isPageInSight())
         return;
     removeChildComponent (embeddedPage.get());
     auto& window = *getTopLevelComponent();
-    window.repaint (window.getLocalArea (this, getLocalBounds()));               // The toolkit hasn't painted what lay behind the page.
+    window.repaint (window.getLocalArea (this, getLocalBounds()));
 }
 
-// Sends the host what it had no room for before, and cuts out of the page what a menu or another component has come to cover.
+bool CCefBrowser::isPageInSight() const { return embeddedPage != nullptr && embeddedPage->getParentComponent() == this; }
+bool CCefBrowser::hasUnsentMessages() const { return host != nullptr && host->process->channel.hasUnsent(); }
+
+// Sends messages that had to wait, and lets menus that have opened appear in front of the web page.
 void CCefBrowser::timerCallback()
 {
-    if (host != nullptr)
+    if (hasUnsentMessages())
         host->process->channel.flush();
-    const bool isPageInSight = embeddedPage != nullptr && embeddedPage->getParentComponent() == this;
-    if (isPageInSight)
-        cutOutCoveredParts();
-
-    const bool hasUnsentMessages = host != nullptr && host->process->channel.hasUnsent();
-    if (hasUnsentMessages)
+    if (isPageInSight())
+        cutOutHiddenParts();
+    if (hasUnsentMessages())
         startTimer (sendInterval);
-    else if (isPageInSight)
+    else if (isPageInSight())
         startTimer (coverInterval);
     else
         stopTimer();
 }
 
-// The page's window covers all that the toolkit draws there. So holes are cut into the window where other components are to be seen.
-void CCefBrowser::cutOutCoveredParts()
+// Cuts holes into the window of the web page, so that menus and other components in front of it can be seen.
+void CCefBrowser::cutOutHiddenParts()
 {
-    auto newHoles = findCoveredParts (*this);
-    for (const auto& part : findPartsScrolledAway (*this))
-        newHoles.add (part);
-    if (newHoles == holesInPageWindow)
+    const auto hiddenParts = findHiddenParts (*this);
+    if (hiddenParts == partsCutOut)
         return;
-
-    holesInPageWindow = newHoles;
-    std::vector<platform::WindowPart> holesInPixels;
-    for (const auto& hole : holesInPageWindow)
+    partsCutOut = hiddenParts;
+    std::vector<platform::WindowPart> holes;
+    for (const auto& part : hiddenParts)
     {
-        const auto pixels = hole * getDesktopScaleFactor();
-        holesInPixels.push_back ({ pixels.getX(), pixels.getY(), pixels.getWidth(), pixels.getHeight() });
+        const auto pixels = part * getDesktopScaleFactor();
+        holes.push_back ({ pixels.getX(), pixels.getY(), pixels.getWidth(), pixels.getHeight() });
     }
-    platform::cutOutOfPage (static_cast<unsigned long> (pageWindow), holesInPixels);
+    platform::cutOutOfPage (static_cast<unsigned long> (pageWindow), holes);
 }
 
 void CCefBrowser::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

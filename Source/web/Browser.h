@@ -32,6 +32,8 @@ private:
     const std::function<void()> placeChanged;
 };
 
+enum Loading { loadUnlessShown, loadAlways };
+
 struct BrowserListener                                   // owner of a browser
 {
     virtual ~BrowserListener() = default;
@@ -44,7 +46,7 @@ class BaseBrowser : public juce::Component
 public:
     explicit BaseBrowser (uint32_t browserId) : pageId (browserId) {}
 
-    virtual void loadURL (const juce::String& /*url*/, bool /*reloadIfShown*/ = false) {}
+    virtual void loadURL (const juce::String& /*url*/, Loading /*loading*/ = loadUnlessShown) {}
     virtual void loadString (const juce::String& /*html*/) {}                           // its relative links lead to the web server
     virtual void reload() {}                                                            // the page that the reader has come to, at his place in it
     virtual void reloadForNewDay() {}                                                   // unless an article is being read
@@ -60,9 +62,10 @@ public:
     virtual void sendQuotation (const juce::String& /*json*/) {}
     virtual void sendClientData (const juce::String& /*codes*/) {}                      // the watch list
     virtual void handleHostMessage (const HostMessage& /*message*/) {}
-    virtual bool hasHost() const { return false; }               // false after an address was loaded: the host can't be started
+    virtual bool isRunning() const { return false; }             // false after an address was loaded: its host can't be started
     virtual bool hasIncompletePage() const { return false; }     // something that the page asked for could not be had
     uint32_t getPageId() const { return pageId; }
+    uint32_t getBrowserId() const { return toBrowserId (pageId); }
     bool isHidden() const { return hidden; }
 
     BrowserListener* listener = nullptr;
@@ -87,11 +90,11 @@ public:
 
     juce::uint32 longestSilence = 60000;                 // milliseconds: a host that says nothing for so long hangs
     bool launchHost();                                   // false: no host could be started. Loading a page does this by itself
-    bool isReady() const { return embeddedPage != nullptr && ! waitingForHostSince; }
+    bool isReady() const { return embeddedPage != nullptr && ! waitingForPageSince; }
     void returnVideoToPage();                            // if it fills the screen
     void closeBrowser() { keepCopiedText(); send ("qzCloseBrowser"); }           // tells the page and ends the host
 
-    void loadURL (const juce::String& url, bool reloadIfShown = false) override;
+    void loadURL (const juce::String& url, Loading loading = loadUnlessShown) override;
     void loadString (const juce::String& html) override;
     void reload() override;
     void reloadForNewDay() override { send ("qzNewDay"); }
@@ -107,7 +110,7 @@ public:
     void sendQuotation (const juce::String& json) override { send ("qzQuotation=" + json); }
     void sendClientData (const juce::String& codes) override;
     void handleHostMessage (const HostMessage& message) override;
-    bool hasHost() const override { return host != nullptr; }
+    bool isRunning() const override { return host != nullptr; }
     bool hasIncompletePage() const override { return ! missingFiles.empty(); }
 
     void resized() override { placePage(); }
@@ -125,16 +128,21 @@ private:
     void sendPageCommand (const juce::String& command);
     void sendSkin();
     bool isHostHanging() const;
+    bool hasUnsentMessages() const;
     void readHostMessages();
     void endHost();
     void replaceHost();
-    void pageWindowOpened (uint64_t window);
+    void restorePage();
+    void embedPageWindow (uint64_t window);
     void keepCopiedText();
     void setVideoFillsScreen (bool fillsScreen);
-    void fetchForPage (const juce::String& request);
+    void fetchFile (const juce::String& request);
+    void sendFile (const juce::String& url, const std::string& number, const std::string& content, bool exists);
     void placePage();
     void removePageFromSight();
-    void cutOutCoveredParts();
+    void showEmbeddedPage();
+    bool isPageInSight() const;
+    void cutOutHiddenParts();
     void timerCallback() override;
 
     std::unique_ptr<Host> host;
@@ -143,13 +151,11 @@ private:
     int scrollPosition = 0;                              // how far down the reader is in the address that was loaded
     juce::String copiedText;                             // on the clipboard, if it came from the page
     std::set<juce::String> missingFiles;                 // addresses that the page asked for in vain
-    std::optional<juce::uint32> latestBreakdown;         // of a host
-    std::optional<juce::uint32> waitingForHostSince;     // when a page was asked for; none: the host has answered since
-    juce::Array<juce::Rectangle<int>> holesInPageWindow;      // where other components are to be seen
+    std::optional<juce::uint32> latestCrash;             // of a host
+    std::optional<juce::uint32> waitingForPageSince;     // when a page was asked for; none: the host has answered since
+    juce::Array<juce::Rectangle<int>> partsCutOut;       // of the page's window, where other components are to be seen
     bool videoFillsScreen = false;
     bool isPageMuted = false;                            // as long as the page is out of sight
     PlaceWatcher placeWatcher { *this, [this] { placePage(); } };        // the page's window knows nothing of the components around it
     std::unique_ptr<EmbeddedPage> embeddedPage;          // holds the page's window; goes first, while all other members are there
-
-    JUCE_DECLARE_NON_COPYABLE (CCefBrowser)
 };

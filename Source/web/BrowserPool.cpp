@@ -30,7 +30,7 @@ CWebComponentMgr::~CWebComponentMgr()
 // The main window is there. Makes browsers for its first pages, and tells all pages from now on when the user gets a new token or other rights.
 void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
 {
-    parent = &mainWindowContent;
+    mainWindow = &mainWindowContent;
     const auto sendUserToPages = [this]
     {
         for (auto* browser : browsers)
@@ -43,11 +43,11 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
     {
         auto& browser = makeBrowser();
         browser.launchHost();
-        browser.setHidden (true);                        // The browser is free for a panel.
+        releaseBrowser (browser);
     }
 }
 
-MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (parent.getComponent()); }
+MainContent* CWebComponentMgr::getMainContent() const { return dynamic_cast<MainContent*> (mainWindow.getComponent()); }
 
 // Adds a browser to the pool. Browser 1000000 is followed by 1000010: the numbers between them are the ids of its pages.
 CCefBrowser& CWebComponentMgr::makeBrowser()
@@ -74,47 +74,48 @@ BaseBrowser* CWebComponentMgr::acquireBrowser()
     return chosen;
 }
 
-// Finds the browser that shows the page with this id, or has shown it before.
+// Makes a browser free for another panel.
+void CWebComponentMgr::releaseBrowser (BaseBrowser& browser)
+{
+    browser.listener = nullptr;
+    browser.setHidden (true);
+}
+
+// Finds a browser by the id of a page that it shows or has shown.
 BaseBrowser* CWebComponentMgr::findBrowser (uint32_t pageId)
 {
     for (auto* browser : browsers)
-        if (toBrowserId (browser->getPageId()) == toBrowserId (pageId))
+        if (browser->getBrowserId() == toBrowserId (pageId))
             return browser;
     return nullptr;
 }
 
-// Hands a message of a browser's host to the browser, then to the panel or window around it. Messages that begin with "qz" are for the browser alone.
+// Gives a message about a web page to its browser, then to the panel or window around the browser.
 void CWebComponentMgr::deliver (const HostMessage& message)
 {
     const juce::Component::SafePointer<BaseBrowser> browser (findBrowser (message.pageId));
-    if (browser == nullptr)
-        return;
-    browser->handleHostMessage (message);
-
-    const bool hasMessageClosedBrowser = browser == nullptr;
-    if (hasMessageClosedBrowser || browser->listener == nullptr)
-        return;
-    const bool isAboutFormerPage = browser->getPageId() != message.pageId;
+    if (browser != nullptr)
+        browser->handleHostMessage (message);
     const bool isForBrowserAlone = message.text.startsWith ("qz");
-    if (! isAboutFormerPage && ! isForBrowserAlone)
+    if (isForBrowserAlone || browser == nullptr || browser->listener == nullptr)
+        return;
+    const bool isPageStillOpen = browser->getPageId() == message.pageId;
+    if (isPageStillOpen)
         browser->listener->hostMessageArrived (message);
 }
 
 void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
-// The user has pressed a key that means nothing to the page. In the main window, the key then does what it does outside of pages.
+// Lets the main window handle a key that has no effect in the web page.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
     auto* window = browser.getPeer();
-    const bool isInMainWindow = parent != nullptr && window != nullptr && parent->isParentOf (&browser);
-    if (! isInMainWindow)
+    if (window == nullptr || mainWindow == nullptr || ! mainWindow->isParentOf (&browser))
         return;
-
-    // While the page has the keyboard, the toolkit may know of no focused component.
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
-    if (isKeyboardInPage)
-        parent->grabKeyboardFocus();
+    const bool isOtherPartFocused = focused != nullptr && ! browser.isParentOf (focused);
+    if (! isOtherPartFocused)
+        mainWindow->grabKeyboardFocus();
     window->handleKeyPress (toKeyPress (keyNumber));
 }

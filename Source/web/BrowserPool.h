@@ -16,7 +16,8 @@ public:
     void setParent (juce::Component& mainWindowContent); // starts two browsers in advance
     MainContent* getMainContent() const;                 // null before setParent, and after the main window has gone
 
-    BaseBrowser* acquireBrowser();                       // free again after setHidden (true)
+    BaseBrowser* acquireBrowser();                       // until releaseBrowser
+    void releaseBrowser (BaseBrowser& browser);
     BaseBrowser* findBrowser (uint32_t pageId);
     void deliver (const HostMessage& message);           // to the browser, then to its listener
 
@@ -30,11 +31,9 @@ private:
     CWebComponentMgr() = default;
     CCefBrowser& makeBrowser();
 
-    juce::Component::SafePointer<juce::Component> parent;
+    juce::Component::SafePointer<juce::Component> mainWindow;
     std::vector<std::unique_ptr<CCefBrowser>> pool;
     std::vector<BaseBrowser*> browsers;                  // all, also those of windows
     CallbackHandle tokenRenewals, newRights;
     uint32_t nextBrowserId = 1000000;
-
-    JUCE_DECLARE_NON_COPYABLE (CWebComponentMgr)
 };

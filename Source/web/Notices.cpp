@@ -58,7 +58,7 @@ JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
-    addToDesktop();                                      // The base class has done so, too, but without the flags of this class.
+    addToDesktop();
     juce::Desktop::getInstance().getAnimator().addChangeListener (this);
 }
 
@@ -148,8 +148,7 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// The notice's page asks for a window title by itself. Any other request means that the user has clicked the link, which opens a page in the main
-// window. The notice closes then, unless the link leads to the live room.
+// Carries out what the page of a notice asks for. A click on its link leads the user to the main window.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
@@ -161,7 +160,6 @@ void MessagePostDialog::requestArrived (const juce::String& text)
     handlePageRequest (text);
 }
 
-//======================================================================================================================
 // The number that the message centre gives to readers with this level of account. For a paid level, it is the number of the paid edition.
 int messageCentreType (int level)
 {

@@ -31,17 +31,19 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
     resized();
 }
 
-// Loads a page. If it is on show already, nothing happens. With reloadIfShown, it is loaded again, and stays on show meanwhile.
-void PageView::load (const juce::String& url, bool reloadIfShown)
+// Loads a page, which stays on show if it is only loaded again.
+void PageView::load (const juce::String& url, Loading loading)
 {
-    const bool isOnShow = isPageOnShow && url == openedAddress;
-    if (url.isEmpty() || browser == nullptr || (isOnShow && ! reloadIfShown))
+    if (url.isEmpty() || browser == nullptr)
         return;
-    isPageOnShow = isOnShow;                             // a former page doesn't count any more
+    if (url != openedAddress)
+        isPageOnShow = false;
+    if (isPageOnShow && loading == loadUnlessShown)
+        return;
     openedAddress = url;
     startWaiting();
-    browser->loadURL (url, reloadIfShown);               // starts the host, the process that shows pages, if there is none
-    if (! browser->hasHost())
+    browser->loadURL (url, loading);
+    if (! browser->isRunning())
         showFailure();
 }
 
@@ -53,11 +55,10 @@ void PageView::loadString (const juce::String& html)
     browser->loadString (html);
 }
 
-// Loads the failed page again. If a link had led the user there, only the browser's host knows the address. Without a host, the opened page loads.
+// Loads the page again after it has failed.
 void PageView::tryAgain()
 {
-    const bool hasHost = browser != nullptr && browser->hasHost();
-    if (! hasHost)
+    if (browser == nullptr || ! browser->isRunning())
         return loadOpenedAddress();
     startWaiting();
     browser->reload();
@@ -73,8 +74,7 @@ void PageView::startWaiting()
     startTimer (waitingStep);
 }
 
-// Counts the time while a page loads. A spinner soon hides the former page, but a page that is only loaded again stays on show. After ten seconds,
-// loading has failed in both cases.
+// Shows a spinner while a page loads, and a notice if the page doesn't come.
 void PageView::timerCallback()
 {
     waitingTime += waitingStep;

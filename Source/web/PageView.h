@@ -12,7 +12,7 @@ public:
     PageView();
 
     void setBrowser (BaseBrowser* browser);              // not owned; null: none
-    void load (const juce::String& url, bool reloadIfShown = false);
+    void load (const juce::String& url, Loading loading = loadUnlessShown);
     void loadString (const juce::String& html);
     void hostMessageArrived (const HostMessage& message);
     bool hasFailed() const { return failed || (browser != nullptr && browser->hasIncompletePage()); }  // the user is told, here or by the page itself
@@ -22,7 +22,7 @@ public:
     void paint (juce::Graphics& g) override;
 
 private:
-    void loadOpenedAddress() { load (openedAddress, true); }
+    void loadOpenedAddress() { load (openedAddress, loadAlways); }
     void tryAgain();
     void startWaiting();
     void showFailure();
@@ -37,6 +37,4 @@ private:
     Renewal retry { [this] { tryAgain(); } };
     bool isPageOnShow = false, failed = false;
     int waitingTime = 0;                                 // milliseconds since the page was asked for
-
-    JUCE_DECLARE_NON_COPYABLE (PageView)
 };

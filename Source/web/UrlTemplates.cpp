@@ -37,25 +37,31 @@ static juce::String fillInServer (const juce::String& address)
               .replace ("#Live#", LivePageBaseUrl.toString());
 }
 
-// Fills in the placeholders of an address, such as #stock# for the security's code. The servers of others learn nothing of this computer and its
-// user. The result is empty if the program's own page wants to know the user, and nobody is signed in.
+static juce::String fillInUser (const juce::String& url)
+{
+    return url.replace ("#token#", CUserMgr::getInstance()->getToken()).replace ("#mystocks#", getWatchListCodes());
+}
+
+static juce::String fillInEdition (const juce::String& url)
+{
+    const int edition = editionOfLevel (CUserMgr::getInstance()->getUserLevel());
+    return url.replace ("#level#", juce::String (edition)).replace ("#channel#", readChannel().name);
+}
+
+// Fills in the placeholders of an address, such as #stock# for the code of a share. Only the program's own servers learn who the user is.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
     auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
                                      .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    const auto& users = *CUserMgr::getInstance();
-    const bool isOwnPage = isOwnServer (url);
-    const bool isLocalFile = browser_host::parseAddress (url.toStdString()).host.empty();
-    if (isOwnPage && users.getToken().isEmpty() && address.contains ("#token#"))
+    const bool isOwnPage = isOwnServer (url), isLocalFile = browser_host::parseAddress (url.toStdString()).host.empty();
+    const bool isSignInNeeded = address.contains ("#token#") && CUserMgr::getInstance()->getToken().isEmpty();
+    if (isOwnPage && isSignInNeeded)
         return {};
-
     if (isOwnPage)
-        url = url.replace ("#token#", users.getToken()).replace ("#mystocks#", getWatchListCodes());
+        url = fillInUser (url);
     if (isOwnPage || isLocalFile)
-        url = url.replace ("#level#", juce::String (editionOfLevel (users.getUserLevel()))).replace ("#channel#", readChannel().name);
-
-    // What is left isn't for this server, or only tells the panel about the page.
-    for (const auto* placeholder : { "#token#", "#mystocks#", "#level#", "#channel#", "#newEachDay#", "#takesReturn#", "#staysAtSignIn#" })
-        url = url.replace (placeholder, {});
+        url = fillInEdition (url);
+    for (const auto* unused : { "#token#", "#mystocks#", "#level#", "#channel#", "#newEachDay#", "#takesReturn#", "#staysAtSignIn#" })
+        url = url.replace (unused, {});
     return isOwnPage ? addSkin (url) : url;
 }

@@ -7,7 +7,6 @@
 
 #include <juce_core/juce_core.h>
 
-// The user's token and watch list are given to the program's own servers only; for others their place stays empty.
 // Empty: the page wants a token and nobody is signed in.
 juce::String expandUrl (const juce::String& address, const juce::String& code = {});
 

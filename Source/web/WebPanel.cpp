@@ -46,6 +46,12 @@ int findNumberForBrowser (const juce::KeyPress& key)
         return 0;
     return found->second;
 }
+
+// Adds to an address what the page needs to look as the user has left it.
+juce::String addState (const juce::String& address, const juce::String& state)
+{
+    return state.isEmpty() ? address : address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (state, true) + "&");
+}
 }
 
 Web_Component::Web_Component (const PanelContext& context) : BaseComponent (context)
@@ -72,11 +78,8 @@ Web_Component::~Web_Component()
     market.cancelRequests();
     endUsageRecord();
     view.setBrowser (nullptr);
-    if (CWebComponentMgr::getInstance() != nullptr)      // At the end of the program, all browsers may have gone before.
-    {
-        browser->listener = nullptr;
-        browser->setHidden (true);                       // The browser is free for another panel.
-    }
+    if (auto* pool = CWebComponentMgr::getInstance())
+        pool->releaseBrowser (*browser);
 }
 
 void Web_Component::applyLayoutParams (const juce::var& settings)
@@ -97,41 +100,40 @@ void Web_Component::setUrlTemplate (const juce::String& newUrl)
     showPage();
 }
 
-// Loads the panel's page, unless it is on show already. A panel that can't be seen waits until it can.
-void Web_Component::showPage (bool reloadIfShown)
+// Shows the panel's page, as soon as the panel itself can be seen.
+void Web_Component::showPage (Loading loading)
 {
     isWaitingToBeSeen = ! isShowing();
     if (isWaitingToBeSeen || urlTemplate.isEmpty())
         return;
     const auto address = expandUrl (urlTemplate, params.code);
-    if (reloadIfShown || address != shownAddress)
-        loadPage (address, reloadIfShown);
+    if (loading == loadAlways || address != shownAddress)
+        loadPage (address, loading);
     shownAddress = address;
     userOfPage = nameOfUser();
 }
 
-// Loads an address. If the user comes back to this page, it opens at the place to which he had scrolled, and gets the state that it had kept for him.
-void Web_Component::loadPage (const juce::String& address, bool reloadIfShown)
+// Loads a page, and leads the user to the place where he has left it.
+void Web_Component::loadPage (const juce::String& address, Loading loading)
 {
     const auto lastVisit = findLastVisit();
     browser->setScrollPosition (lastVisit["WebPlace"]);
     stateKeptByPage = lastVisit["WebState"].toString();
-    sendUserData (*browser);                             // The page may ask at once who the user is.
-
-    auto addressWithState = address;
-    if (stateKeptByPage.isNotEmpty())
-        addressWithState = address.replaceFirstOccurrenceOf ("?", "?state=" + juce::URL::addEscapeChars (stateKeptByPage, true) + "&");
-    view.load (addressWithState, reloadIfShown);
+    sendUserData (*browser);
+    view.load (addState (address, stateKeptByPage), loading);
     dayOfPage = getBeijingDayNumber (dvex::marketTime());
 }
 
-// What getPageState has told of the user's last visit to this page. Void: he comes for the first time, or the page has kept a state for another user.
+// Where the user has left this page, or nothing if he hasn't been there.
 juce::var Web_Component::findLastVisit() const
 {
-    const bool isFirstPageOfPanel = shownAddress.isEmpty();
+    const bool isFirstPage = shownAddress.isEmpty();
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
-    const bool isForOtherUser = stateToRestore["WebState"].toString().isNotEmpty() && stateToRestore["WebUser"] != nameOfUser();
-    return isFirstPageOfPanel && isSamePage && ! isForOtherUser ? stateToRestore : juce::var();
+    if (! isFirstPage || ! isSamePage)
+        return {};
+    const bool isPersonal = stateToRestore["WebState"].toString().isNotEmpty();
+    const bool isSameUser = stateToRestore["WebUser"] == nameOfUser();
+    return isSameUser || ! isPersonal ? stateToRestore : juce::var();
 }
 
 // Pages with figures of the day load again when another day has begun.
@@ -193,31 +195,32 @@ void Web_Component::focusLost (FocusChangeType)
     browser->unmarkLink();
 }
 
-// Leads the user back to where he came from. The main panel may always do that, any other panel only after the user has pressed Escape in it.
+// Leads the user back to the page from which he came.
 void Web_Component::leave()
 {
     const bool mayLeave = isMainModule || hasPressedEscape;
     hasPressedEscape = false;
     if (! mayLeave || findMainContentComponent (*this) == nullptr)
         return;
-
     isLeaving = true;
-    callLater (*this, [self = SafePointer (this)]
-    {
-        if (auto* main = findMainContentComponent (*self))
-            main->goBack();
-        if (self != nullptr)
-            self->isLeaving = false;                     // The panel stays if there is nothing to go back to.
-    });
+    callLater (*this, [this] { goBackInMainWindow(); });
 }
 
-//======================================================================================================================
+void Web_Component::goBackInMainWindow()
+{
+    const SafePointer self (this);
+    if (auto* main = findMainContentComponent (*this))
+        main->goBack();
+    if (self != nullptr)
+        isLeaving = false;
+}
+
 void Web_Component::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::stockChosen))
         showChosenStock (command);
     else if (command.is (HubCommand::userChanged))
-        showPageOfNewUser();
+        userChanged();
 }
 
 // The user has chosen a security in another panel. The command may also hold the address of a page about this security.
@@ -231,20 +234,16 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// A user has signed in, and the page loads again for him. News stay, as he may be reading an article, unless they are about another watch list.
-void Web_Component::showPageOfNewUser()
+// Updates the page after a user has signed in.
+void Web_Component::userChanged()
 {
     sendUserData (*browser);
-    const bool isNews = urlTemplate.contains ("#staysAtSignIn#");
-    if (isNews)
-        return showPage();                               // loads only a new address, and that of news names the shares in the watch list
-
-    // The same user may have signed in again. Then he comes back to his place in the page.
+    if (staysOpenAtSignIn())
+        return showPage();
     if (shownAddress.isNotEmpty())
         stateToRestore = getPageState();
-    shownAddress = {};
-    constexpr bool reloadIfShown = true;
-    showPage (reloadIfShown);
+    shownAddress.clear();
+    showPage (loadAlways);
 }
 
 // The address of a news page holds the codes of the watch list. If the page was loaded before the watch list was there, the page loads again.
@@ -290,28 +289,19 @@ juce::var Web_Component::getPageState() const
                          { "WebState", stateKeptByPage }, { "WebUser", userOfPage } });
 }
 
-// The panel has the keyboard, and hands on the keys that mean something to the page. False: the key has no effect here.
+// Handles a key, or gives it to the web page.
 bool Web_Component::keyPressed (const juce::KeyPress& key)
 {
-    const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey);
-    const bool isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
+    const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
     if (isAboutStock() && (isPageDown || isPageUp))
-    {
-        if (! isMainModule)                              // The main panel steps to the next security, and this panel follows.
-            return false;
-        setStockCode (getNeighbourStock (params, isPageDown ? 1 : -1));
-    }
-    else if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
+        return showNeighbourStock (isPageDown ? 1 : -1);
+    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
     {
         hasPressedEscape = true;
-        browser->goBack();                               // If there is no former page, the browser answers "juceBack". Then leave() is called.
+        browser->goBack();
     }
     else if (isForPage (key))
-    {
-        if (key.isKeyCode (juce::KeyPress::tabKey))
-            isLinkMarked = true;
-        browser->pressKey (findNumberForBrowser (key), key.getModifiers().isShiftDown());
-    }
+        sendToPage (key);
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
     else if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && returnLeadsToFields)
@@ -319,6 +309,22 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     else
         return false;
     return true;
+}
+
+// Shows the page about the next or previous share of the list. Only the main panel does this.
+bool Web_Component::showNeighbourStock (int step)
+{
+    if (! isMainModule)
+        return false;
+    setStockCode (getNeighbourStock (params, step));
+    return true;
+}
+
+void Web_Component::sendToPage (const juce::KeyPress& key)
+{
+    if (key.isKeyCode (juce::KeyPress::tabKey))
+        isLinkMarked = true;
+    browser->pressKey (findNumberForBrowser (key), key.getModifiers().isShiftDown());
 }
 
 bool Web_Component::isAboutStock() const
@@ -329,21 +335,21 @@ bool Web_Component::isAboutStock() const
 // A list, such as news or a ranking: a line of it is always marked.
 bool Web_Component::isList() const { return urlTemplate.contains ("#takesReturn#") || (isMainModule && ! isAboutStock()); }
 
-// Whether the page has a use for a key that the panel has got.
+// Whether a key has an effect in the web page.
 bool Web_Component::isForPage (const juce::KeyPress& key) const
 {
-    const bool meansNothingToPages = findNumberForBrowser (key) == 0;
-    if (meansNothingToPages || ! view.isLoaded())
+    const bool isKeyOfWebPages = findNumberForBrowser (key) != 0;
+    if (! isKeyOfWebPages || ! view.isLoaded())
         return false;
     if (key.isKeyCode (juce::KeyPress::tabKey))
-        return hasKeyboardFocus (false);                 // Otherwise Tab is for the list beside the page.
-    if (! key.isKeyCode (juce::KeyPress::returnKey))
-        return true;
-
-    // Return opens the link to which Tab has led, or the marked line of a list. Some lists have fields to type in, and Return leads there instead.
-    const bool opensLine = urlTemplate.contains ("#takesReturn#") || (isList() && ! returnLeadsToFields);
-    return isLinkMarked || opensLine;
+        return hasKeyboardFocus (false);
+    if (key.isKeyCode (juce::KeyPress::returnKey))
+        return isLinkMarked || isListLineMarked();
+    return true;
 }
+
+// Whether the page is a list with a marked line, which the Return key opens.
+bool Web_Component::isListLineMarked() const { return urlTemplate.contains ("#takesReturn#") || (isList() && ! returnLeadsToFields); }
 
 void Web_Component::resized()
 {
@@ -351,31 +357,32 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-//======================================================================================================================
-// The page tells which security it shows, and the other panels follow. A list tells which one is marked, which only matters to this panel.
+// Tells the other panels which share the page is about.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
     {
-        params.code = code;                              // for keys such as F10, which open the marked security
+        params.code = code;
         return;
     }
     if (hasUserGoneOnTo (code))
-    {
-        if (! params.stockList.contains (code))
-            params = {};                                 // Page Down must not go on in the former security's list.
-        params.code = code;
-        shownAddress = expandUrl (urlTemplate, code);    // The page is there already, so showPage() needn't load it.
-    }
+        rememberStockOfPage (code);
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// A page about a security tells which it is. If this isn't the panel's security, the user has chosen another one in the page. But as long as a panel
-// can't be seen, it doesn't load the page about its new security, and the page may still tell the former one.
+// Notes which share the user has chosen in the page.
+void Web_Component::rememberStockOfPage (const juce::String& code)
+{
+    if (! params.stockList.contains (code))
+        params = {};
+    params.code = code;
+    shownAddress = expandUrl (urlTemplate, code);
+}
+
+// Whether the user has chosen another share in the page.
 bool Web_Component::hasUserGoneOnTo (const juce::String& code) const
 {
-    const bool isPageAboutFormerStock = isWaitingToBeSeen;
-    return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! isPageAboutFormerStock;
+    return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! isWaitingToBeSeen;
 }
 
 // Shows the share or sector in the chart beside the page, so that the page stays open. False: there is no chart beside the page.

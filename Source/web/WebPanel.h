@@ -49,15 +49,21 @@ private:
     bool isAboutStock() const;                           // then Page Down leads to the next one
     bool isList() const;
     bool isForPage (const juce::KeyPress& key) const;
-    void showPage (bool reloadIfShown = false);
-    void loadPage (const juce::String& address, bool reloadIfShown);
+    bool isListLineMarked() const;
+    bool showNeighbourStock (int step);
+    void sendToPage (const juce::KeyPress& key);
+    void showPage (Loading loading = loadUnlessShown);
+    void loadPage (const juce::String& address, Loading loading);
     juce::var findLastVisit() const;
     bool hasUserGoneOnTo (const juce::String& code) const;
     void showChosenStock (const ComponentCommand& command);
-    void showPageOfNewUser();
+    void userChanged();
+    bool staysOpenAtSignIn() const { return urlTemplate.contains ("#staysAtSignIn#"); }
+    void rememberStockOfPage (const juce::String& code);
     void watchListChanged();
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();
+    void goBackInMainWindow();
 
     PageView view;
     BaseBrowser* browser = nullptr;                      // of the pool
@@ -74,6 +80,4 @@ private:
     bool isWaitingToBeSeen = false;                      // then the panel loads its page
     CallbackHandle watchListCallback;
     PlaceWatcher placeWatcher { *this, [this] { if (isWaitingToBeSeen) showPage(); } };
-
-    JUCE_DECLARE_NON_COPYABLE (Web_Component)
 };

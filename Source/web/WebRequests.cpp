@@ -181,7 +181,7 @@ constexpr Action actions[] =
     { "onClose",                0, [] (auto& page, const auto&) { page.onClose(); } },
     { "forbidKeyboardSearch",   0, [] (auto& page, const auto&) { page.forbidKeyboardSearch(); } },
     { "setStateWithBack",       1, [] (auto& page, const auto& r) { page.setStateWithBack (r[0]); } },
-    { "holdText",               1, [] (auto& page, const auto& r) { page.holdText (r[0] == "1"); } },
+    { "holdText",               1, [] (auto& page, const auto& r) { page.setHasUnsentText (r[0] == "1"); } },
     { "requestKData",           2, [] (auto& page, const auto& r) { page.market.requestKData (r[0], r[1].getIntValue()); } },
     { "registerQuotation",      1, [] (auto& page, const auto& r) { page.market.registerQuotation (r[0]); } },
     { "cancelQuotation",        1, [] (auto& page, const auto& r) { page.market.cancelQuotation (r[0]); } },
@@ -194,7 +194,6 @@ constexpr Action actions[] =
 // clang-format on
 }
 
-//======================================================================================================================
 // Splits "home.json;SH600000;". Each argument ends with ";". A ";" or "\" that belongs to an argument has a "\" before it.
 static juce::StringArray splitArguments (const juce::String& text)
 {
@@ -238,13 +237,12 @@ juce::StringArray PageRequest::list (int index) const
 
 Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); })) {}
 
-// Another user signs in, but the page is that of the former user until the next page has loaded. Only a visitor who signs in keeps what he has typed.
+// When a user signs out, what he has typed into the page needn't be kept.
 void Web_Base::userLeaves()
 {
     isPageOfFormerUser = true;
-    const bool isVisitor = ! CUserMgr::getInstance()->isSignedIn();
-    if (! isVisitor)
-        holdText (false);
+    if (CUserMgr::getInstance()->isSignedIn())
+        setHasUnsentText (false);
 }
 
 // Does what the page asks for, by a request or by a link such as "software://toPage/home.json". False: the text is neither, or lacks arguments.
@@ -290,7 +288,6 @@ bool Web_Base::followLink (const juce::String& link)
     return true;
 }
 
-//======================================================================================================================
 MainContent* findMainContent()
 {
     auto* pool = CWebComponentMgr::getInstance();

@@ -47,7 +47,7 @@ public:
     virtual void SSO_WeChat (bool /*success*/, const juce::String& /*data*/) {}
     virtual void onClose() {}
     virtual void forbidKeyboardSearch() {}
-    virtual void holdText (bool /*holds*/) {}            // true: something is typed that closing would lose
+    virtual void setHasUnsentText (bool /*hasText*/) {}  // true: something is typed that closing would lose
     virtual void setStateWithBack (const juce::String& /*state*/) {}             // what the page wants to find when the user comes back to it
     virtual void loadLink (const juce::String& /*address*/) {}                   // in the page's own place
 

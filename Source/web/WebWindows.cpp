@@ -90,8 +90,7 @@ void WebWindow::loadPage (const juce::String& urlTemplate)
     pageUrl = urlTemplate;
     hasUnsentText = false;
     makeBrowser();
-    constexpr bool reloadIfShown = true;
-    view.load (expandUrl (urlTemplate), reloadIfShown);
+    view.load (expandUrl (urlTemplate), loadAlways);
 }
 
 void WebWindow::loadText (const juce::String& html)
@@ -150,28 +149,31 @@ void WebWindow::closeWindow()
     endUsageRecord();
     hasUnsentText = false;
     setVisible (false);
-    callLater (*this, [this] { endBrowserOfClosedWindow(); });   // A function of the browser may have called this one.
+    callLater (*this, [this] { resetClosedWindow(); });
     windowClosed();
 }
 
-void WebWindow::endBrowserOfClosedWindow()
+// Prepares a closed window for the next time: without a page, and in its usual size.
+void WebWindow::resetClosedWindow()
 {
-    if (isVisible())                                     // The window is open again.
+    if (isVisible())
         return;
     if (browser != nullptr)
-    {
-        market.cancelRequests();
-        market.browser = nullptr;
-        view.setBrowser (nullptr);
-        browser->closeBrowser();
-        browser = nullptr;
-    }
+        endBrowser();
     if (isFullScreen())
     {
-        // The next time, the window opens in its usual size. After setFullScreen (false), it would stay out of sight in GNOME on Wayland.
         removeFromDesktop();
         addToDesktop();
     }
+}
+
+void WebWindow::endBrowser()
+{
+    market.cancelRequests();
+    market.browser = nullptr;
+    view.setBrowser (nullptr);
+    browser->closeBrowser();
+    browser = nullptr;
 }
 
 // The window has got the keyboard, and hands it on to the page.
@@ -183,7 +185,6 @@ void WebWindow::focusGained (FocusChangeType)
     browser->grabKeyboardFocus();
 }
 
-// The user has come to this window, or gone to another one.
 void WebWindow::activeWindowStatusChanged()
 {
     DocumentTopWindow::activeWindowStatusChanged();
@@ -226,7 +227,6 @@ void WebWindow::hostMessageArrived (const HostMessage& message)
         requestArrived (message.text);
 }
 
-//======================================================================================================================
 JUCE_IMPLEMENT_SINGLETON (WebDialog)
 JUCE_IMPLEMENT_SINGLETON (CLiveWindow)
 JUCE_IMPLEMENT_SINGLETON (CVideoWindow)
@@ -291,7 +291,6 @@ void WebDialog::SSO_WeChat (bool success, const juce::String& data)
     tellOpener (success, data);
 }
 
-//======================================================================================================================
 CLiveWindow::CLiveWindow() : WebWindow ("LiveWindow", liveBrowser, allButtons) {}
 CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
 
@@ -307,7 +306,6 @@ void showIndicatorUsage (const juce::StringArray& names)
     CVideoWindow::getInstance()->showVideo (page + urlEncode (names.joinIntoString (",")) + "&style=#style#", "指标用法-"_s + names[0]);
 }
 
-//======================================================================================================================
 WebUserCenter::WebUserCenter (uint32_t itsBrowser) : WebWindow ("WebUserCenter", itsBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 WebUserCenter::~WebUserCenter() { setLookAndFeel (nullptr); }
 

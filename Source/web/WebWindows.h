@@ -30,7 +30,7 @@ public:
 
     void setBrowserTitle (const juce::String& title) override { setName (title); }
     void onClose() override { closeWindow(); }
-    void holdText (bool holds) override { hasUnsentText = holds; }
+    void setHasUnsentText (bool hasText) override { hasUnsentText = hasText; }
     void loadLink (const juce::String& address) override { showPage (address); }
 
 protected:
@@ -54,7 +54,8 @@ private:
     void hostMessageArrived (const HostMessage& message) override;
     void setSizeWithinScreen (int wantedWidth, int wantedHeight);
     void makeBrowser();
-    void endBrowserOfClosedWindow();
+    void endBrowser();
+    void resetClosedWindow();
 
     const uint32_t browserId;
     PageView view;

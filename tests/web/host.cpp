@@ -380,11 +380,11 @@ TEST (Host, OneThatHangsIsReplacedAlsoAfterItWasOutOfSight)
             shown.texts.clear();
             shown.browser->setHidden (hidden);
             shown.browser->setHidden (false);
-            shown.browser->loadURL ("https://web.tarnwick.test/alive", true);
+            shown.browser->loadURL ("https://web.tarnwick.test/alive", loadAlways);
             shown.browser->reload();
             EXPECT_FALSE (waitUntil ([&] { return shown.hasTitle ("alive"); }, 500)) << "it may be busy";
             shown.browser->longestSilence = 400;
-            hidden ? shown.browser->loadURL ("https://web.tarnwick.test/alive", true) : shown.browser->reload();
+            hidden ? shown.browser->loadURL ("https://web.tarnwick.test/alive", loadAlways) : shown.browser->reload();
             EXPECT_TRUE (shown.waitForTitle ("alive"));
         }
         EXPECT_TRUE (waitUntil ([&] { return hostsOf (id).empty(); }));
@@ -432,7 +432,7 @@ TEST (Host, APageOfOthersKeepsNeitherThePlaceOfTheNextOneNorTheWayBack)
         for (const bool back : { true, false })
         {
             shown.texts.clear();
-            shown.browser->loadURL ("https://web.tarnwick.test/links", true);
+            shown.browser->loadURL ("https://web.tarnwick.test/links", loadAlways);
             ASSERT_TRUE (shown.waitForTitle ("links")) << script;
             ASSERT_TRUE (waitUntil ([&] { return shown.hasSaid ("OnLoadEnd"); }));
             shown.texts.clear();

@@ -15,7 +15,7 @@ struct Browser final : BaseBrowser
 {
     Browser() : BaseBrowser (0) {}
     void reload() override { ++loads; }
-    bool hasHost() const override { return true; }
+    bool isRunning() const override { return true; }
     int loads = 0;
 };
 
@@ -490,7 +490,7 @@ TEST (Panel, WhatWasThereBeforeGoesWhenThePageTakesItsTime)
         view.hostMessageArrived ({ .text = "OnLoadShown" });
         EXPECT_TRUE (browser.isVisible());
     }
-    view.load ("https://web.tarnwick.test/next", true);
+    view.load ("https://web.tarnwick.test/next", loadAlways);
     EXPECT_FALSE (waitUntil ([&] { return ! browser.isVisible(); }, 1000)) << "the same one again";
 }
 

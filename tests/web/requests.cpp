@@ -38,7 +38,7 @@ struct Requests : testing::Test
     struct Page final : Web_Base
     {
         using Web_Base::newPageShown;
-        void holdText (bool holds) override { holdsText = holds; }
+        void setHasUnsentText (bool holds) override { holdsText = holds; }
         bool holdsText = false;
     } page;
 };
