@@ -65,7 +65,6 @@ void CBasicSelectStock::restorePageState (const juce::var& state)
     const bool wasHereBefore = state["condition"].isObject();
     if (! wasHereBefore)
         return;
-
     std::vector<v1::stBlock> ranges;
     for (const auto& item : readElements (state, "range"))
         if (const auto block = getPresentRange (readText (item, "code"), readText (item, "name")); rangeExists (block))
@@ -162,16 +161,11 @@ void CBasicSelectStock::onSaveCombinationClicked()
 {
     if (selectedConditions.getConditions().empty())
         return showNotice ("请添加选股条件"_s);
-
     auto box = std::make_unique<CCombinNameSetBox>();
-    box->onResult = [self = SafePointer (this)] (bool confirmed, const juce::String& name)
+    box->onConfirmed = [self = SafePointer (this)] (const juce::String& name)
     {
-        if (self == nullptr)
-            return;
-        if (confirmed)
+        if (self != nullptr)
             self->onCombinationNameEntered (name);
-        else
-            self->closeNameBox();
     };
     nameBox = CFixDockCallOutBox::launch (std::move (box), { .target = saveButton.getScreenBounds(), .placement = CallOut::aboveFromLeft,
                                                              .fill = findColour (skin::selection::dialog),
@@ -226,7 +220,6 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
 {
     if (isSystemName (name))
         return showInfoTip ("与系统组合重名！"_s);
-
     select_stock_combine_condition combination;
     for (const auto& condition : selectedConditions.getConditions())
         combination.addCondition (condition);
@@ -241,7 +234,6 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
         return;
     if (self == nullptr)                                 // the page was closed while the question was open
         return;
-
     if (storeCombination (combination, name))
         closeNameBox();
     else
@@ -267,7 +259,6 @@ juce::String CBasicSelectStock::getKeyOfOwnGroup() const
     const auto ownCombinations = getOwnCombinations();
     if (! ownCombinations.empty())
         return ownCombinations.back().parentName;
-
     int lastNumber = -1;
     for (const auto& groupKey : std::views::keys (conditionTree.getGroups()))
         lastNumber = std::max (lastNumber, getOrderNumber (groupKey));

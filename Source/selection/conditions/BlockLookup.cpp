@@ -120,7 +120,6 @@ void CBlockLookComponent::choose (int row)
 {
     if (! juce::isPositiveAndBelow (row, getNumRows()))
         return;
-
     auto block = findBlock (matches[static_cast<size_t> (row)].code);
     block.members.clear();                               // thousands of codes that nobody needs here
     editor.clear();
@@ -135,19 +134,17 @@ void CBlockLookComponent::editorFocusLost()
     note.setVisible (false);
 }
 
-// Called for each key, before the search field uses it.
+// Uses the keys that are for the list of matches.
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
-    const bool isTextUnsearched = editor.getText() != searchedText;              // the toolkit reports typed text a moment later
-    if (isTextUnsearched)
+    if (editor.getText() != searchedText)
         search();
-    if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
-        editor.selectAll();                              // so the user can type another name over this one
-
     const bool isListOpen = list.isVisible();
-    editor.setEscapeAndReturnKeysConsumed (isListOpen);  // while the list is open, Escape closes the list and not the dialog
+    editor.setEscapeAndReturnKeysConsumed (isListOpen);
     if (isListOpen)
         moveInList (key);
+    else if (matches.empty() && key.isKeyCode (juce::KeyPress::returnKey))
+        editor.selectAll();
 }
 
 // The arrow keys mark another match, Return chooses the marked match, and Escape closes the list.

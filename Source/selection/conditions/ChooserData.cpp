@@ -8,13 +8,7 @@
 #include "QZ_Common/UserManager.h"
 #include "shell/framework/WatchLists.h"
 
-static v1::stBlock makeRange (const std::string& id, const std::string& name)
-{
-    v1::stBlock range;
-    range.id = id;
-    range.name = name;
-    return range;
-}
+static v1::stBlock makeRange (const std::string& id, const std::string& name) { return { .id = id, .name = name, .code = {}, .members = {} }; }
 
 // True for a block of the exchange, false for a watch list of the user.
 bool isExchangeBlock (const v1::stBlock& range)
@@ -32,12 +26,14 @@ bool rangeExists (const v1::stBlock& range)
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares that the user chose earlier. If the range is a watch list that he has renamed since, its id and name are the new name.
+// Returns a range of shares under its present name. The user may have renamed it.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
-    const auto presentId = getPresentGroupName (id);
-    const bool isRenamedWatchList = presentId != id;
-    return makeRange (presentId.toStdString(), (isRenamedWatchList ? presentId : name).toStdString());
+    const auto presentName = getPresentGroupName (id);
+    const bool wasRenamed = presentName != id;
+    if (wasRenamed)
+        return makeRange (presentName.toStdString(), presentName.toStdString());
+    return makeRange (id.toStdString(), name.toStdString());
 }
 
 namespace block_chooser
@@ -60,6 +56,9 @@ Blocks readBlocks (v1::eBlockType type)
         block.members.clear();                           // thousands of codes that nobody needs here
     return blocks;
 }
+
+// In the file of recent blocks, a zero byte ends each text. Removes a last text without it.
+std::string withoutCutOffText (const std::string& content) { return content.substr (0, content.rfind ('\0') + 1); }
 
 auto withId (const std::string& id)
 {
@@ -112,18 +111,16 @@ void Data::clearSelection()
     changed.call();
 }
 
-// Reads the ranges of shares that the user chose last, the newest first: blocks of the exchange, and his watch lists under their present names.
-// In their file, a zero byte ends each id and each name.
+// Reads which ranges of shares the user chose last.
 Blocks Data::readRecent() const
 {
     Blocks recentRanges;
-    std::istringstream content (readOwnFile (recentFile).value_or (""));
+    std::istringstream content (withoutCutOffText (readOwnFile (recentFile).value_or ("")));
     std::string id, name;
-    while (std::getline (content, id, '\0') && std::getline (content, name, '\0'))
+    while (recentRanges.size() < maxRecent && std::getline (content, id, '\0') && std::getline (content, name, '\0'))
     {
-        const bool isNameCutOff = content.eof();         // in a damaged file
         const auto range = getPresentRange (juce::String (id), juce::String (name));
-        if (! isNameCutOff && rangeExists (range) && recentRanges.size() < maxRecent)
+        if (rangeExists (range))
             recentRanges.push_back (range);
     }
     return recentRanges;

@@ -9,8 +9,7 @@
 
 #include "QZ_Common/CallbackList.h"
 
-// A range of shares is a block of the exchange or a watch list of the user, whose id is its name. Either may be gone since it
-// was chosen.
+// A range of shares is a block of the exchange or a watch list of the user, whose id is its name.
 bool rangeExists (const v1::stBlock& range);
 bool isExchangeBlock (const v1::stBlock& range);
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name);  // id and name only: nobody needs the members

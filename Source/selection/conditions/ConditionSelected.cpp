@@ -106,15 +106,24 @@ void CConditionSelected::addList (const std::vector<st_condition>& added)
         scrollTo (added.back().name);
 }
 
-// Scrolls the list of conditions until the whole row of this condition is visible. The condition that was added last stands on top.
+// Scrolls the list until the whole row of a condition is visible.
 void CConditionSelected::scrollTo (const juce::String& name)
 {
+    const int rowTop = getRowTop (name), rowBottom = rowTop + rowHeight;
+    int position = viewport.getViewPositionY();
+    if (rowBottom > position + viewport.getHeight())
+        position = rowBottom - viewport.getHeight();
+    if (rowTop < position)
+        position = rowTop;
+    viewport.setViewPosition (0, position);
+}
+
+// Where the row of a condition begins in the list, which shows the newest condition first.
+int CConditionSelected::getRowTop (const juce::String& name) const
+{
     const auto condition = std::ranges::find (conditions, name, &st_condition::name);
-    const auto rowsAbove = conditions.end() - condition - 1;
-    const int positionWithRowOnTop = static_cast<int> (rowsAbove) * rowHeight;
-    const int positionWithRowAtBottom = positionWithRowOnTop + rowHeight - viewport.getHeight();
-    const int position = std::max (viewport.getViewPositionY(), positionWithRowAtBottom);
-    viewport.setViewPosition (0, std::min (position, positionWithRowOnTop));
+    const auto newerConditions = conditions.end() - condition - 1;
+    return static_cast<int> (newerConditions) * rowHeight;
 }
 
 void CConditionSelected::clear()

@@ -47,6 +47,7 @@ private:
     void showConditions();
     void placeRows();
     void scrollTo (const juce::String& name);
+    int getRowTop (const juce::String& name) const;
     void remove (const juce::String& name);
     void edit (const st_condition& condition, juce::Rectangle<int> descriptionOnScreen);
 

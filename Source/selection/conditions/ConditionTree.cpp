@@ -27,15 +27,14 @@ CTreeListItem* findChild (const juce::TreeViewItem& parent, const juce::String& 
     return nullptr;
 }
 
-// The item of a group in the tree, with an item for each of its entries. The user's own combinations are numbered as he saves them, and the newest
-// stands on top: so each is put above those with smaller numbers.
-juce::ValueTree makeGroupItem (const juce::String& groupKey, const CConditionStock::Entries& entriesByNumber)
+// Makes the item of a group in the tree, with its entries.
+juce::ValueTree makeGroupItem (const juce::String& groupKey, const CConditionStock::Entries& entries)
 {
-    constexpr int onTop = 0, atTheEnd = -1;
-    const int placeOfNext = CConditionStock::isCombinationGroup (groupKey) ? onTop : atTheEnd;
+    constexpr int atTop = 0, atEnd = -1;
+    const bool isNewestFirst = CConditionStock::isCombinationGroup (groupKey);
     auto group = makeTreeItemNode (withoutOrderNumber (groupKey), closed, groupLevel, groupKey);
-    for (const auto& key : std::views::keys (entriesByNumber))
-        group.addChild (makeTreeItemNode (withoutOrderNumber (key), closed, entryLevel, key), placeOfNext, nullptr);
+    for (const auto& key : std::views::keys (entries))
+        group.addChild (makeTreeItemNode (withoutOrderNumber (key), closed, entryLevel, key), isNewestFirst ? atTop : atEnd, nullptr);
     return group;
 }
 }
@@ -184,7 +183,6 @@ void CConditionStock::showMenu (const CTreeListItem& item)
     const auto* entry = findEntry (item);
     if (entry == nullptr || ! isCombinationGroup (entry->parentName))
         return;
-
     constexpr int removeItem = 1;
     PopupMenu menu (this);
     menu.textForUsageRecords = combinationGroup;         // for the usage records, which mustn't contain the user's own names
@@ -222,7 +220,6 @@ void CConditionStock::timerCallback()
     const auto* item = dynamic_cast<CTreeListItem*> (tree.getItemAt (tree.getMouseXYRelative().y));
     if (item == nullptr || ! tree.isMouseOver (true))
         return;
-
     constexpr int entryIndent = 40;
     const auto entryFont = makeYaHeiFont (tree.fontHeight * 0.9f);
     const bool isWholeTextVisible = entryIndent + getTextWidth (entryFont, item->getText()) <= tree.getViewport()->getMaximumVisibleWidth();

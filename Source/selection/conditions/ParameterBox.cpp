@@ -9,40 +9,44 @@
 namespace
 {
 constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
-constexpr int longestName = 10;
+constexpr int longestName = 10, longestInput = longestName + 1;      // a longer input makes the form tell the limit
+
+// How many characters the user may still type. They replace the marked text.
+int getRoom (const juce::TextEditor& editor, int limit) { return limit - editor.getText().length() + editor.getHighlightedRegion().getLength(); }
 
 // Lets only numbers into a field, with no more decimals than the figure has.
 struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns what replaces the marked text when the user types. A figure without decimals refuses the point of "80.5", and then the 5, too:
-    // otherwise, the value would become 805.
+    // Returns the part of the typed text that the field accepts.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        const bool isRefusedDecimal = isBehindRefusedPoint (editor);
+        const bool followsRefusedPoint = isBehindRefusedPoint (editor);
         caretBehindRefusedPoint.reset();
-        const bool isDeletion = typedText.isEmpty();
-        if (isDeletion)
+        if (typedText.isEmpty())
             return {};
-
-        const bool isPoint = typedText == "." || typedText == "," || typedText == "。"_s;        // as some number pads and Chinese keyboards write it
-        const auto allowedText = findAllowedPart (isPoint ? juce::String (".") : typedText, editor);
-        if (allowedText.isNotEmpty() && ! isRefusedDecimal)
+        const auto newText = isPoint (typedText) ? juce::String (".") : typedText;
+        const auto allowedText = findAllowedPart (newText, editor);
+        if (allowedText.isNotEmpty() && ! followsRefusedPoint)
             return allowedText;
-
-        const auto marked = editor.getHighlightedRegion();
-        const bool isRepeatedPoint = isPoint && editor.getText().substring (0, marked.getStart()).endsWithChar ('.');
-        const bool areNextDigitsRefused = isRefusedDecimal || (isPoint && ! isRepeatedPoint);    // "5..3" may become 5.3
-        if (areNextDigitsRefused)
-        {
-            caretBehindRefusedPoint = marked.getEnd();
-            timeOfRefusal = juce::Time::getMillisecondCounter();
-        }
-        return editor.getHighlightedText();              // the marked text replaces itself, and the caret goes to its end
+        const auto textBefore = editor.getText().substring (0, editor.getHighlightedRegion().getStart());
+        const bool isFirstPoint = newText == "." && ! textBefore.endsWithChar ('.');
+        if (followsRefusedPoint || isFirstPoint)
+            rememberRefusedPoint (editor);
+        const auto unchangedText = editor.getHighlightedText();
+        return unchangedText;
     }
 
 private:
+    static bool isPoint (const juce::String& text) { return text == "." || text == "," || text == "。"_s; }
+
+    void rememberRefusedPoint (const juce::TextEditor& editor)
+    {
+        caretBehindRefusedPoint = editor.getHighlightedRegion().getEnd();
+        timeOfRefusal = juce::Time::getMillisecondCounter();
+    }
+
     // Does the user go on typing where a point was refused? After a pause, he has seen that the point is missing, and may type digits again.
     bool isBehindRefusedPoint (const juce::TextEditor& editor) const
     {
@@ -56,7 +60,7 @@ private:
         constexpr int maxLength = 20;
         const auto text = editor.getText();
         const auto marked = editor.getHighlightedRegion();
-        const int room = maxLength - text.length() + marked.getLength();
+        const int room = getRoom (editor, maxLength);
         const auto number = newText.retainCharacters ("-0123456789.");
         const auto allowedText = (decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false)).substring (0, room);
         const auto result = text.replaceSection (marked.getStart(), marked.getLength(), allowedText);
@@ -78,20 +82,19 @@ private:
     juce::uint32 timeOfRefusal = 0;
 };
 
-// Lets through what a file name may contain and GBK, the encoding of these files, can express.
+// Lets only names into a field that can be stored.
 struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
-    // Returns what goes into the field when the user types the name of a combination. A file gets the same name, and contains it in the encoding GBK.
-    // So a text is refused if a file name can't contain it, or GBK can't express it.
+    // Returns the part of the typed text that the field accepts.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        constexpr int maxLength = longestName + 1;       // with one character too many, the form tells the user the limit
-        const int room = maxLength - editor.getText().length() + editor.getHighlightedRegion().getLength();
-        const auto text = typedText.substring (0, room);
-        const bool fitsFileName = ! text.containsAnyOf ("\\/:*?\"<>|#\r\n\t");
-        const bool fitsGbk = decodeGbk (encodeGbk (text)) == text;
-        return fitsFileName && fitsGbk ? text : juce::String();
+        const auto text = typedText.substring (0, getRoom (editor, longestInput));
+        return fitsFileName (text) && fitsGbk (text) ? text : juce::String();
     }
+
+private:
+    static bool fitsFileName (const juce::String& text) { return ! text.containsAnyOf ("\\/:*?\"<>|#\r\n\t"); }
+    static bool fitsGbk (const juce::String& text) { return decodeGbk (encodeGbk (text)) == text; }
 };
 }
 
@@ -101,9 +104,15 @@ ConditionForm::ConditionForm()
     constexpr float darkerUnderMouse = 0.2f;
     cancelButton.styleAsCancel (darkerUnderMouse);
     okButton.onClick = [this] { confirm(); };
-    cancelButton.onClick = [this] { cancel(); };
+    cancelButton.onClick = [this] { close(); };
     addAndMakeVisible (okButton);
     addAndMakeVisible (cancelButton);
+}
+
+void ConditionForm::close()
+{
+    if (auto* callOut = findParentComponentOfClass<CFixDockCallOutBox>())
+        callOut->dismiss();
 }
 
 void ConditionForm::paint (juce::Graphics& g) { g.fillAll (findColour (skin::selection::dialog)); }
@@ -166,15 +175,14 @@ int ConditionForm::getLabelWidth (const juce::Label& label)
     return label.getText().isEmpty() ? 0 : getTextWidth (label.getFont(), label.getText()) + 1;
 }
 
-// Opens a box where the user enters the values of a condition. `callOut` has its place. `onConfirmed` gets the condition with the values entered.
+// Opens a box where the user enters the values of a condition.
 juce::Component::SafePointer<CFixDockCallOutBox> openParameterBox (juce::Component& owner, const st_condition& condition, CallOut callOut,
                                                                    std::function<void (const st_condition& edited)> onConfirmed)
 {
     auto form = std::make_unique<CParameterSetBox> (condition);
-    form->onResult = [&form = *form, owner = juce::Component::SafePointer (&owner), onConfirmed] (bool confirmed, const st_condition& edited)
+    form->onConfirmed = [owner = juce::Component::SafePointer (&owner), onConfirmed] (const st_condition& edited)
     {
-        form.findParentComponentOfClass<CFixDockCallOutBox>()->dismiss();
-        if (confirmed && owner != nullptr)
+        if (owner != nullptr)
             runCallback (onConfirmed, edited);
     };
     callOut.fill = owner.findColour (skin::selection::dialog);
@@ -285,10 +293,9 @@ void CParameterSetBox::confirm()
         if (result.secondValue < result.firstValue)
             std::swap (result.firstValue, result.secondValue);
     }
-    runCallback (onResult, true, result);
+    close();
+    runCallback (onConfirmed, result);
 }
-
-void CParameterSetBox::cancel() { runCallback (onResult, false, condition); }
 
 // Lays out the form. The comparison and its values stand in the lowest line.
 void CParameterSetBox::resized()
@@ -340,10 +347,8 @@ void CCombinNameSetBox::confirm()
         error = "名称字数超出10个汉字啦"_s;
     errorLabel.setText (error, juce::dontSendNotification);
     if (error.isEmpty())
-        runCallback (onResult, true, name);
+        runCallback (onConfirmed, name);
 }
-
-void CCombinNameSetBox::cancel() { runCallback (onResult, false, nameEditor.getText()); }
 
 void CCombinNameSetBox::resized()
 {

@@ -1,4 +1,4 @@
-// The small forms of the condition page. They report through onResult and stand in a call-out that their opener closes.
+// The small forms of the condition page. Each stands in a call-out.
 #pragma once
 
 #include <functional>
@@ -21,7 +21,7 @@ public:
 
 protected:
     virtual void confirm() = 0;
-    virtual void cancel() = 0;
+    void close();
     void addEditor (juce::TextEditor& editor);
     void addLabel (juce::Label& label, int colourId, const juce::String& text);
     static int getLabelWidth (const juce::Label& label);
@@ -39,7 +39,7 @@ public:
     explicit CParameterSetBox (const st_condition& condition);
     ~CParameterSetBox() override;
 
-    std::function<void (bool confirmed, const st_condition& condition)> onResult;
+    std::function<void (const st_condition& edited)> onConfirmed;
 
     void resized() override;
 
@@ -47,7 +47,6 @@ private:
     class CParamBoxLookAndFeel;
 
     void confirm() override;
-    void cancel() override;
     void addList (juce::ComboBox& list, const juce::StringArray& items, int selected);
     void comparisonChanged();
 
@@ -67,13 +66,12 @@ class CCombinNameSetBox : public ConditionForm
 public:
     CCombinNameSetBox();
 
-    std::function<void (bool confirmed, const juce::String& name)> onResult;
+    std::function<void (const juce::String& name)> onConfirmed;
 
     void resized() override;
 
 private:
     void confirm() override;
-    void cancel() override;
 
     juce::Label titleLabel, errorLabel;
     CCustomTextEditor nameEditor;

@@ -27,12 +27,14 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// Values between these two limits are shown as `number`. 2.5 is shown as 3, but 3.5 isn't: so the limits for 3 lie a little below 2.5 and 3.5.
-std::pair<double, double> getLimitsOfValuesShownAs (double number, int decimals)
+// The lowest and the highest value that become `number` when they are rounded. Halves are rounded away from zero.
+std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
     const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6));
-    const double littleTowardsZero = number == 0.0 ? 0.0 : std::copysign (1e-6 * half, -number);
-    return { number - half + littleTowardsZero, number + half + littleTowardsZero };
+    if (number == 0.0)
+        return { -half, half };
+    const double towardsZero = std::copysign (1e-6 * half, -number);
+    return { number - half + towardsZero, number + half + towardsZero };
 }
 
 // Can the exchange check this condition? It knows no formulas, and needs the name of a figure and the values.
@@ -49,7 +51,6 @@ std::string makeTerm (const st_condition& condition)
 {
     if (! canBeChecked (condition))
         return neverFulfilled;
-
     const auto keyWord = condition.keyWord.toStdString();
     const auto above = [&] (double value) { return keyWord + ">" + numberText (value * condition.unit); };
     const auto below = [&] (double value) { return keyWord + "<" + numberText (value * condition.unit); };
@@ -59,7 +60,7 @@ std::string makeTerm (const st_condition& condition)
         case Comparison::below: return below (condition.firstValue);
         case Comparison::equal:
         {
-            const auto [low, high] = getLimitsOfValuesShownAs (condition.firstValue, condition.decimalDigits);
+            const auto [low, high] = getLimitsBeforeRounding (condition.firstValue, condition.decimalDigits);
             return above (low) + " and " + below (high);
         }
         case Comparison::between:
@@ -84,8 +85,12 @@ void removeContainedBlocks (std::vector<std::string>& blocks)
         std::erase_if (blocks, [] (const auto& id) { return id == shenzhenSmallCompanies || id == shenzhenChiNext; });
 }
 
-// Shares in special treatment have "ST" in their names.
-bool isST (const std::string& code) { return findName (code).contains ("ST"); }
+// Leaves out shares in special treatment. They have "ST" in their names.
+std::vector<std::string> withoutST (std::vector<std::string> codes)
+{
+    std::erase_if (codes, [] (const std::string& code) { return findName (code).contains ("ST"); });
+    return codes;
+}
 }
 
 // What the exchange is asked: a term for each condition, joined by "and" or "or".
@@ -120,25 +125,23 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
     return result;
 }
 
-// Asks the exchange for the shares of the range that pass the filter, with or without those in special treatment (ST). Only the last question counts.
+// Asks the exchange for the shares that fulfil the user's conditions.
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
 {
-    const auto answered = [number = request.startNew(), includeST]
-        (CBasicSelectStockData& self, const std::string&, const std::vector<std::string>& codes, dvex::getter_indicator status)
+    const int number = request.startNew();
+    const auto takeAnswer = [number, includeST] (CBasicSelectStockData& data, const std::string&, const std::vector<std::string>& codes,
+                                                 dvex::getter_indicator status)
     {
-        if (! self.request.isLatest (number))
+        if (! data.request.isLatest (number))
             return;
         if (status == dvex::getter_indicator::failed)
-            return runCallback (self.onFailure);
-        self.result = codes;
-        if (! includeST)
-            std::erase_if (self.result, isST);
-        runCallback (self.onSelectResult);
+            return runCallback (data.onFailure);
+        data.result = includeST ? codes : withoutST (codes);
+        runCallback (data.onSelectResult);
     };
-
     filter::Condi conditions;
     conditions.conditionText = std::move (filterText);
     const auto questionId = juce::Uuid().toString().toStdString();
     filter::QZdata_f10Filter (questionId, std::move (range.blocks), std::move (conditions), std::move (range.stocks),
-                              toMessageThread (*this, answered));
+                              toMessageThread (*this, takeAnswer));
 }

@@ -1,5 +1,4 @@
-// What the exchange is asked when a selection runs. It must mean what the screen says: each condition is one unit, joined by
-// "and" or "or".
+// What the exchange is asked when a selection runs: each condition is one unit, joined by "and" or "or".
 #pragma once
 
 #include <functional>
