@@ -46,30 +46,32 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row takes if it may be `width` wide. Each choice has a cell, and the cells wrap into lines.
+// The size that the row needs for its choices, if it may be `width` wide.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
-    if (choices.empty() || width < cellWidth)            // there is no room for a choice
+    if (choices.empty() || width < cellWidth)
         return {};
+    const auto lines = countChoicesInLines (width);
+    const int lineCount = static_cast<int> (lines.size());
+    const int roomAtEnd = lineCount > 1 ? cellWidth : 0;
+    const int neededWidth = firstX + lines.front() * cellWidth + roomAtEnd;
+    return { juce::jmin (neededWidth, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
+}
 
-    int x = firstX, lineCount = 1, firstLineEnd = firstX;
-    int cellsInLine = 1;                                 // the title takes a cell of the first line
+// Wraps the choices into lines, and returns how many each line holds.
+std::vector<int> CResizableArea::countChoicesInLines (int width) const
+{
+    std::vector<int> lines { 0 };
     for (const auto& choice : choices)
     {
-        const bool isLineFull = cellsInLine == maxPerLine || x + choice.button->getSuitWidth() > width;
-        if (isLineFull)
-        {
-            ++lineCount;
-            x = firstX;
-            cellsInLine = 0;
-        }
-        x += cellWidth;
-        ++cellsInLine;
-        if (lineCount == 1)
-            firstLineEnd = x;
+        const int titleCells = lines.size() == 1 ? 1 : 0;
+        const bool isLineFull = titleCells + lines.back() == maxPerLine;
+        const int rightEdge = firstX + lines.back() * cellWidth + choice.button->getSuitWidth();
+        if (isLineFull || rightEdge > width)
+            lines.push_back (0);
+        ++lines.back();
     }
-    const int spareCell = lineCount > 1 ? cellWidth : 0; // resized() may put one choice more into the first line
-    return { juce::jmin (firstLineEnd + spareCell, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
+    return lines;
 }
 
 // The title stands at the left, and the choices wrap beside it.

@@ -44,6 +44,8 @@ protected:
     std::vector<Choice> choices;
 
 private:
+    std::vector<int> countChoicesInLines (int width) const;
+
     juce::Label title;
     const int cellWidth;
 };

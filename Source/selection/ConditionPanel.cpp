@@ -178,16 +178,14 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// The width that a row of choices may take. Panels with the row 包含ST股 have longer rows, of which only the first one ends at the buttons.
+// The width that a row of choices may take.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const
 {
-    constexpr int roomBesideRows = 361, roomBesideLongRows = 140;
-    const bool hasLongRows = includeSTRow != nullptr;
-    if (! hasLongRows)
-        return width - roomBesideRows;
-
-    const bool isBesideButtons = &row == getRows().front();
-    return width - (isBesideButtons ? getButtonsWidth (hasFoldButton) : roomBesideLongRows);
+    constexpr int wideMargin = 361, narrowMargin = 140;
+    if (includeSTRow == nullptr)
+        return width - wideMargin;
+    const bool isFirstRow = &row == getRows().front();
+    return width - (isFirstRow ? getButtonsWidth (hasFoldButton) : narrowMargin);
 }
 
 // The width of all buttons beside the first row, with the gaps between them.

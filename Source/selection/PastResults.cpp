@@ -36,28 +36,26 @@ constexpr PoolName poolNames[] { { StrategyPool::executives, "高管资金" }, {
                                  { StrategyPool::basic, "基本面-基础" }, { StrategyPool::combined, "基本面-综合" }, { StrategyPool::technical, "技术" },
                                  { StrategyPool::funds, "资金" }, { StrategyPool::choice, "精选" }, { StrategyPool::contested, "抢筹股票" } };
 
-// Pools of shares that one kind of funds buys. Each has two conditions, and the server has names for the pool narrowed by one or both of them.
-struct FundsPool { StrategyPool pool; ConstantText firstCondition, narrowedByFirst, narrowedBySecond, narrowedByBoth; };
+const auto nameOfNoConditions = "基础"_s, bestOfAllConditions = "综合优选"_s;
+// Pools of shares that one kind of funds buys. Each has two conditions, and the server has names for one or both of them.
+struct FundsPool { StrategyPool pool; ConstantText firstCondition, nameOfFirst, nameOfSecond, nameOfBoth; };
 constexpr FundsPool fundsPools[] { { StrategyPool::executives, "高管连续增持", "连续增持", "集中增持", "连续+集中" },
                                    { StrategyPool::seats, "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
                                    { StrategyPool::mainForce, "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
 
-// What the server calls the chosen conditions of a pool. Only pools of funds have names for them; other pools take a list.
+// The name that the server has for the chosen conditions.
 juce::String nameOfConditions (StrategyPool pool, const juce::StringArray& conditions)
 {
     const auto* fundsPool = findRow (fundsPools, &FundsPool::pool, pool);
     if (fundsPool == nullptr)
         return conditions.joinIntoString (",");
     if (conditions.isEmpty())
-        return "基础"_s;
+        return nameOfNoConditions;
     if (conditions.size() > 1)
-        return fundsPool->narrowedByBoth;
-
-    const auto& condition = conditions[0];
-    const bool doesServerChoose = condition == "综合优选"_s;
-    if (doesServerChoose)
-        return condition;
-    return fundsPool->firstCondition == condition ? fundsPool->narrowedByFirst : fundsPool->narrowedBySecond;
+        return fundsPool->nameOfBoth;
+    if (conditions[0] == bestOfAllConditions)
+        return bestOfAllConditions;
+    return fundsPool->firstCondition == conditions[0] ? fundsPool->nameOfFirst : fundsPool->nameOfSecond;
 }
 
 // The server sends the rows of the table in batches, each for several pages. This is the batch with the rows of a page; both count from 1.
@@ -82,31 +80,28 @@ PastResultOrder getOrderFor (int columnId, const Period& period)
     return PastResultOrder::pickTime;
 }
 
-struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int batch; };
+struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool isDescending; int batch; };
+std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
 
-// Asks the server for past results. Each kind of picks has a function of its own there.
+// Asks the server for past results.
 void askServer (const PastResultsSource& source, const PastResultsRequest& request, JsonCallback callback)
 {
-    // All these functions end with the same arguments. Most begin with one or two that say whose picks are wanted.
-    const auto ask = [&] (auto getPastResults, const auto&... whosePicks)
-    {
-        getPastResults (whosePicks..., request.firstDay, request.lastDay, request.order, request.largestFirst,
-                        std::move (callback), request.batch, rowsPerBatch);
-    };
-    const auto encode = [] (const juce::String& text) { return urlEncode (text).toStdString(); };
-
+    const auto& [first, last, order, isDescending, batch] = request;
     if (source.indicator.isNotEmpty())
-        ask (sharePools::getPastResultsOfIndicator, encode (source.indicator));
+        sharePools::getPastResultsOfIndicator (encode (source.indicator),
+                                               first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
     else if (source.kind == ListKind::signalCombination)
-        ask (oneKeyCombinations::getHistoryResult, static_cast<oneKeyCombinations::BuiltInCombination> (source.combination));
+        oneKeyCombinations::getHistoryResult (static_cast<oneKeyCombinations::BuiltInCombination> (source.combination),
+                                              first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
     else if (source.kind == ListKind::northbound)
-        ask (northboundFunds::getHistoryResult);
+        northboundFunds::getHistoryResult (first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
     else if (source.kind == ListKind::marginTrading)
-        ask (marginTradingPool::getHistoryResult);
+        marginTradingPool::getHistoryResult (first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
     else if (source.pool == StrategyPool::contested)
-        ask (sharePools::getPastResultsOfContestedShares);
+        sharePools::getPastResultsOfContestedShares (first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
     else
-        ask (sharePools::getPastResultsOfStrategy, *source.pool, encode (nameOfConditions (*source.pool, source.conditions)));
+        sharePools::getPastResultsOfStrategy (*source.pool, encode (nameOfConditions (*source.pool, source.conditions)),
+                                              first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
 }
 
 // The arrow beside the title of a sortable column. It tells whether the table is sorted by this column, and in which direction.
@@ -304,7 +299,6 @@ void CFormulaHistoryRecord::paintCell (juce::Graphics& g, int row, int columnId,
     const auto* record = findRecord (row);
     if (record == nullptr)
         return;
-
     auto area = juce::Rectangle<int> (width, height);
     auto justification = juce::Justification::centred;
     if (columnId == nameColumn)
@@ -334,7 +328,7 @@ void CFormulaHistoryRecord::returnKeyPressed (int row)
     }
 }
 
-// Called before a calendar opens: says which days can be chosen there. Results go back a year. Those of today are known after the close.
+// Lets the user choose only days that have past results.
 void CFormulaHistoryRecord::limitDays()
 {
     constexpr int closingHour = 15;
@@ -343,10 +337,10 @@ void CFormulaHistoryRecord::limitDays()
     startBar.setDayLimits ({ yesterday - months (12), today });
 
     const auto start = startBar.getDay();
-    const auto firstEnd = isSet (start) ? start + days (1) : today - months (12);
+    const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
     const bool hasMarketClosed = juce::Time (now * 1000).getHours() >= closingHour;
-    const auto lastEnd = hasMarketClosed ? today : yesterday;
-    endBar.setDayLimits ({ firstEnd, lastEnd });         // no day is left if the user starts with today
+    const auto latestEnd = hasMarketClosed ? today : yesterday;
+    endBar.setDayLimits ({ earliestEnd, latestEnd });
 }
 
 // 计算 was clicked: asks for the results of the days in the fields, or tells the user what is wrong with these days.
@@ -381,44 +375,52 @@ void CFormulaHistoryRecord::turnTo (int page)
     showPage (page);
 }
 
-// Asks the server for the rows of a page, in the order and for the period that the user has chosen. showAnswer gets them.
+// Asks the server for the past results on a page of the table.
 void CFormulaHistoryRecord::requestPage (int page)
 {
     requestedPage = page;
     pageBar.showCurrentPage (page);
     isFailureTold = false;
-
     requestedPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
     const auto& header = table.getHeader();
-    const bool largestFirst = header.isSortedForwards();         // the toolkit's name for the order after a first click on a title
-    const PastResultsRequest request { toText (confirmedDays.start).toStdString(), toText (confirmedDays.end).toStdString(),
-                                       getOrderFor (header.getSortColumnId(), periods[requestedPeriod]), largestFirst, getBatchOfPage (page) };
-    question.ask ([itsSource = source, request] (JsonCallback takeAnswer) { askServer (itsSource, request, std::move (takeAnswer)); });
+    const PastResultsRequest request { .firstDay = toText (confirmedDays.start).toStdString(), .lastDay = toText (confirmedDays.end).toStdString(),
+                                       .order = getOrderFor (header.getSortColumnId(), periods[requestedPeriod]),
+                                       .isDescending = header.isSortedForwards(), .batch = getBatchOfPage (page) };
+    question.ask ([this, request] (JsonCallback callback) { askServer (source, request, std::move (callback)); });
 }
 
-// The server has sent a batch of rows: the requested page is shown.
+// Shows the past results that the server has sent.
 void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
 {
     const auto data = answer["data"];
-    if (! data.isObject())
+    const bool hasServerFailed = ! data.isObject();
+    if (hasServerFailed)
         return question.askAgainLater();
-
-    const juce::String periodName = periods[requestedPeriod].name;
-    table.getHeader().setColumnName (gainColumn, periodName + "最高涨幅"_s);
-    table.getHeader().setColumnName (amplitudeColumn, periodName + "最大振幅"_s);
+    showPeriodInTitles();
     readRows (data);
-    loadedBatch = getBatchOfPage (requestedPage);
-    fillEmptyDays (data);
-
-    emptyNotice.text = "暂无历史表现"_s;
-    emptyNotice.setVisible (rows.empty());
-    pageBar.setVisible (! rows.empty());
-    pageBar.setPageCount ((readInt (data, "total") + rowsPerPage - 1) / rowsPerPage);
+    showDaysOfAnswer (data);
+    showResultCount (readInt (data, "total"));
     showPage (requestedPage);
 }
 
-// Until the user has chosen days, the server does. The empty fields show the days of the server's answer.
-void CFormulaHistoryRecord::fillEmptyDays (const juce::var& data)
+void CFormulaHistoryRecord::showPeriodInTitles()
+{
+    const juce::String periodName = periods[requestedPeriod].name;
+    table.getHeader().setColumnName (gainColumn, periodName + "最高涨幅"_s);
+    table.getHeader().setColumnName (amplitudeColumn, periodName + "最大振幅"_s);
+}
+
+// Offers as many pages as the results need, or tells the user that there are none.
+void CFormulaHistoryRecord::showResultCount (int count)
+{
+    emptyNotice.text = "暂无历史表现"_s;
+    emptyNotice.setVisible (rows.empty());
+    pageBar.setVisible (! rows.empty());
+    pageBar.setPageCount ((count + rowsPerPage - 1) / rowsPerPage);
+}
+
+// Shows which days the results are from, unless the user has chosen the days.
+void CFormulaHistoryRecord::showDaysOfAnswer (const juce::var& data)
 {
     if (isSet (startBar.getDay()) || isSet (endBar.getDay()))
         return;
@@ -432,7 +434,8 @@ void CFormulaHistoryRecord::readRows (const juce::var& data)
 {
     constexpr int longestPlaceholder = 3;                // for a date that the server doesn't know
     rows.clear();
-    int number = (getBatchOfPage (requestedPage) - 1) * rowsPerBatch;            // of the last pick in the batch before
+    loadedBatch = getBatchOfPage (requestedPage);
+    int number = (*loadedBatch - 1) * rowsPerBatch;      // of the last pick in the batch before
     for (const auto& pick : readElements (data, "list"))
     {
         ++number;

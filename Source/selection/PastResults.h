@@ -56,7 +56,9 @@ private:
     void turnTo (int page);
     void showPage (int page);
     void showAnswer (const juce::var& answer);
-    void fillEmptyDays (const juce::var& data);
+    void showPeriodInTitles();
+    void showDaysOfAnswer (const juce::var& data);
+    void showResultCount (int count);
     void readRows (const juce::var& data);
     Row  makeRow (int number, const juce::var& pick) const;
     void showFailure();

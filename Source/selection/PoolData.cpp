@@ -34,13 +34,13 @@ void askContested (const PoolRequest& request, JsonCallback callback)
     sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.largestSumFirst);
 }
 
-// Asks for the shares of the chosen blocks that show the signal today, but didn't show it on the days before.
+// Asks for the shares that show a signal today for the first time in some days.
 void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
 {
-    constexpr int variantOfQuestion = 3;                 // the server answers no other variant
+    constexpr int requestVariant = 3;
     const bool excludesST = ! request.includesST;
     sharePools::getSharesWithNewSignal (encode (request.signal), request.blocks, excludesST, request.daysWithoutSignal,
-                                        std::move (callback), variantOfQuestion);
+                                        std::move (callback), requestVariant);
 }
 
 // Asks for the shares of the chosen blocks that show all chosen signals.
@@ -72,16 +72,11 @@ constexpr ConstantText fundsNode = "ZiJinQiangChouUpdateFlag";
 
 constexpr PoolRecord table[]
 {
-    { Pool::executives, fundsNode, askStrategy<Type::executives> },
-    { Pool::seats, fundsNode, askStrategy<Type::seats> },
-    { Pool::mainForce, fundsNode, askStrategy<Type::mainForce> },
-    { Pool::contested, fundsNode, askContested },
-    { Pool::research, "MuBiao_YB", askStrategy<Type::research> },
-    { Pool::whiteHorse, "MuBiao_BM", askStrategy<Type::whiteHorse> },
-    { Pool::forecast, "MuBiao_YQ", askStrategy<Type::forecast> },
-    { Pool::basic, "MuBiao_JC", askStrategy<Type::basic> },
-    { Pool::combined, "MuBiao_ZH", askStrategy<Type::combined> },
-    { Pool::technical, "MuBiao_JS", askStrategy<Type::technical> },
+    { Pool::executives, fundsNode, askStrategy<Type::executives> }, { Pool::seats, fundsNode, askStrategy<Type::seats> },
+    { Pool::mainForce, fundsNode, askStrategy<Type::mainForce> }, { Pool::contested, fundsNode, askContested },
+    { Pool::research, "MuBiao_YB", askStrategy<Type::research> }, { Pool::whiteHorse, "MuBiao_BM", askStrategy<Type::whiteHorse> },
+    { Pool::forecast, "MuBiao_YQ", askStrategy<Type::forecast> }, { Pool::basic, "MuBiao_JC", askStrategy<Type::basic> },
+    { Pool::combined, "MuBiao_ZH", askStrategy<Type::combined> }, { Pool::technical, "MuBiao_JS", askStrategy<Type::technical> },
     { Pool::funds, "MuBiao_ZJ", askStrategy<Type::funds> },
     { Pool::choice, "JingXuan", askStrategy<Type::choice>, "%Y-%m-%d" },
     { Pool::featureIndicator, "TeSeZhiBiao", askFeatureIndicator },
@@ -91,14 +86,17 @@ constexpr PoolRecord table[]
       [] (const PoolRequest& request, JsonCallback callback) { marginTradingPool::getResult (encode (request.signal), std::move (callback)); } },
     { Pool::northbound, "beixiang",
       [] (const PoolRequest& request, JsonCallback callback) { northboundFunds::getPool (encode (request.signal), std::move (callback)); } },
-    { Pool::publicFunds, "gongmu", askHoldings<Holder::publicFunds> },
-    { Pool::privateFunds, "simu", askHoldings<Holder::privateFunds> },
-    { Pool::qfii, "qfii", askHoldings<Holder::qfii> },
-    { Pool::insurers, "baoxian", askHoldings<Holder::insurers> },
+    { Pool::publicFunds, "gongmu", askHoldings<Holder::publicFunds> }, { Pool::privateFunds, "simu", askHoldings<Holder::privateFunds> },
+    { Pool::qfii, "qfii", askHoldings<Holder::qfii> }, { Pool::insurers, "baoxian", askHoldings<Holder::insurers> },
     { Pool::socialSecurity, "shebao", askHoldings<Holder::socialSecurity> },
 };
 
 const PoolRecord& findRecord (Pool pool) { return *findRow (table, &PoolRecord::pool, pool); }
+
+std::string readShareCode (const juce::var& entry)
+{
+    return readText (entry, entry.hasProperty ("market_code") ? "market_code" : "marketCode").toStdString();
+}
 
 // When a research paper on a share came out. Entries of a pool that are no research papers all have the time 0.
 int64_t getPaperTime (const juce::var& poolEntry)
@@ -119,6 +117,19 @@ int64_t readDayAndMinute (const juce::var& answer)
     return juce::Time (year, month - 1, day, hour, minute).toMilliseconds();     // the toolkit counts months from 0
 }
 
+// When the server updated a pool, in milliseconds.
+int64_t readUpdateTime (Pool pool, const juce::var& answer)
+{
+    if (pool == Pool::northbound)
+        return readDayAndMinute (answer);
+    return readInt64 (answer, juce::Identifier (juce::String (findRecord (pool).nameAtServer)));
+}
+
+int64_t readUpdateTime (Pool pool, const NodePush& notice)
+{
+    return pool == Pool::northbound ? readDayAndMinute (notice.value) : notice.content.getLargeIntValue();
+}
+
 // Where the server tells that a pool has been updated. The northbound pool has a service of its own.
 JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northboundUpdateFeed() : poolUpdateFeed(); }
 
@@ -126,7 +137,7 @@ JsonFeed& getNoticeFeed (Pool pool) { return pool == Pool::northbound ? northbou
 auto getUpdateTimeRequest (Pool pool) { return pool == Pool::northbound ? northboundFunds::getUpdate : sharePools::getUpdateTimes; }
 }
 
-// Shares that the server picks by a rule. Its notices tell of updates. After a reconnection, the server is asked whether a notice was missed.
+// A list of shares from the server. From now on, the server tells when the list has changed.
 PoolData::PoolData (Pool whichPool)
     : pool (whichPool),
       listQuestion ([this] (const juce::var& answer) { takeList (answer); }, [this] { failed.call(); }),
@@ -160,7 +171,6 @@ void PoolData::takeList (const juce::var& answer)
     const bool hasServerFailed = readInt (answer, "code", success) != success;
     if (hasServerFailed || data.isVoid())
         return listQuestion.askAgainLater();
-
     codes.clear();
     newestEntries.clear();
     allEntries.clear();
@@ -170,67 +180,60 @@ void PoolData::takeList (const juce::var& answer)
     std::ranges::stable_sort (allEntries, std::greater(), getPaperTime);
 
     hasList = true;
-    shownUpdateTime = lastPoolUpdate;
+    timeOfList = lastPoolUpdate;
     changed.call();
 }
 
-// Adds what the server tells about a share. In a pool of research papers, a share has an entry for each paper, and the newest one counts.
+// Adds what the server tells about a share.
 void PoolData::addEntry (const juce::var& entry)
 {
-    const bool isPaper = entry.hasProperty ("market_code");
-    const auto code = readText (entry, isPaper ? "market_code" : "marketCode").toStdString();
+    const auto code = readShareCode (entry);
     if (code.empty())
         return;
     allEntries.push_back (entry);
-
-    auto& newestEntry = newestEntries[code];
-    const bool isFirstOfShare = newestEntry.isVoid();
-    if (isFirstOfShare)
+    const auto [newestEntry, isNewShare] = newestEntries.try_emplace (code, entry);
+    if (isNewShare)
         codes.push_back (code);
-    if (isFirstOfShare || getPaperTime (entry) > getPaperTime (newestEntry))
-        newestEntry = entry;
+    else if (getPaperTime (entry) > getPaperTime (newestEntry->second))
+        newestEntry->second = entry;
 }
 
-// The server has answered when it updated the pool last. If a notice of this update was missed, the list is asked for again.
+// Loads the list again if the server has updated it since the last notice.
 void PoolData::takeUpdateTime (const juce::var& answer)
 {
-    const juce::Identifier nameAtServer (juce::String (findRecord (pool).nameAtServer));
-    const auto updateTime = pool == Pool::northbound ? readDayAndMinute (answer) : readInt64 (answer, nameAtServer);
+    const auto updateTime = readUpdateTime (pool, answer);
     const bool wasNoticeMissed = lastPoolUpdate > 0 && updateTime > lastPoolUpdate;
     if (wasNoticeMissed)
         listQuestion.askAgain();
     setLastPoolUpdate (updateTime);
 }
 
-// The server has updated a pool. If it was this one, the list is asked for again.
+// Loads the list again if the server says that it has changed.
 void PoolData::takeNotice (const NodePush& notice)
 {
-    const bool isOfThisPool = notice.path.contains (juce::String (findRecord (pool).nameAtServer));
-    if (! isOfThisPool)
+    const bool isAboutThisPool = notice.path.contains (juce::String (findRecord (pool).nameAtServer));
+    if (! isAboutThisPool)
         return;
-
-    // Notices of the northbound pool tell day and minute. Two with the same minute may be two updates. All others tell milliseconds.
-    const bool tellsOnlyMinute = pool == Pool::northbound;
-    const auto updateTime = tellsOnlyMinute ? readDayAndMinute (notice.value) : notice.content.getLargeIntValue();
-    const bool mayBeNew = tellsOnlyMinute || updateTime > lastPoolUpdate;
-    if (! mayBeNew)
+    const auto updateTime = readUpdateTime (pool, notice);
+    if (! isNewUpdate (updateTime))
         return;
     listQuestion.askAgain();
     setLastPoolUpdate (updateTime);
 }
 
-// Notes when the server has updated the pool. If a list is here, pages show the time of this list until the newer list comes.
+// Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
+bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > lastPoolUpdate; }
+
+// Remembers when the server has updated the pool.
 void PoolData::setLastPoolUpdate (int64_t updateTime)
 {
-    const bool isNew = updateTime > 0 && updateTime != lastPoolUpdate;
-    if (! isNew)
+    if (updateTime <= 0 || updateTime == lastPoolUpdate)
         return;
     lastPoolUpdate = updateTime;
-
-    const bool isTimeOfListShown = hasList && shownUpdateTime > 0;
-    if (isTimeOfListShown)
+    const bool isTimeOfListKnown = hasList && timeOfList > 0;
+    if (isTimeOfListKnown)
         return;
-    shownUpdateTime = updateTime;
+    timeOfList = updateTime;
     updateTimeChanged.call();
 }
 
@@ -244,7 +247,7 @@ juce::var PoolData::getItem (const std::string& code) const
 // When the server picked the shares of this list. Empty: the server hasn't told this yet.
 juce::String PoolData::getUpdateTime() const
 {
-    if (shownUpdateTime == 0)
+    if (timeOfList == 0)
         return {};
-    return juce::Time (shownUpdateTime).formatted (juce::String (findRecord (pool).timeFormat));
+    return juce::Time (timeOfList).formatted (juce::String (findRecord (pool).timeFormat));
 }

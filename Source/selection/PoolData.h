@@ -1,9 +1,4 @@
-// A pool: shares that the server has picked by a rule, and picks anew on each trading day. A page asks with its conditions,
-// and hears when the list has changed, by a new answer or because the server has a newer version.
-//
-//     PoolData pool { Pool::marginTrading };
-//     changes = pool.changed.subscribe ([this] { result.showStocks (pool.getCodes()); });
-//     pool.request ({ .signal = condition });
+// A pool: shares that the server has picked by a rule, and picks anew on each trading day.
 #pragma once
 
 #include <map>
@@ -60,6 +55,7 @@ private:
     void addEntry (const juce::var& entry);
     void takeUpdateTime (const juce::var& answer);
     void takeNotice (const NodePush& notice);
+    bool isNewUpdate (int64_t updateTime) const;
     void setLastPoolUpdate (int64_t updateTime);
 
     const Pool pool;
@@ -69,7 +65,7 @@ private:
     std::unordered_map<std::string, juce::var> newestEntries;                    // by code
     bool hasList = false;                                                        // since the first answer
     int64_t lastPoolUpdate = 0;                                                  // milliseconds; when the server updated the pool
-    int64_t shownUpdateTime = 0;                                                 // of the list that is here, which may be older
+    int64_t timeOfList = 0;                                                      // of the list that is here, which may be older
 
     LibraryQuestion listQuestion, updateTimeQuestion;
     CallbackHandle notices, reconnections;

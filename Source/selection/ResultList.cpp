@@ -57,6 +57,8 @@ constexpr ListStyle listStyles[] =
 struct FundsList { int tableType; SortField sortField; ConstantText pastResultsTitle; };
 constexpr FundsList fundsLists[] { { 19, executiveFunds, "高管资金历史表现" }, { 17, seatFunds, "龙虎资金历史表现" }, { 18, mainForceFunds, "主力资金历史表现" } };
 
+bool isAboutFunds (ListKind kind) { return kind == ListKind::fundsRevealed || kind == ListKind::contested; }
+
 // 查看上次结果: shows the shares of the user's last selection in a dialog.
 void showLastResult()
 {
@@ -81,6 +83,12 @@ void fillBuyerCell (const FundsRecord& record, const std::string& columnKey, quo
     cell.texts = { juce::String (record.buyers & buyerOfColumn) };               // "0" shows no tick
 }
 
+void fillAmountCell (const FundsRecord& record, quote_data::stUserDefineItem& cell)
+{
+    cell.tag = shownAsText;
+    cell.texts = { juce::String (record.amount, 2) };
+}
+
 // The titles of these columns are longer than those of other lists.
 template <typename Base> struct WithWholeTitles : Base
 {
@@ -97,32 +105,31 @@ template <typename Base> struct WithWholeTitles : Base
 
         const auto paperColumn = std::ranges::find (columns, juce::String (researchPaperColumn), &stTableColumn::key);
         if (paperColumn != columns.end())
-            paperColumn->width = researchPaperWidth;
+            paperColumn->width = automaticWidth;
     }
 
-    // The column that names research papers takes the room that the other columns leave, until the user changes its width.
+    // Gives the column of research papers the room that the other columns leave.
     void resized() override
     {
-        constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
         Base::resized();
         auto& shownTable = this->getTable().getView();
         const auto& layout = shownTable.getColumnLayout();
         const auto& columns = layout.getAll();
         const auto paperColumn = std::ranges::find (columns, juce::String (researchPaperColumn),
                                                     [] (const auto& column) { return column.record.key; });
-        if (paperColumn == columns.end())
+        if (paperColumn == columns.end() || hasUserChangedWidth (paperColumn->width))
             return;
-        const bool hasUserChosenWidth = paperColumn->width != researchPaperWidth;
-        if (hasUserChosenWidth)
-            return;
-        const int freeRoom = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness - layout.getTotalWidth();
-        researchPaperWidth = juce::jlimit (leastWidth, largestWidth, researchPaperWidth + freeRoom);
-        shownTable.setDefaultColumnWidth (paperColumn->id, researchPaperWidth);
+        constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
+        const int widthOfOthers = layout.getTotalWidth() - paperColumn->width;
+        const int freeWidth = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness - widthOfOthers;
+        automaticWidth = juce::jlimit (leastWidth, largestWidth, freeWidth);
+        shownTable.setDefaultColumnWidth (paperColumn->id, automaticWidth);
     }
 
 private:
+    bool hasUserChangedWidth (int width) const { return width != automaticWidth; }
     static constexpr const char* researchPaperColumn = "YanBaoBiaoTi";
-    int researchPaperWidth = 270;
+    int automaticWidth = 270;                            // of that column
 };
 }
 
@@ -262,39 +269,38 @@ void CSelectStockResult::selectionStarted (bool isPageReopened)
     listStateToRestore = isPageReopened ? getStateToRestore()["List"] : juce::var();
 }
 
-// The selection by the user's conditions has ended.
+// Shows the shares that the user's conditions have found.
 void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 {
     if (command.get ("failed"))
         return showFailure();
-
     foundCodes = toStdStrings (command.getTexts ("codes"));
-    const bool isPageReopened = listStateToRestore.isObject();
-    if (isPageReopened)
-        return showListAsUserLeftIt();
-    const bool hasServerSortedByFunds = command.get ("FoundsTop");
-    keepServerOrder (hasServerSortedByFunds);
+    if (isListToBeRestored())
+        return restoreList();
+    const bool isSortedByServer = command.get ("FoundsTop");
+    keepServerOrder (isSortedByServer);
     showStocks (foundCodes);
 }
 
-// The user has come back to the page: the list has its former order and place, and lacks the shares that he had removed.
-void CSelectStockResult::showListAsUserLeftIt()
+// Shows the list as it was when the user left the page.
+void CSelectStockResult::restoreList()
 {
+    if (foundCodes.empty())
+        return showStocks ({});
     auto codes = foundCodes;
     const auto removedCodes = readTexts (getStateToRestore()["Removed"]);
     std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    if (! foundCodes.empty())                            // else order and place are kept for the user's next visit
-        view->restoreListState (std::exchange (listStateToRestore, {}));
+    view->restoreListState (std::exchange (listStateToRestore, {}));
     showStocks (codes);
 }
 
-// What is kept for when the user comes back to the page: order and place of the list, and which shares he has removed from it.
+// What is needed to show the same list when the user comes back to the page.
 juce::var CSelectStockResult::getPageState() const
 {
-    const bool isStillToBeRestored = listStateToRestore.isObject();              // the user leaves before the result is there again
-    if (isStillToBeRestored)
+    if (isListToBeRestored())
         return makeObject ({ { "List", listStateToRestore }, { "Removed", getStateToRestore()["Removed"] } });
-    if (kind != ListKind::conditions || isSelectionRunning() || view->getModel().getNumRows() == 0)
+    const bool isListShown = ! isSelectionRunning() && view->getModel().getNumRows() > 0;
+    if (kind != ListKind::conditions || ! isListShown)
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }
@@ -336,14 +342,12 @@ void CSelectStockResult::saveToGroup()
         return;
     if (CUserMgr::getInstance()->isVisitor())
         return requestLoginDialog ("自选股"_s);
-
     const SafePointer self (this);
     const auto group = getWatchLists().chooseGroup();
     if (self == nullptr || group.text.isEmpty())
         return;
     if (getWatchLists().getGroupStocks (group).size() + codes.size() > mostSavedStocks)
         return showInfoTip ("超出自选股数量限制！"_s);
-
     changeGroupAndReport (*this, codes, group, GroupChange::add);
 }
 
@@ -400,16 +404,13 @@ void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource
     showHistoryButton();
 }
 
-// The button that opens past results. Its text names the funds, if the list shows only one kind of them.
+// Shows the button that opens the window of past results.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    const bool isOfOneKindOfFunds = fundsType >= 0;
-    const juce::String text = isOfOneKindOfFunds ? fundsLists[fundsType].pastResultsTitle : "历史表现";
-    const bool isFundsPage = kind == ListKind::fundsRevealed || kind == ListKind::contested;
-    getHead().setHistoryButton (text, [this, windowTitle = isFundsPage ? "资金揭秘"_s : "策略精选"_s]
-    {
-        openPastResults (getPastResultsSource(), windowTitle);
-    });
+    const bool hasFundsType = fundsType >= 0;
+    const juce::String buttonText = hasFundsType ? fundsLists[fundsType].pastResultsTitle : "历史表现";
+    const auto windowTitle = isAboutFunds (kind) ? "资金揭秘"_s : "策略精选"_s;
+    getHead().setHistoryButton (buttonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });
 }
 
 // Opens the window of past results of a pool, with a tip on which shares they contain.
@@ -436,18 +437,16 @@ void CExtendSelectStockResult::showFundsStocks (const FundsTable& newPurchases, 
     showStocks (codes);
 }
 
-// Fills a cell that tells how much funds buy of a share, or which funds buy it. False: no funds buy this share.
+// Fills a table cell with what is known of the funds that buy a share. False: no funds buy it.
 bool CExtendSelectStockResult::fillPurchaseCell (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& cell) const
 {
     const auto purchase = purchases.find (juce::String (code));
     if (purchase == purchases.end())
         return false;
-    if (kind == ListKind::contested)
+    const bool showsBuyers = kind == ListKind::contested;
+    if (showsBuyers)
         fillBuyerCell (purchase->second, columnKey, cell);
     else
-    {
-        cell.tag = shownAsText;
-        cell.texts = { juce::String (purchase->second.amount, 2) };
-    }
+        fillAmountCell (purchase->second, cell);
     return true;
 }

@@ -50,7 +50,8 @@ private:
     std::unique_ptr<BaseComponent> makeTable (const PanelContext& context);
     void selectionStarted (bool isPageReopened);
     void selectionEnded (const ComponentCommand& command);
-    void showListAsUserLeftIt();
+    bool isListToBeRestored() const { return listStateToRestore.isObject(); }
+    void restoreList();
     juce::Array<juce::var> findRemovedCodes() const;
     bool isSelectionRunning() const { return cover.isVisible(); }
     void uncoverList();

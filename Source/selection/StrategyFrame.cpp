@@ -8,6 +8,7 @@
 namespace
 {
 constexpr int sidebarWidth = 120, entryHeight = 36;
+constexpr const char* sidebarName = "siderBar";
 }
 
 // A page with a sidebar, whose entries open sub-pages such as strategies and rankings.
@@ -38,37 +39,44 @@ void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
         subPageStates[pageState["curPageId"].toString()] = stateOfLastSubPage;
 }
 
-// Makes the sidebar, which opens a sub-page. The state names the one that the user had left open, or that a link leads to. Else it is the first.
+// Creates the sidebar, and opens the sub-page that the user sees first.
 void TeacherSelector::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    if (! settings["siderBar"].isObject())
+    const auto sidebarSettings = settings[sidebarName];
+    if (! sidebarSettings.isObject())
         return;
-
     const auto pageState = getStateToRestore();
     restoreSubPageStates (pageState);
-    const auto sidebarSettings = settings["siderBar"].clone();
-    const int wantedEntry = readInt (pageState, "curPageType", -1);
-    opensSubPageByItself = wantedEntry < 0;              // Web pages are told whether the user has chosen them.
-    if (! opensSubPageByItself)
-        sidebarSettings.getDynamicObject()->setProperty ("current", wantedEntry);
+    createSidebar();
+    openSubPage (readInt (pageState, "curPageType", -1), sidebarSettings.clone());
+    resized();
+}
 
-    sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = "siderBar", .groupName = title });
+void TeacherSelector::createSidebar()
+{
+    sidebar = std::make_unique<CSideBarComponentHorizontal> (PanelContext { .componentName = sidebarName, .groupName = title });
     sidebar->entryHeight = entryHeight;
     sidebar->onItemSelected = [this] (const juce::String& subPage, const juce::String& entryId)
     {
-        constexpr bool isChoiceAccepted = true;
         entryChosen (subPage, entryId);
-        return isChoiceAccepted;
+        return true;
     };
     sidebar->askWhetherPageFailed = [this] { return page.hasFailed(); };
     addAndMakeVisible (*sidebar);
-    sidebar->applyLayoutParams (sidebarSettings);        // opens the sub-page
-    const bool hasUserLostRight = sidebar->getSelectedIndex() < 0;
-    if (hasUserLostRight)
-        sidebar->refreshSelection();                     // opens the first sub-page that he may use
-    opensSubPageByItself = false;                        // From now on, only the user opens sub-pages.
-    resized();
+}
+
+// Fills the sidebar, and opens the sub-page with this number. If the number is negative, the first sub-page opens.
+void TeacherSelector::openSubPage (int number, const juce::var& sidebarSettings)
+{
+    isChosenByUser = number >= 0;
+    if (isChosenByUser)
+        sidebarSettings.getDynamicObject()->setProperty ("current", number);
+    sidebar->applyLayoutParams (sidebarSettings);
+    const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
+    if (! isSubPageOpen)
+        sidebar->refreshSelection();
+    isChosenByUser = true;
 }
 
 // Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
@@ -101,20 +109,18 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
     loadSubPage (subPage, subPageStates[entryId]);
 }
 
-// Shows a page beside the sidebar. An advert has a web address of its own. In other addresses, "#switch#" becomes 1 if the user has chosen the page.
+// Shows a page beside the sidebar.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress)
 {
     if (name.isEmpty())
         return;
-    const auto changeAddress = [advertAddress, isChosenByUser = ! opensSubPageByItself] (juce::String& address)
+    const juce::String chosenByUser = isChosenByUser ? "1" : "0";
+    const auto completeAddress = [advertAddress, chosenByUser] (juce::String& address)
     {
-        if (advertAddress.isNotEmpty())
-            address = advertAddress;
-        else
-            address = address.replace ("#switch#", isChosenByUser ? "1" : "0");
+        address = advertAddress.isNotEmpty() ? advertAddress : address.replace ("#switch#", chosenByUser);
     };
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
-                     .openingOptions = state, .urlFilter = changeAddress });
+                     .openingOptions = state, .urlFilter = completeAddress });
 }
 
 // Passes the commands of other panels on to the sidebar and the sub-page.

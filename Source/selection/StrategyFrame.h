@@ -1,5 +1,4 @@
-// A page with a sidebar of sub-pages: strategies, rankings, northbound funds. It keeps the state of each sub-page while the
-// user goes from one to the other.
+// A page with a sidebar of sub-pages: strategies, rankings, northbound funds.
 #pragma once
 
 #include "constants/Literals.h"
@@ -29,6 +28,8 @@ public:
 
 private:
     void restoreSubPageStates (const juce::var& pageState);
+    void createSidebar();
+    void openSubPage (int number, const juce::var& sidebarSettings);
     void entryChosen (const juce::String& subPage, const juce::String& entryId);
     void leaveSubPage();
     void loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress = {});
@@ -39,7 +40,7 @@ private:
     PageArea page;
     std::map<juce::String, juce::var> subPageStates;     // by the id of the entry
     juce::String shownEntryId;
-    bool opensSubPageByItself = true;                    // one that the user hasn't chosen
+    bool isChosenByUser = false;                         // the sub-page that opens
 
     JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
 };
