@@ -113,7 +113,7 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
 {
     table.updateContent();
     table.repaint();
-    const int chosenRow = findRowOfSector (chosenSector);
+    const int chosenRow = findRow (data.getBlocks(), chosenSector);
     if (chosenRow >= 0)
         return table.selectRow (chosenRow, withoutScrolling);
 
@@ -124,18 +124,10 @@ void LimitUp_BlockAnalysis::limitUpDataChanged()
         chooseNoSector();
 }
 
-// The row of a sector in the list, or -1 if the sector isn't listed.
-int LimitUp_BlockAnalysis::findRowOfSector (const juce::String& code) const
-{
-    const auto& sectors = data.getBlocks();
-    const auto found = std::ranges::find (sectors, code, &LimitUp_BlockRecord::indexCode);
-    return found != sectors.end() ? static_cast<int> (found - sectors.begin()) : -1;
-}
-
 // Scrolls to the sector that was chosen when the user left the page, and selects it. If it isn't listed, the first sector is selected.
 void LimitUp_BlockAnalysis::chooseDefaultSector()
 {
-    const int row = findRowOfSector (sectorOfLastVisit);
+    const int row = findRow (data.getBlocks(), sectorOfLastVisit);
     sectorOfLastVisit.clear();
     if (row >= 0)
         table.selectRow (row);

@@ -21,7 +21,6 @@ private:
     struct TableLook;
 
     void limitUpDataChanged() override;
-    int  findRowOfSector (const juce::String& code) const;
     void chooseDefaultSector();
     void chooseNoSector();
 

@@ -11,8 +11,7 @@ namespace
 // The server's row about a share that reached its price limit or broke away from it. Rows without a number are left out.
 std::optional<LimitUp_StockRecord> readStock (const juce::var& row)
 {
-    constexpr int noNumber = -1;
-    const int rowNumber = readInt (row, "rowNum", noNumber);
+    const int rowNumber = readInt (row, "rowNum", -1);
     if (rowNumber < 0)
         return {};
 
@@ -32,8 +31,7 @@ std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
     LimitUp_BlockRecord sector { .indexCode = readText (row, "indexCode"),
                                  .limitUpCounter = readInt (row, "limitUpCounter", missing),
                                  .naturalLimitUpCounter = readInt (row, "naturalLimitUpCounter", missing),
-                                 .burstCounter = readInt (row, "burstCounter", missing),
-                                 .leaderStock = readText (row, "leaderStock") };
+                                 .burstCounter = readInt (row, "burstCounter", missing), .leaderStock = readText (row, "leaderStock") };
     const bool hasCodes = sector.indexCode.isNotEmpty() && sector.leaderStock.isNotEmpty();
     const bool hasCounts = sector.limitUpCounter >= 0 && sector.naturalLimitUpCounter >= 0 && sector.burstCounter >= 0;
     if (! hasCodes || ! hasCounts)
@@ -43,65 +41,69 @@ std::optional<LimitUp_BlockRecord> readBlock (const juce::var& row)
     return sector;
 }
 
-// Adds the server's rows to a list of records. A row replaces the record that has the same key.
-template <typename Record, typename Key>
-void addOrReplace (std::vector<Record>& records, const juce::var& rows, std::optional<Record> (*readRow) (const juce::var&), Key Record::*key)
+// Adds a record to the list, or replaces the one that has the same key.
+template <typename Record> void addOrReplace (std::vector<Record>& records, const Record& newRecord)
 {
-    auto* members = rows.getDynamicObject();
-    if (members == nullptr)
-        return;
-    for (const auto& member : members->getProperties())
-    {
-        const auto record = readRow (member.value);
-        if (! record)
-            continue;
-        const auto former = std::ranges::find (records, std::invoke (key, *record), key);
-        if (former != records.end())
-            *former = *record;
-        else
-            records.push_back (*record);
-    }
+    const int row = findRow (records, newRecord.getKey());
+    if (row < 0)
+        return records.push_back (newRecord);
+    records[static_cast<size_t> (row)] = newRecord;
 }
+
+// Adds the rows that the server has sent to a list.
+template <typename Record> void addRows (std::vector<Record>& records, const juce::var& rows, std::optional<Record> (*readRow) (const juce::var&))
+{
+    auto* rowsByName = rows.getDynamicObject();
+    if (rowsByName == nullptr)
+        return;
+    for (const auto& [name, row] : rowsByName->getProperties())
+        if (const auto record = readRow (row))
+            addOrReplace (records, *record);
+}
+
+bool isForOtherPrograms (const std::string& message) { return message.find ("\"command\":8") != std::string::npos; }
 }
 
 // The lists become empty when a new day begins at the exchange.
 LimitUp_InfoData::LimitUp_InfoData()
-    : newDaySubscription (TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
-      {
-          stocks.clear();
-          blocks.clear();
-          tellListener();
-      }))
 {
+    newDaySubscription = TradeCalendar_Mgr::getInstance()->dayBegan.subscribe ([this]
+    {
+        stocks.clear();
+        blocks.clear();
+        tellListener();
+    });
 }
 
 void LimitUp_InfoData::requestStockList()
 {
     static JsonFeed changes { limitUpShares::subscribe, limitUpShares::unsubscribe };
-    askAndFollow (changes, limitUpShares::get);
+    loadAndUpdate (changes, limitUpShares::get);
 }
 
 void LimitUp_InfoData::requestBlockList()
 {
     static JsonFeed changes { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate };
     listsSectors = true;
-    askAndFollow (changes, limitUpShares::getList);
+    loadAndUpdate (changes, limitUpShares::getList);
 }
 
-// Asks for the whole list once, and then takes in the rows that the server sends when something changes.
-void LimitUp_InfoData::askAndFollow (JsonFeed& changes, LibraryQuestion::Call askForWholeList)
+// Loads the whole list, and then keeps it up to date.
+void LimitUp_InfoData::loadAndUpdate (JsonFeed& changes, LibraryQuestion::Call loadWholeList)
 {
-    changesSubscription = changes.subscribe ([this] (const std::string& json, const std::string&)
-    {
-        const bool isMeantForOthers = json.find ("\"command\":8") != std::string::npos;
-        if (isMeantForOthers)
-            return;
-        const auto data = readNested (parseJson (json), "data");
-        if (readBool (data, "success"))
-            mergeRows (readNested (data, "nodeContent"));
-    });
-    resumedSubscription = changes.resumed.subscribe ([this] { wholeList.askAgain(); });
-    wholeList.ask (std::move (askForWholeList));
+    changesSubscription = changes.subscribe ([this] (const std::string& message, const std::string&) { takeChanges (message); });
+    resumedSubscription = changes.resumed.subscribe ([this] { askAgain(); });
+    wholeList.ask (std::move (loadWholeList));
+}
+
+// Takes over the rows that have changed.
+void LimitUp_InfoData::takeChanges (const std::string& message)
+{
+    if (isForOtherPrograms (message))
+        return;
+    const auto data = readNested (parseJson (message), "data");
+    if (readBool (data, "success"))
+        mergeRows (readNested (data, "nodeContent"));
 }
 
 void LimitUp_InfoData::takeWholeList (const juce::var& rows)
@@ -121,7 +123,7 @@ void LimitUp_InfoData::mergeRows (const juce::var& rows)
     if (listsSectors)
     {
         const auto mostLimitUpsFirst = [] (const auto& sector) { return std::pair (-sector.limitUpCounter, sector.indexCode); };
-        addOrReplace (blocks, rows, readBlock, &LimitUp_BlockRecord::indexCode);
+        addRows (blocks, rows, readBlock);
         std::ranges::sort (blocks, {}, mostLimitUpsFirst);
         for (size_t i = 0; i < blocks.size(); ++i)
             blocks[i].serialNo = static_cast<int> (i) + 1;
@@ -129,7 +131,7 @@ void LimitUp_InfoData::mergeRows (const juce::var& rows)
     else
     {
         const auto latestFirst = std::greater();         // the latest share has the highest number
-        addOrReplace (stocks, rows, readStock, &LimitUp_StockRecord::rowNum);
+        addRows (stocks, rows, readStock);
         std::ranges::sort (stocks, latestFirst, &LimitUp_StockRecord::rowNum);
     }
     tellListener();

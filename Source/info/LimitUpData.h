@@ -11,16 +11,25 @@ struct LimitUp_StockRecord
     juce::String status {};                              // "涨停" or "炸板", perhaps with more behind it
     juce::String combat {};                              // "3连板"
     double       incRatio = 0;                           // percent
-    int          rowNum = -1;                            // the key
+    int          rowNum = -1;
+    int          getKey() const { return rowNum; }
 };
 
 struct LimitUp_BlockRecord
 {
     int          serialNo = 0;                           // its place, from 1
-    juce::String indexCode {}, name {};                  // indexCode: the key
+    juce::String indexCode {}, name {};
     int          limitUpCounter = 0, naturalLimitUpCounter = 0, burstCounter = 0;
     juce::String leaderStock {}, leaderName {};
+    const juce::String& getKey() const { return indexCode; }
 };
+
+// The row of a share or sector in its list, or -1 if it isn't listed.
+template <typename Record, typename Key> int findRow (const std::vector<Record>& records, const Key& key)
+{
+    const auto found = std::ranges::find (records, key, &Record::getKey);
+    return found != records.end() ? static_cast<int> (found - records.begin()) : -1;
+}
 
 class LimitUp_InfoData
 {
@@ -46,7 +55,8 @@ public:
     CListener* listener = nullptr;
 
 private:
-    void askAndFollow (JsonFeed& changes, LibraryQuestion::Call askForWholeList);
+    void loadAndUpdate (JsonFeed& changes, LibraryQuestion::Call loadWholeList);
+    void takeChanges (const std::string& message);
     void takeWholeList (const juce::var& rows);
     void mergeRows (const juce::var& rows);
     void tellListener();

@@ -2,7 +2,7 @@
 
 #include "QZ_Common/Json.h"
 #include "QZ_Common/Text.h"
-#include "QZ_Common/UsageRecords.h"
+#include "info/Panels.h"
 #include "shell/framework/PageCommands.h"
 #include "widgets/Fonts.h"
 #include "widgets/LookAndFeels.h"
@@ -13,7 +13,6 @@ namespace
 {
 constexpr int rowHeight = 35, scrollBarWidth = 13, rightMargin = 25;
 constexpr bool withoutScrolling = true;                  // for selectRow
-const auto homePage = "全景图"_s;
 }
 
 LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : BaseComponent (context)
@@ -27,22 +26,22 @@ LimitUp_InfoComponent::LimitUp_InfoComponent (const PanelContext& context) : Bas
     lookAndFeelChanged();
 
     const auto state = getStateToRestore();
-    latestEvent = readInt (state, "NewestRow", noEvent);
+    latestKnownEvent = readInt (state, "NewestRow", noEvent);
     selectedEvent = readInt (state, "SelectedRow", noEvent);
-    scrollOfLastVisit = readInt (state, "Scrolled");
+    positionToRestore = readInt (state, "Scrolled");
     data.listener = this;
     data.requestStockList();
 }
 
 juce::var LimitUp_InfoComponent::getPageState() const
 {
-    return makeObject ({ { "NewestRow", latestEvent }, { "SelectedRow", selectedEvent }, { "Scrolled", getScrollPosition() } });
+    return makeObject ({ { "NewestRow", latestKnownEvent }, { "SelectedRow", selectedEvent }, { "Scrolled", getScrollPosition() } });
 }
 
 // How far the list is scrolled down. Until its rows are there, it is where the user left it on his last visit.
 int LimitUp_InfoComponent::getScrollPosition() const
 {
-    return scrollOfLastVisit > 0 ? scrollOfLastVisit : list.getViewport()->getViewPositionY();
+    return positionToRestore > 0 ? positionToRestore : list.getViewport()->getViewPositionY();
 }
 
 void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
@@ -50,45 +49,40 @@ void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox
 void LimitUp_InfoComponent::paint (juce::Graphics& g)
 {
     BaseComponent::paint (g);
-    if (getNumRows() == 0 && data.hasFailed())
+    if (isListMissing())
         drawFailure (g, list.getBounds());
 }
 
-// Shares have reached or left their price limit, or asking for them has failed. The list keeps its place and selection, at first from the last visit.
+// Shows new events. The user still sees the events that he saw before.
 void LimitUp_InfoComponent::limitUpDataChanged()
 {
     const int formerPosition = getScrollPosition();
     list.updateContent();
     list.repaint();
-    const bool isListMissing = getNumRows() == 0 && data.hasFailed();
-    if (isListMissing)
-        return;                                          // What the user left on his last visit is restored when the list comes.
+    if (isListMissing())
+        return;
+    scrollToFormerEvents (formerPosition);
+    updateLatestEvent();
+    list.selectRow (findRow (data.getStocks(), selectedEvent), withoutScrolling);
+}
 
-    scrollOfLastVisit = 0;                               // formerPosition has it
-    if (formerPosition > 0)
-        scrollToSameEvents (formerPosition);
-    const int formerLatestEvent = latestEvent;
-    latestEvent = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
-    const bool hasNewDayBegun = latestEvent < formerLatestEvent;                 // events are numbered anew each day
+// Scrolls to the events that the user saw before new ones came in at the top.
+void LimitUp_InfoComponent::scrollToFormerEvents (int formerPosition)
+{
+    const int numNewEvents = findRow (data.getStocks(), latestKnownEvent);
+    if (formerPosition > 0 && numNewEvents >= 0)
+        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
+    positionToRestore = 0;
+}
+
+// Remembers the latest event. On a new day, events are numbered from 1 again, and none is selected.
+void LimitUp_InfoComponent::updateLatestEvent()
+{
+    const int latest = getNumRows() > 0 ? data.getStocks().front().rowNum : noEvent;
+    const bool hasNewDayBegun = latest < latestKnownEvent;
     if (hasNewDayBegun)
         selectedEvent = noEvent;
-    list.selectRow (findRowOfEvent (selectedEvent), withoutScrolling);
-}
-
-// New events come in at the top. A list that was scrolled down moves down by as many rows, so that the user still sees the same events.
-void LimitUp_InfoComponent::scrollToSameEvents (int formerPosition)
-{
-    const int numNewEvents = findRowOfEvent (latestEvent);                       // they stand above the event that was the latest until now
-    if (numNewEvents >= 0)
-        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
-}
-
-// The row of an event in the list, or -1 if the event isn't listed.
-int LimitUp_InfoComponent::findRowOfEvent (int number) const
-{
-    const auto& events = data.getStocks();
-    const auto found = std::ranges::find (events, number, &LimitUp_StockRecord::rowNum);
-    return found != events.end() ? static_cast<int> (found - events.begin()) : -1;
+    latestKnownEvent = latest;
 }
 
 void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected)
@@ -125,25 +119,16 @@ void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent&
     const bool isFirstClick = event.getNumberOfClicks() == 1;
     if (isFirstClick && juce::isPositiveAndBelow (row, getNumRows()))
         selectedEvent = data.getStocks()[static_cast<size_t> (row)].rowNum;
-    reportRowClick();
+    countHomePageClick (*this, "功能点击"_s, "涨停炸板"_s);
 }
 
-// Opens the share that the first of the two clicks was made on.
+// Opens the selected share.
 void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEvent&)
 {
-    const int row = findRowOfEvent (selectedEvent);
-    if (row < 0)
+    const int selectedRow = findRow (data.getStocks(), selectedEvent);
+    if (selectedRow < 0)
         return;
-    const auto& code = data.getStocks()[static_cast<size_t> (row)].stockCode;
+    const auto& code = data.getStocks()[static_cast<size_t> (selectedRow)].stockCode;
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code } });
-    reportRowClick();
-}
-
-// Clicks are counted on the home page only.
-void LimitUp_InfoComponent::reportRowClick() const
-{
-    if (getGroupName() != homePage)
-        return;
-    reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "功能点击"_s, .secondModule = "涨停炸板"_s });
-    reportPageView ("涨停炸板"_s);
+    countHomePageClick (*this, "功能点击"_s, "涨停炸板"_s);
 }

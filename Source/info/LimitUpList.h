@@ -19,19 +19,19 @@ public:
 private:
     void limitUpDataChanged() override;
     int  getScrollPosition() const;
-    void scrollToSameEvents (int formerPosition);
-    int  findRowOfEvent (int number) const;
+    void scrollToFormerEvents (int formerPosition);
+    void updateLatestEvent();
+    bool isListMissing() { return getNumRows() == 0 && data.hasFailed(); }
 
     int  getNumRows() override { return static_cast<int> (data.getStocks().size()); }
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
-    void reportRowClick() const;
 
     LimitUp_InfoData data;
     static constexpr int noEvent = -1;
-    int latestEvent = noEvent, selectedEvent = noEvent;  // numbers of the server, which begin with 1 each day
-    int scrollOfLastVisit = 0;                           // how far the list was scrolled when the page was left, until its rows are there
+    int latestKnownEvent = noEvent, selectedEvent = noEvent;             // numbers of the server, which begin with 1 each day
+    int positionToRestore = 0;                           // how far the list was scrolled when the page was left, until its rows are there
     juce::ListBox list { {}, this };
     RowHover hover { list };
 };

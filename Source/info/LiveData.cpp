@@ -43,12 +43,7 @@ juce::var onlyMember (const juce::var& object)
 juce::var onlyElement (const juce::var& list) { return readElements (list)[0]; }         // void if the list is empty
 }
 
-LiveData::LiveData()
-    : lessonQuestion ([this] (const juce::var& answer) { takeLesson (onlyMember (answer)); }),
-      coverQuestion ([this] (const juce::var& answer) { takeCover (answer); }),
-      recordingQuestion ([this] (const juce::var& answer) { takeRecording (answer); })
-{
-}
+LiveData::LiveData() : lessonQuestion ([this] (const juce::var& answer) { takeLesson (onlyMember (answer)); }) {}
 
 // Asks for the lesson in the live room of the user, and for the picture that covers it.
 void LiveData::request()
@@ -86,8 +81,7 @@ void LiveData::takeLesson (const juce::var& lesson)
     {
         info = { .title = readText (lesson, "title"), .nickname = readText (lesson, "nickname"),
                  .start = readText (lesson, "start"), .end = readText (lesson, "end"),
-                 .status = readInt (lesson, "status", LiveInfo::none),
-                 .hasvod = readInt (lesson, "hasvod"), .rid = readInt (lesson, "rid", -1) };
+                 .status = readInt (lesson, "status", LiveInfo::none), .hasvod = readInt (lesson, "hasvod"), .rid = readInt (lesson, "rid", -1) };
         askForRecording();
     }
     if (listener != nullptr)

@@ -42,6 +42,8 @@ private:
 
     LiveInfo info;
     std::string room;                                    // the room that the lesson belongs to
-    LibraryQuestion lessonQuestion, coverQuestion, recordingQuestion;
+    LibraryQuestion lessonQuestion;
+    LibraryQuestion coverQuestion { [this] (const juce::var& answer) { takeCover (answer); } };
+    LibraryQuestion recordingQuestion { [this] (const juce::var& answer) { takeRecording (answer); } };
     CallbackHandle lessonSubscription, resumedSubscription;
 };

@@ -1,8 +1,8 @@
 #include "info/LiveStudio.h"
 
-#include "QZ_Common/UsageRecords.h"
 #include "QZ_Common/UserManager.h"
 #include "constants/Servers.h"
+#include "info/Panels.h"
 #include "shell/framework/PageCommands.h"
 #include "web/WebWindows.h"
 #include "widgets/Fonts.h"
@@ -14,7 +14,6 @@
 namespace
 {
 constexpr int studioPicture = 79;
-const auto homePage = "全景图"_s;
 
 void openRecordings() { CLiveWindow::getInstance()->openRoom (LiveVideoPageUrl, "回看历史"_s); }
 }
@@ -32,7 +31,7 @@ LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (cont
     historyButton.setTriggeredOnMouseDown (true);
     historyButton.onClick = [this]
     {
-        reportClick ("回看"_s);
+        countHomePageClick (*this, "视频解盘"_s, "回看"_s);
         openRecordings();
     };
     lookAndFeelChanged();
@@ -54,7 +53,7 @@ void LiveComponent::lookAndFeelChanged() { historyButton.setColour (skin::button
 // The button that tells the state of the lesson leads into the live room, or to the recordings once the lesson is over.
 void LiveComponent::stateButtonClicked()
 {
-    reportClick ("观看"_s);
+    countHomePageClick (*this, "视频解盘"_s, "观看"_s);
     const auto state = overlay.stateButton.getState();
     if (state == LiveStateButton::State::live)
         openSelectorZbjPage (getComponentName());
@@ -126,13 +125,4 @@ void LiveComponent::onCover (const juce::String& address)
         cache.deleteAllExcept ({ address });
         self->showCover (picture);
     });
-}
-
-// Clicks are counted on the home page only.
-void LiveComponent::reportClick (const juce::String& buttonName) const
-{
-    if (getGroupName() != homePage)
-        return;
-    reportElementClick ({ .page = "pc首页"_s, .element = homePage, .firstModule = "视频解盘"_s, .secondModule = buttonName });
-    reportPageView (buttonName);
 }

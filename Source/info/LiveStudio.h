@@ -25,7 +25,6 @@ private:
     void onVideoUrl() override;
     void stateButtonClicked();
     void showCover (const juce::Image& picture) { cover = picture; repaint(); }
-    void reportClick (const juce::String& buttonName) const;
 
     juce::File coverFolder;                              // of the user whose room it is
     juce::Image cover;

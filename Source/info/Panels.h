@@ -1,5 +1,6 @@
 #pragma once
 
-class PanelFactory;
+#include "shell/framework/PanelFactory.h"
 
 void registerInfoPanels (PanelFactory& factory);
+void countHomePageClick (const BaseComponent& panel, const juce::String& module, const juce::String& clicked);
