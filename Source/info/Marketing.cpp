@@ -11,27 +11,24 @@ namespace
 class MarketingPopup final : public juce::Component
 {
 public:
-    MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink)
-        : window (std::make_unique<Window>())
+    MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
-        window->dialog.onClose = [this] { destroyLater (std::move (window)); };
         window->carousel.onLink = std::move (onLink);
-        window->carousel.onAdvertsShown = [this, mainWindow = juce::Component::SafePointer (&owner)]
-        {
-            const bool isShown = window->dialog.getParentComponent() != nullptr;
-            if (mainWindow != nullptr && ! isShown)
-                showDialogIn (*mainWindow);
-        };
+        window->carousel.onAdvertsShown = [this] { showDialog(); };
+        window->dialog.onClose = [this] { destroyLater (std::move (window)); };
     }
 
 private:
-    // The dialog becomes a child of the main window, to move with it. It is shown before, as a child that becomes visible takes the keyboard.
-    void showDialogIn (juce::Component& mainWindow)
+    // Shows the dialog over the main window, unless that was done before.
+    void showDialog()
     {
+        if (wasShown || mainWindow == nullptr)
+            return;
+        wasShown = true;
         auto& dialog = window->dialog;
         dialog.showNonModal();
-        dialog.setTopLeftPosition (mainWindow.getWidth() / 3, static_cast<int> (mainWindow.getHeight() / 2.3));
-        mainWindow.addChildComponent (dialog);
+        dialog.setTopLeftPosition (mainWindow->getWidth() / 3, static_cast<int> (mainWindow->getHeight() / 2.3));
+        mainWindow->addChildComponent (dialog);
     }
 
     struct Dialog final : CQZCommonDialog
@@ -51,7 +48,9 @@ private:
         CSellComponent carousel;
         Dialog dialog { carousel };
     };
-    std::unique_ptr<Window> window;
+    const juce::Component::SafePointer<juce::Component> mainWindow;
+    std::unique_ptr<Window> window = std::make_unique<Window>();
+    bool wasShown = false;
 };
 }
 

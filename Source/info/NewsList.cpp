@@ -81,35 +81,39 @@ void CNewsListView::listArrived()
     if (isBackOnPage)
         returnToPlaceOfLastVisit();
     else if (topArticle.id.isNotEmpty())
-        followTopArticle();
+        scrollPastNewArticles();
     else
         topArticle = findTopArticle();
     requestArticlesInSight();
     repaint();
 }
 
-// The user has come back to the page. The list shows the article again that was at its top when he left.
+// Scrolls to the article that the user was reading when he left the page.
 void CNewsListView::returnToPlaceOfLastVisit()
 {
     list.getViewport()->setViewPosition (0, lastVisit.scroll);
     topArticle = { lastVisit.article, lastVisit.scroll / rowHeight };
     lastVisit = {};
-    followTopArticle();
+    scrollPastNewArticles();
 }
 
-// New articles come in above the others. The list moves down by as many rows, so that the same article stays at its top.
-void CNewsListView::followTopArticle()
+// Scrolls down by as many rows as new articles have moved the others down.
+void CNewsListView::scrollPastNewArticles()
 {
-    for (int row = topArticle.row; row < data.getNumRows(); ++row)
-    {
-        const auto* article = data.getRecord (row);
-        const bool isTopArticle = article != nullptr && article->id == topArticle.id;
-        if (isTopArticle)
-        {
-            const int numNewArticles = row - topArticle.row;
-            return list.getViewport()->setViewPosition (0, list.getViewport()->getViewPositionY() + numNewArticles * rowHeight);
-        }
-    }
+    const int newRow = findRow (topArticle.id, topArticle.row);
+    if (newRow < 0)
+        return;
+    const int numNewArticles = newRow - topArticle.row;
+    list.getViewport()->setViewPosition (0, list.getViewport()->getViewPositionY() + numNewArticles * rowHeight);
+}
+
+// The row of an article, searched from the first row downwards, or -1 if it isn't there.
+int CNewsListView::findRow (const juce::String& article, int firstRow) const
+{
+    for (int row = firstRow; row < data.getNumRows(); ++row)
+        if (const auto* record = data.getRecord (row); record != nullptr && record->id == article)
+            return row;
+    return -1;
 }
 
 void CNewsListView::resized()

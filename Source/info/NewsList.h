@@ -31,7 +31,8 @@ private:
     void requestArticlesInSight() { data.request (getTopRow()); }
     void refresh();
     void returnToPlaceOfLastVisit();
-    void followTopArticle();
+    void scrollPastNewArticles();
+    int  findRow (const juce::String& article, int firstRow) const;
 
     const NewsListData::Kind kind;
     NewsListData data { kind };

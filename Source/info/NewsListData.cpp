@@ -6,13 +6,13 @@
 
 static int pageOfRow (int row) { return 1 + row / CGongGaoData::pageSize; }      // the server counts pages from 1
 
-// Asks the server for a page of the articles on all securities.
-static void askForPage (CGongGaoData::Kind kind, int number, JsonCallback callback)
+// Fetches a page of the newest announcements or research papers.
+static void fetchArticles (CGongGaoData::Kind kind, int page, JsonCallback callback)
 {
-    const auto ask = kind == CGongGaoData::Kind::papers ? dvex::getResearchPapers : dvex::getAnnouncements;
-    const std::vector<std::string> allSecurities;
-    const auto passOn = [callback = std::move (callback)] (const auto& json, const auto&, auto status) { callback (json, {}, status); };
-    ask (allSecurities, number, passOn, CGongGaoData::pageSize);
+    const std::vector<std::string> noFilter;
+    const auto fetch = kind == CGongGaoData::Kind::papers ? dvex::getResearchPapers : dvex::getAnnouncements;
+    fetch (noFilter, page, [callback] (const std::string& articles, const auto&, auto status) { callback (articles, {}, status); },
+           CGongGaoData::pageSize);
 }
 
 juce::String CGongGaoData::getKindName() const { return kind == Kind::papers ? "研报"_s : "公告"_s; }
@@ -31,57 +31,63 @@ const NewsListRecord* CGongGaoData::getRecord (int row) const
 void CGongGaoData::request (int row)
 {
     const int number = pageOfRow (juce::jmax (0, row));
-    requestPage (number);
+    loadPage (number);
     const bool hasNextPage = number * pageSize < numRows;
     if (hasNextPage)
-        requestPage (number + 1);
+        loadPage (number + 1);
 }
 
 void CGongGaoData::refresh()
 {
     for (auto& [number, page] : pages)
-        page.isRequested = false;
+        page.needsLoading = true;
 }
 
-// Asks for the articles of a page, unless that was done since the last refresh.
-void CGongGaoData::requestPage (int number)
+// Loads a page of the list, unless it is up to date.
+void CGongGaoData::loadPage (int number)
 {
     auto& page = pages[number];
-    if (page.isRequested)
+    if (! page.needsLoading)
         return;
-    page.isRequested = true;
+    page.needsLoading = false;
     if (page.question != nullptr)
         return page.question->askAgain();
-
-    page.question = std::make_unique<LibraryQuestion> ([this, number] (const juce::var& answer) { takePage (number, answer); },
-                                                       [this] { tellFailure(); });
-    page.question->ask ([this, number] (JsonCallback callback) { askForPage (kind, number, std::move (callback)); });
+    const auto take = [this, number] (const juce::var& answer) { takePage (number, answer); };
+    page.question = std::make_unique<LibraryQuestion> (take, [this] { tellFailure(); });
+    page.question->ask ([this, number] (JsonCallback callback) { fetchArticles (kind, number, std::move (callback)); });
 }
 
-// The server has sent the articles of a page. If articles are missing, the page is asked for again later.
+// Whether the server has sent the articles of a page. Only a page behind the end of the list may be empty.
+static bool isComplete (const juce::var& answer, int pageNumber)
+{
+    const auto content = answer["data"];
+    const bool isValid = readBool (answer, "state") && content["list"].isArray();
+    const bool isBehindEnd = readInt (content, "total") <= (pageNumber - 1) * CGongGaoData::pageSize;
+    return isValid && (isBehindEnd || ! readElements (content, "list").isEmpty());
+}
+
+// Takes over a page of articles that the server has sent.
 void CGongGaoData::takePage (int number, const juce::var& answer)
 {
     auto& page = pages[number];
-    const auto content = answer["data"];
-    const auto articles = readElements (content, "list");
-    const int totalOfAllPages = readInt (content, "total"), totalOfEarlierPages = (number - 1) * pageSize;
-    const bool areArticlesMissing = articles.isEmpty() && totalOfAllPages > totalOfEarlierPages;
-    const bool isAnswerValid = readBool (answer, "state") && content["list"].isArray();
-    if (areArticlesMissing || ! isAnswerValid)
+    if (! isComplete (answer, number))
         return page.question->askAgainLater();
 
     page.records.clear();
-    for (const auto& article : articles)
-        page.records.push_back ({ .id = readText (article, "id"), .secName = readText (article, "secName"),
-                                  .title = readText (article, "title"), .date = readText (article, "date"),
-                                  .link = readText (article, "link"), .content = readText (article, "content") });
-    page.totalWhenRead = totalOfAllPages;
-    numRows = juce::jlimit (0, mostRows, totalOfAllPages);
-
-    // New articles move all others to later rows. Pages that were read before the new articles came will be asked for again.
-    for (auto& [otherNumber, otherPage] : pages)
-        if (otherPage.question->isAnswered() && otherPage.totalWhenRead != totalOfAllPages)
-            otherPage.isRequested = false;
+    for (const auto& article : readElements (answer["data"], "list"))
+        page.records.push_back ({ .id = readText (article, "id"), .secName = readText (article, "secName"), .title = readText (article, "title"),
+                                  .date = readText (article, "date"), .link = readText (article, "link"), .content = readText (article, "content") });
+    page.lengthOfList = readInt (answer["data"], "total");
+    numRows = juce::jlimit (0, mostRows, page.lengthOfList);
+    markOutdatedPages (page.lengthOfList);
     if (listener != nullptr)
         listener->listArrived();
+}
+
+// Lets those pages load again that were loaded when the list had another length.
+void CGongGaoData::markOutdatedPages (int lengthOfList)
+{
+    for (auto& [number, page] : pages)
+        if (page.question->isAnswered() && page.lengthOfList != lengthOfList)
+            page.needsLoading = true;
 }

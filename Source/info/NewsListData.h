@@ -35,13 +35,14 @@ private:
     struct Page
     {
         std::vector<NewsListRecord> records;
-        int totalWhenRead = 0;                           // articles on all pages
-        bool isRequested = false;                        // since the last refresh
+        int lengthOfList = 0;                            // articles on all pages, when this page was loaded
+        bool needsLoading = true;
         std::unique_ptr<LibraryQuestion> question;       // repeats itself after a failure
     };
 
-    void requestPage (int number);
+    void loadPage (int number);
     void takePage (int number, const juce::var& answer);
+    void markOutdatedPages (int lengthOfList);
     void tellFailure() { if (listener != nullptr) listener->listFailed(); }
 
     const Kind kind;

@@ -14,8 +14,7 @@ constexpr int stepTime = 40, gap = 60, margin = 12;      // a pixel in 40 millis
 constexpr size_t mostItems = 10;
 }
 
-// All headlines side by side, which the ticker moves along. What shows is drawn at each step: a kept picture would be soft on
-// screens with a scale.
+// All headlines side by side. They are drawn anew at each step, because a kept picture would be soft on screens with a scale.
 class RollingNewsComponent::Row final : public juce::Component
 {
 public:
@@ -126,19 +125,22 @@ private:
 
 RollingNewsComponent::RollingNewsComponent()
     : row (std::make_unique<Row> (*this)), newsFeed (companyNews::subscribe, companyNews::unsubscribe),
-      newsQuestion ([this] (const juce::var& answer) { takeNews (readNested (answer["data"], "nodeContent")); })
+      earlierNews ([this] (const juce::var& answer) { takeNews (readNested (answer["data"], "nodeContent")); })
 {
     addAndMakeVisible (*row);
-    newsFeed.addCallback ([this] (const std::string& json, const std::string&)
-    {
-        newsQuestion.cancel();                           // an answer that is still on its way would bring older news
-        takeNews (parseJson (json)["ShangShiGongSiXinWen"]);
-    });
-    resumedSubscription = newsFeed.resumed.subscribe ([this] { newsQuestion.ask (companyNews::get); });
-    newsQuestion.ask (companyNews::get);
+    newsFeed.addCallback ([this] (const std::string& json, const std::string&) { newNewsArrived (json); });
+    resumedSubscription = newsFeed.resumed.subscribe ([this] { earlierNews.ask (companyNews::get); });
+    earlierNews.ask (companyNews::get);
 }
 
 RollingNewsComponent::~RollingNewsComponent() = default;
+
+// Takes over news that have just been published, in place of all earlier ones.
+void RollingNewsComponent::newNewsArrived (const std::string& json)
+{
+    earlierNews.cancel();
+    takeNews (parseJson (json)["ShangShiGongSiXinWen"]);
+}
 
 // The server has sent the newest headlines. They will be shown when the present headlines have passed.
 void RollingNewsComponent::takeNews (const juce::var& news)

@@ -20,6 +20,7 @@ public:
 private:
     class Row;
 
+    void newNewsArrived (const std::string& json);
     void takeNews (const juce::var& items);
     void showNextItems();                                // the newest list, from the right edge
     void moveTo (double x);
@@ -37,6 +38,6 @@ private:
     bool paused = false, isMouseOverRow = false;
 
     JsonFeed newsFeed;
-    LibraryQuestion newsQuestion;
+    LibraryQuestion earlierNews;
     CallbackHandle resumedSubscription;
 };

@@ -20,6 +20,15 @@ CStarsData::stRange findRange (const CStarsData::Values& values)
     const auto [leastForce, mostForce] = std::ranges::minmax (sectors, {}, &CStarsData::stValue::force);
     return { .strengthMax = strongest.strength, .strengthMin = weakest.strength, .forceMax = mostForce.force, .forceMin = leastForce.force };
 }
+
+// Reads the price change in percent, which the chart calls strength, and the volume ratio, which it calls force.
+std::optional<CStarsData::stValue> readValue (const juce::var& quote)
+{
+    constexpr auto priceChange = "y", volumeRatio = "af";
+    if (readText (quote, priceChange).isEmpty() || readText (quote, volumeRatio).isEmpty())
+        return {};
+    return CStarsData::stValue { .force = readDouble (quote, volumeRatio), .strength = readDouble (quote, priceChange) };
+}
 }
 
 // Shows the sectors of another list, or of another day. An empty date stands for today.
@@ -74,7 +83,7 @@ void CStarsData::askForLiveList (int field, int requestNumber)
         self.liveLists[field] = IBlockSort::to_entity (response);
         const bool areBothHere = self.liveLists.size() == 2;
         if (areBothHere)
-            self.joinLiveLists();
+            self.liveListsArrived();
     }));
 }
 
@@ -86,14 +95,15 @@ void CStarsData::liveListFailed()
     tellFailure();
 }
 
-void CStarsData::joinLiveLists()
+// Takes over the strength and the force of each sector, which come in separate lists.
+void CStarsData::liveListsArrived()
 {
-    Values sectors;
-    for (const auto& sector : liveLists[strengthField])
-        sectors[juce::String (sector.code)].strength = sector.value;
-    for (const auto& sector : liveLists[forceField])
-        sectors[juce::String (sector.code)].force = sector.value;
     liveRetry.resetPause();
+    Values sectors;
+    for (const auto& [code, strength] : liveLists[strengthField])
+        sectors[juce::String (code)].strength = strength;
+    for (const auto& [code, force] : liveLists[forceField])
+        sectors[juce::String (code)].force = force;
     setValues (std::move (sectors));
 }
 
@@ -105,21 +115,18 @@ void CStarsData::askForPastDay()
     });
 }
 
-// The server has sent all sectors of a past day. Strength is the change in percent, and force is the volume ratio.
+// Takes over the values of all sectors on a past day.
 void CStarsData::takePastDay (const juce::var& answer)
 {
     if (! answer["object"].isArray())
         return pastDayQuestion.askAgainLater();
-
-    constexpr auto changeKey = "y", volumeRatioKey = "af";
     Values sectors;
-    for (const auto& row : readElements (answer["object"]))
+    for (const auto& sector : readElements (answer["object"]))
     {
-        const auto code = readText (row, "stockCode");
-        const auto quote = readNested (row, "object");
-        const bool hasValues = readText (quote, changeKey).isNotEmpty() && readText (quote, volumeRatioKey).isNotEmpty();
-        if (hasValues && code.isNotEmpty())
-            sectors[code] = { .force = readDouble (quote, volumeRatioKey), .strength = readDouble (quote, changeKey) };
+        const auto code = readText (sector, "stockCode");
+        const auto value = readValue (readNested (sector, "object"));
+        if (code.isNotEmpty() && value.has_value())
+            sectors[code] = *value;
     }
     setValues (std::move (sectors));
 }

@@ -34,12 +34,10 @@ public:
     CListener* listener = nullptr;
 
 private:
-    using Rows = std::vector<IBlockSort::SortEntity>;
-
     void timerCallback() override { refresh(); }
     void askForLiveList (int field, int requestNumber);
     void liveListFailed();
-    void joinLiveLists();
+    void liveListsArrived();
     void askForPastDay();
     void takePastDay (const juce::var& answer);
     void setValues (Values newValues);
@@ -50,7 +48,7 @@ private:
     stRange range;
 
     RequestNumber liveRequest;                           // both live lists share a number
-    std::map<int, Rows> liveLists;                       // by their field, strength or force
+    std::map<int, std::vector<IBlockSort::SortEntity>> liveLists;                // by their field, strength or force
     Renewal liveRetry { [this] { refresh(); } };
     LibraryQuestion pastDayQuestion { [this] (const juce::var& answer) { takePastDay (answer); }, [this] { tellFailure(); } };
 

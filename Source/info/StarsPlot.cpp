@@ -46,6 +46,16 @@ void StarsAxis::setRange (double highest, double lowest)
     repaint();
 }
 
+// How many pixels a value lies away from the lowest value on the axis.
+int StarsAxis::getDistanceFromLowest (double value) const
+{
+    const double span = maxValue - minValue;
+    if (isZero (span))
+        return 0;
+    const double pixelsPerUnit = scaleLength / span;
+    return static_cast<int> (pixelsPerUnit * (value - minValue));
+}
+
 void StarsAxis::paint (juce::Graphics& g)
 {
     g.setColour (getSkinColour (skin::hotSpot::axis));
@@ -73,23 +83,14 @@ void CStarsXCoord::computeTicks()
         return ticks.push_back ({ 0, scaleStart });
 
     const double span = maxValue - minValue;
-    const int steps = countTicks (span) - 1, scaleEnd = axisLine.getWidth() - tickWidth;
+    const int steps = countTicks (span) - 1;
+    scaleLength = axisLine.getWidth() - tickWidth - scaleStart;
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), scaleStart + i * ((scaleEnd - scaleStart) / steps) });
-    ticks.push_back ({ maxValue, scaleEnd });
+        ticks.push_back ({ minValue + i * (span / steps), scaleStart + i * (scaleLength / steps) });
+    ticks.push_back ({ maxValue, scaleStart + scaleLength });
 }
 
-// Where the bubble of a sector with this value lies. The lowest value lies at the first tick. If there is only one tick, it may be at the right end.
-int CStarsXCoord::valueToX (double value) const
-{
-    const int xOfLowest = ticks.front().pixel, scaleEnd = axisLine.getWidth() - tickWidth;
-    const double span = maxValue - minValue;
-    const bool areAllValuesEqual = isZero (span);
-    if (areAllValuesEqual)
-        return xOfLowest;
-    const double pixelsPerUnit = (scaleEnd - scaleStart) / span;
-    return xOfLowest + static_cast<int> (pixelsPerUnit * (value - minValue));
-}
+int CStarsXCoord::valueToX (double value) const { return ticks.front().pixel + getDistanceFromLowest (value); }
 
 void CStarsXCoord::drawTick (juce::Graphics& g, const StarsTick& tick) const
 {
@@ -119,19 +120,14 @@ void CStarsYCoord::computeTicks()
     constexpr int bottomMargin = 7, topMargin = 12;      // so that the values at both ends aren't cut off
     const double span = maxValue - minValue;
     const int steps = span < 1 ? 2 : 4;
-    const int pixelsPerStep = (axisLine.getHeight() - tickHeight) / steps;
+    scaleLength = axisLine.getHeight() - tickHeight;
     ticks.clear();
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - bottomMargin - i * pixelsPerStep });
+        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - bottomMargin - i * (scaleLength / steps) });
     ticks.push_back ({ maxValue, axisLine.getY() + topMargin });
 }
 
-int CStarsYCoord::valueToY (double value) const
-{
-    const int lowestY = ticks.front().pixel;
-    const double pixelsPerPercent = (axisLine.getHeight() - tickHeight) / (maxValue - minValue);
-    return lowestY - static_cast<int> (pixelsPerPercent * (value - minValue));
-}
+int CStarsYCoord::valueToY (double value) const { return ticks.front().pixel - getDistanceFromLowest (value); }
 
 juce::String CStarsYCoord::getTickText (const StarsTick& tick) const
 {
@@ -195,12 +191,12 @@ void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
     repaint();
 }
 
-// A click chooses the sector whose bubble was pressed, even if new values have moved this bubble away from the mouse meanwhile.
+// Chooses the sector whose bubble was clicked.
 void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
 {
-    const bool isClick = event.mouseWasClicked() || hoveredCode == pressedCode;
-    const bool isSectorStillShown = findBubble (pressedCode) != nullptr;
-    if (isClick && isSectorStillShown && event.mods.isLeftButtonDown())
+    const bool wasDraggedAway = event.mouseWasDraggedSinceMouseDown() && hoveredCode != pressedCode;
+    const bool isBubbleStillThere = findBubble (pressedCode) != nullptr;
+    if (isBubbleStillThere && ! wasDraggedAway && event.mods.isLeftButtonDown())
         runCallback (onBlockClicked, pressedCode);
 }
 

@@ -21,10 +21,12 @@ protected:
     StarsAxis (const juce::String& title, juce::Justification justification);
 
     virtual void computeTicks() = 0;
+    int  getDistanceFromLowest (double value) const;
     virtual void drawTick (juce::Graphics& g, const StarsTick& tick) const = 0;
 
     double maxValue = 0, minValue = 0;
     juce::Rectangle<int> axisLine;
+    int scaleLength = 0;                                 // pixels from the lowest to the highest value
     std::vector<StarsTick> ticks;
     juce::Label titleLabel;
 };

@@ -1,5 +1,4 @@
-// "StarsGraph": the hot-spot page's chart. It shows what the page's sector list shows, asks that list for the sector or day
-// that the user picks here, and follows when the list does.
+// "StarsGraph": the hot-spot page's chart. What the user picks in it goes to the page's sector list, which the chart follows.
 #pragma once
 
 #include "info/StarsPlot.h"

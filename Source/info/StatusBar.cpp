@@ -29,6 +29,11 @@ void openRiskNotice()
     const auto address = "#localfile#/Risk_Warning.html?isYiYuan=" + isYiYuan + "&style=#style#";        // WebDialog fills in what is between two #
     WebDialog::getInstance()->showUrl (address, BaseAddress::none, "风险提示"_s);
 }
+
+void runFunctionWithShortcut (const juce::String& shortcut)
+{
+    CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::runFunctionKey).from ("KEYBOARDSPIRIT").set ("FunctionKey", shortcut));
+}
 }
 
 StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
@@ -97,19 +102,26 @@ void StatusComponent::editorClicked()
     searchList.loadHistory (pickedShares | pickedSectors | pickedIndicators | pickedIndices);
 }
 
-// The user has chosen what he searched for: a function of the program, an indicator, or a share, which the page then shows.
+// Opens the share, the indicator or the function of the program that the user has found.
 void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String&)
 {
-    searchField.showText ({});
-    searchField.focusBeforeSearch = nullptr;             // the page gets the keyboard, not the list in which the user was before
-    searchField.giveFocusBack();
-    const auto code = juce::String (found.code);
+    leaveSearchField();
     if (found.kind == FunctionKeyKind)
-        CComponentMgr::getInstance()->postToComponent (toMainContent (HubCommand::runFunctionKey).from ("KEYBOARDSPIRIT").set ("FunctionKey", code));
+        runFunctionWithShortcut (found.code);
     else if (found.kind == IndicatorKind)
         runCallback (onIndicatorChosen, juce::String (found.name));
     else
-        postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = code });
+        postOpenStockCommand ({ .sender = "KEYBOARDSPIRIT", .code = found.code });
+}
+
+// Empties the search field, and gives the keyboard to the page.
+void StatusComponent::leaveSearchField()
+{
+    searchField.showText ({});
+    searchField.giveAwayKeyboardFocus();
+    auto* page = getParentComponent();
+    if (page != nullptr && page->isShowing())
+        page->grabKeyboardFocus();
 }
 
 void StatusComponent::refreshClock()

@@ -1,5 +1,4 @@
-// The strip below the page: four indices, headlines that run by, the search field that takes what is typed anywhere, and the
-// market's clock.
+// The strip below the page: indices, headlines that run by, the search field for what is typed anywhere, and the market's clock.
 #pragma once
 
 #include <juce_gui_basics/juce_gui_basics.h>
@@ -31,6 +30,7 @@ private:
     bool editorKeyPressed (const juce::KeyPress& key, const juce::String& text) override;
     void editorClicked() override;
     void placePopup() override;
+    void leaveSearchField();
     void onItemChosen (const v1::ObjInfo& item, const juce::String& typedText) override;
 
     std::vector<std::unique_ptr<Quote_Label>> indices;
