@@ -19,7 +19,7 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns the part of the typed text that the field accepts.
+    // Returns the part of the typed text that the field accepts. If it refuses a decimal point, it also refuses the digits behind it.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
         const bool followsRefusedPoint = isBehindRefusedPoint (editor);
