@@ -66,17 +66,18 @@ public:
         });
     }
 
-    // Calls all callbacks. A callback may remove itself or others, destroy this list, or add new callbacks, which aren't called yet.
+    // Calls all callbacks. They may add and remove callbacks meanwhile, and even destroy this list.
     void call (Arguments... arguments)
     {
         const auto keptEntries = entries;
-        const int newestId = keptEntries->lastId;
-        auto next = keptEntries->callbacks.begin();
-        while (next != keptEntries->callbacks.end() && next->first <= newestId)
+        const auto& callbacks = keptEntries->callbacks;
+        const int lastId = keptEntries->lastId;
+        auto next = callbacks.begin();
+        while (next != callbacks.end() && next->first <= lastId)
         {
             const auto [id, copyOfCallback] = *next;
             copyOfCallback (arguments...);
-            next = keptEntries->callbacks.upper_bound (id);
+            next = callbacks.upper_bound (id);
         }
     }
 

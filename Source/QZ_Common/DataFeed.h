@@ -24,11 +24,11 @@ public:
             unsubscribeAtLibrary();
     }
 
-    // The first callback starts the subscription. All are called on the message thread.
+    // Lets the function have all data that arrive from now on.
     int addCallback (std::function<void (const Answer&...)> callback)
     {
         const int id = listeners.add (std::move (callback));
-        if (! listeners.isEmpty() && ! subscribed && ! renewal.isScheduled())
+        if (isSubscriptionMissing())
             startSubscription();
         return id;
     }
@@ -52,20 +52,25 @@ public:
     CallbackList<> resumed;                              // a subscription that had ended began anew: ask for what was missed
 
 private:
+    bool isSubscriptionMissing() const { return ! listeners.isEmpty() && ! subscribed && ! renewal.isScheduled(); }
+
+    // Asks the library for data. What still arrives from earlier subscriptions is ignored.
     void startSubscription()
     {
         subscribed = true;
-        subscribeAtLibrary (toMessageThread (*this, [number = subscription.startNew()] (DataFeed& self, const auto&... answerAndStatus)
+        const int number = subscriptionNumber.startNew();
+        const auto takeAnswer = [number] (DataFeed& feed, const Answer&... answer, dvex::getter_indicator status)
         {
-            if (self.subscription.isLatest (number))
-                self.answerArrived (answerAndStatus...);
-        }));
+            if (feed.subscriptionNumber.isLatest (number))
+                feed.answerArrived (status, answer...);
+        };
+        subscribeAtLibrary (toMessageThread (*this, takeAnswer));
     }
 
     void stopSubscription()
     {
         renewal.cancel();
-        subscription.ignoreAnswers();
+        subscriptionNumber.ignoreAnswers();
         if (subscribed)
         {
             subscribed = false;
@@ -73,8 +78,8 @@ private:
         }
     }
 
-    // A failed answer is ignored. When the library has ended the subscription, a new subscription is made after a pause.
-    void answerArrived (const Answer&... answer, dvex::getter_indicator status)
+    // Passes new data on to all listeners. If the library has ended the subscription, a new one starts after a pause.
+    void answerArrived (dvex::getter_indicator status, const Answer&... answer)
     {
         if (status == dvex::getter_indicator::failed)
             return;
@@ -90,7 +95,7 @@ private:
     std::function<void (Callback)> subscribeAtLibrary;
     std::function<void()> unsubscribeAtLibrary;
     CallbackList<const Answer&...> listeners;
-    RequestNumber subscription;
+    RequestNumber subscriptionNumber;
     bool subscribed = false;
     Renewal renewal { [this]
     {

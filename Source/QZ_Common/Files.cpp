@@ -83,7 +83,8 @@ struct UnsavedFile
 };
 std::mutex unsavedFilesMutex;
 std::map<juce::String, UnsavedFile> unsavedFiles;        // by path
-std::function<void (const juce::String&)> unsavedSettingsCallback;
+std::function<void (const juce::String&)> showUnsavedSettings;
+bool isNextTryPlanned = false;                           // to write the unsaved files
 
 bool writeOrDelete (const juce::File& file, const std::string& content, const FileWriting& options)
 {
@@ -93,7 +94,7 @@ bool writeOrDelete (const juce::File& file, const std::string& content, const Fi
 // Tells the user which of his settings can't be written, each once.
 void tellUserOfUnsavedSettings()
 {
-    if (unsavedSettingsCallback == nullptr)
+    if (showUnsavedSettings == nullptr)
         return;
     juce::StringArray names;
     {
@@ -106,27 +107,29 @@ void tellUserOfUnsavedSettings()
         }
     }
     if (! names.isEmpty())
-        unsavedSettingsCallback (names.joinIntoString ("、"_s));
+        showUnsavedSettings (names.joinIntoString ("、"_s));
 }
 
-// Tells the user what the disk didn't take, and tries to write it again every few seconds until all of it is saved.
+void saveAgain();
+
+// Tells the user which settings couldn't be saved, and tries again after a few seconds.
 void saveLater()
 {
     tellUserOfUnsavedSettings();
-    static bool isNextTryPlanned = false;
     if (isNextTryPlanned)
         return;
-
     isNextTryPlanned = true;
-    callAfterDelay (5000, []
-    {
-        isNextTryPlanned = false;
-        const juce::String noUnsavedSettings;
-        if (! saveUnsavedFiles())
-            saveLater();
-        else if (unsavedSettingsCallback != nullptr)
-            unsavedSettingsCallback (noUnsavedSettings);
-    });
+    callAfterDelay (5000, &saveAgain);
+}
+
+void saveAgain()
+{
+    const juce::String none;
+    isNextTryPlanned = false;
+    if (! saveUnsavedFiles())
+        saveLater();
+    else if (showUnsavedSettings != nullptr)
+        showUnsavedSettings (none);
 }
 }
 
@@ -162,7 +165,7 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
     return {};
 }
 
-void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { unsavedSettingsCallback = std::move (callback); }
+void setUnsavedSettingsCallback (std::function<void (const juce::String&)> callback) { showUnsavedSettings = std::move (callback); }
 
 // An empty content deletes the file. If the disk doesn't take the content, it is kept in memory and written later.
 bool writeOwnFile (const juce::File& file, const std::string& content, const FileWriting& options)

@@ -97,7 +97,7 @@ void Function_Mgr::readRights (const juce::var& answer)
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
             functions.push_back (std::move (function));
-    if (isLevelOutdated)                                 // the server has announced a change of the user's rights and level
+    if (isLevelOutdated)
     {
         isLevelOutdated = false;
         CUserMgr::getInstance()->renewTokenAndLevel();
@@ -105,27 +105,28 @@ void Function_Mgr::readRights (const juce::var& answer)
     callbacks.call();
 }
 
-// Subscribes to changes of the current user's rights and level. Whenever the server announces one, the program asks for both.
+// Subscribes to changes of the current user's rights.
 void Function_Mgr::followChangesOfRights()
 {
     const auto userId = CUserMgr::getInstance()->getUserId();
     if (userId == followedUser)
         return;
-
     followedUser = userId;
     changes.reset();
     if (userId.isEmpty())
         return;
 
-    changes = std::make_unique<JsonFeed> ([id = userId.toStdString()] (auto callback) { userRights::subscribe (id, callback); },
-                                          [id = userId.toStdString()] { userRights::unsubscribe (id); });
-    const auto askForRightsAndLevel = [this]
-    {
-        isLevelOutdated = true;                          // readRights asks for the new level, when the server can be reached
-        requestPermission();
-    };
-    changes->addCallback ([askForRightsAndLevel] (auto&...) { askForRightsAndLevel(); });
-    changes->resumed.add (askForRightsAndLevel);         // after a pause of the subscription, which may have missed a change
+    const auto id = userId.toStdString();
+    changes = std::make_unique<JsonFeed> ([id] (auto callback) { userRights::subscribe (id, callback); }, [id] { userRights::unsubscribe (id); });
+    changes->addCallback ([this] (auto&...) { rightsHaveChanged(); });
+    changes->resumed.add ([this] { rightsHaveChanged(); });
+}
+
+// Asks the server for the user's new rights and, when these have come, for his new level.
+void Function_Mgr::rightsHaveChanged()
+{
+    isLevelOutdated = true;
+    requestPermission();
 }
 
 // Once a day the rights are asked for again: some may have ended.

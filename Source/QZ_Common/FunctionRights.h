@@ -49,6 +49,7 @@ public:
 
 private:
     void followChangesOfRights();
+    void rightsHaveChanged();
     void readRights (const juce::var& answer);
 
     std::vector<FunctionRecord> functions;

@@ -62,37 +62,37 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
-// Makes one character of each surrogate pair in the texts. A conversion to UTF-16 and back does that.
-static void joinSurrogatePairs (juce::var& value)
+// Joins the halves of emoji, as every conversion from UTF-16 does.
+static juce::String joinEmojiHalves (const juce::String& text) { return juce::String (text.toUTF16()); }
+
+// Repairs the emoji in all texts of a JSON value. The parser has split some of them into two halves.
+static void repairEmoji (juce::var& value)
 {
     if (value.isString())
-        value = juce::String (value.toString().toUTF16());
+        value = joinEmojiHalves (value.toString());
     else if (auto* elements = value.getArray())
         for (auto& element : *elements)
-            joinSurrogatePairs (element);
+            repairEmoji (element);
     else if (auto* object = value.getDynamicObject())
         for (int i = 0; i < object->getProperties().size(); ++i)
-            joinSurrogatePairs (*object->getProperties().getVarPointerAt (i));
+            repairEmoji (*object->getProperties().getVarPointerAt (i));
 }
 
-// JSON may write an emoji as a surrogate pair, "\ud83d\ude00". The toolkit's parser makes two characters of it, which are joined afterwards.
 juce::var parseJson (const juce::String& json)
 {
     juce::var result;
     if (isTooDeep (json) || juce::JSON::parse (json, result).failed())
         return {};
-    const bool mayHaveSurrogatePairs = json.containsIgnoreCase ("\\ud");
-    if (mayHaveSurrogatePairs)
-        joinSurrogatePairs (result);
+    const bool mayHaveSplitEmoji = json.containsIgnoreCase ("\\ud");
+    if (mayHaveSplitEmoji)
+        repairEmoji (result);
     return result;
 }
 
 juce::var parseJson (const std::string& json)
 {
     const bool isUtf8 = juce::CharPointer_UTF8::isValidString (json.data(), (int) json.size());
-    if (! isUtf8)
-        return {};
-    return parseJson (juce::String::fromUTF8 (json.data(), (int) json.size()));
+    return isUtf8 ? parseJson (juce::String::fromUTF8 (json.data(), (int) json.size())) : juce::var();
 }
 
 juce::String readText (const juce::var& object, const juce::Identifier& key)

@@ -22,25 +22,23 @@ void LibraryQuestion::askAgain()
     send();
 }
 
-// Asks the library. If an earlier question hasn't been answered yet, its answer will be ignored.
+// Asks the library. Answers to earlier questions are ignored from now on.
 void LibraryQuestion::send()
 {
     if (! callLibrary)
         return;
     retry.cancel();
-    auto deliver = toMessageThread (*this, [number = request.startNew()]
-        (LibraryQuestion& self, const juce::var& answer, bool isReadable, dvex::getter_indicator status)
+    const int number = request.startNew();
+    const auto passOn = toMessageThread (*this, [number] (LibraryQuestion& question, const auto&... answer)
     {
-        if (self.request.isLatest (number))
-            self.answerArrived (answer, isReadable, status);
+        if (question.request.isLatest (number))
+            question.answerArrived (answer...);
     });
-
-    // The library's thread parses the JSON, because a long text would hold up everything on the screen.
-    callLibrary ([deliver = std::move (deliver)] (const std::string& json, const std::string&, dvex::getter_indicator status)
+    callLibrary ([passOn] (const std::string& json, const std::string&, dvex::getter_indicator status)
     {
         const auto answer = parseJson (json);
-        const bool isEmptyAnswer = json.empty(), isReadable = isEmptyAnswer || ! answer.isVoid();
-        deliver (answer, isReadable, status);
+        const bool isDamaged = answer.isVoid() && ! json.empty();
+        passOn (answer, isDamaged, status);
     });
 }
 
@@ -71,27 +69,30 @@ void LibraryQuestion::askAgainLater()
     if (isOwnerTold)
         return;
     setFailing (true);
-    if (const auto keptFunction = tellFailure)           // its call may destroy this object
-        keptFunction();
+    if (const auto functionThatMayDestroyThis = tellFailure)
+        functionThatMayDestroyThis();
 }
 
-void LibraryQuestion::answerArrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status)
+// Gives an answer to the owner, or asks again later if the library has failed.
+void LibraryQuestion::answerArrived (const juce::var& answer, bool isDamaged, dvex::getter_indicator status)
 {
     const bool isFetched = status != dvex::getter_indicator::failed;
-    if (! isFetched || ! isReadable)
-    {
-        getLogger().error ("An answer of the market data library could not be {}", isFetched ? "read" : "fetched");
-        return askAgainLater();
-    }
+    if (isFetched && ! isDamaged)
+        return giveToOwner (answer);
+    getLogger().error ("An answer of the market data library could not be {}", isFetched ? "read" : "fetched");
+    askAgainLater();
+}
 
-    answered = true;                                     // unless the owner refuses the answer by askAgainLater
-    const auto keptFunction = takeAnswer;                // its call may destroy this object
+// Gives an answer to the owner, who may refuse it by askAgainLater().
+void LibraryQuestion::giveToOwner (const juce::var& answer)
+{
+    answered = true;
     const juce::WeakReference<LibraryQuestion> self (this);
-    (*keptFunction) (answer);
-    const bool isAccepted = self != nullptr && answered;
-    if (isAccepted)
-    {
-        setFailing (false);
-        retry.resetPause();
-    }
+    const auto functionThatMayDestroyThis = takeAnswer;
+    (*functionThatMayDestroyThis) (answer);
+    const bool isDestroyed = self == nullptr;
+    if (isDestroyed || ! answered)
+        return;
+    setFailing (false);
+    retry.resetPause();
 }

@@ -38,7 +38,8 @@ public:
 private:
     void send();
     void setFailing (bool failsNow);
-    void answerArrived (const juce::var& answer, bool isReadable, dvex::getter_indicator status);
+    void answerArrived (const juce::var& answer, bool isDamaged, dvex::getter_indicator status);
+    void giveToOwner (const juce::var& answer);
 
     std::shared_ptr<Take> takeAnswer;
     std::function<void()> tellFailure;

@@ -24,35 +24,36 @@ public:
     using Function = std::function<void (const Message&)>;
 
     template <typename Label> LiveObject (const Label& label, Function function, std::function<void()> onFailure = {})
-        : object (Interface::get (label)), onMessage (std::make_shared<Function> (std::move (function))), tellFailure (std::move (onFailure))
+        : libraryObject (Interface::get (label)), onMessage (std::make_shared<Function> (std::move (function))), tellFailure (std::move (onFailure))
     {
         subscribe();
     }
 
     ~LiveObject() { unsubscribe(); }
 
-    bool isKnownToLibrary() const { return object != nullptr; }  // false: there is nothing under this label
+    bool isKnownToLibrary() const { return libraryObject != nullptr; }  // false: there is nothing under this label
 
 private:
+    // Asks the library for data about the object. What still arrives from earlier subscriptions is ignored.
     void subscribe()
     {
-        if (object == nullptr)
+        if (libraryObject == nullptr)
             return;
-
-        callbackKey = object->addCallback (toMessageThread (*this, [number = subscription.startNew()]
-            (LiveObject& self, const Message& message, dvex::getter_indicator status)
+        const int number = subscriptionNumber.startNew();
+        const auto takeMessage = [number] (LiveObject& self, const Message& message, dvex::getter_indicator status)
         {
-            if (self.subscription.isLatest (number))
+            if (self.subscriptionNumber.isLatest (number))
                 self.messageArrived (message, status);
-        }));
+        };
+        callbackKey = libraryObject->addCallback (toMessageThread (*this, takeMessage));
     }
 
     void unsubscribe()
     {
-        subscription.ignoreAnswers();
+        subscriptionNumber.ignoreAnswers();
         if (callbackKey.empty())
             return;
-        object->removeCallback (callbackKey);
+        libraryObject->removeCallback (callbackKey);
         callbackKey.clear();
     }
 
@@ -64,23 +65,23 @@ private:
         {
             unsubscribe();
             renewal.schedule();
-            const auto keptFunction = tellFailure;       // its call may destroy this object
-            if (hasFailed && keptFunction)
-                keptFunction();
+            const auto functionThatMayDestroyThis = tellFailure;
+            if (hasFailed && functionThatMayDestroyThis)
+                functionThatMayDestroyThis();
         }
         else
         {
             renewal.resetPause();
-            const auto keptFunction = onMessage;         // its call may destroy this object
-            (*keptFunction) (message);
+            const auto functionThatMayDestroyThis = onMessage;
+            (*functionThatMayDestroyThis) (message);
         }
     }
 
-    std::shared_ptr<Interface> object;
+    std::shared_ptr<Interface> libraryObject;
     std::shared_ptr<Function> onMessage;
     std::function<void()> tellFailure;
     std::string callbackKey;                             // empty: not subscribed
-    RequestNumber subscription;
+    RequestNumber subscriptionNumber;
     Renewal renewal { [this] { subscribe(); } };
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LiveObject)

@@ -1,47 +1,35 @@
-// The one way from the library's threads to the message thread.
+// The one way from the library's threads to the message thread. Any thread may destroy a function that was sent this way, so the
+// function must own nothing but values and weak references.
 #pragma once
-
-#include <type_traits>
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
-namespace message_thread
+template <typename Object> auto makeWeakReference (Object& object)
 {
-// Components are weakly referenced as components, everything else as what it is.
-template <typename Receiver>
-using WeakBase = std::conditional_t<std::is_base_of_v<juce::Component, Receiver>, juce::Component, Receiver>;
+    if constexpr (std::is_base_of_v<juce::Component, Object>)
+        return juce::WeakReference<juce::Component> (&object);
+    else
+        return juce::WeakReference<Object> (&object);
 }
 
-// Returns a function that any thread may call. Each call copies its arguments and runs function (receiver, arguments...) on the
-// message thread, if the receiver still lives then. Only the message thread may call toMessageThread itself.
+// Returns a function that any thread may call. It runs the given function on the message thread, if the receiver still lives then.
 template <typename Receiver, typename Function> auto toMessageThread (Receiver& receiver, Function function)
 {
-    using Base = message_thread::WeakBase<Receiver>;
-
-    struct Target
+    auto callIfAlive = [weakReceiver = makeWeakReference (receiver), function = std::move (function)] (const auto&... arguments) mutable
     {
-        juce::WeakReference<Base> receiver;
-        Function function;
+        if (auto* livingReceiver = weakReceiver.get())
+            function (static_cast<Receiver&> (*livingReceiver), arguments...);
     };
-
-    // Any thread may destroy the function in the end, so the function must own nothing but values and weak references.
-    auto target = std::make_shared<Target> (Target { juce::WeakReference<Base> (&receiver), std::move (function) });
-
-    return [target] (const auto&... arguments)
+    return [sharedFunction = std::make_shared<decltype (callIfAlive)> (std::move (callIfAlive))] (const auto&... arguments)
     {
-        juce::MessageManager::callAsync ([target, copies = std::make_tuple (arguments...)]
-        {
-            if (auto* livingReceiver = target->receiver.get())
-                std::apply ([&] (const auto&... values) { target->function (static_cast<Receiver&> (*livingReceiver), values...); }, copies);
-        });
+        juce::MessageManager::callAsync ([sharedFunction, ...copies = arguments] { (*sharedFunction) (copies...); });
     };
 }
 
 // Returns a function that does nothing once the owner is gone.
 template <typename Owner, typename Function> auto onlyWhileAlive (Owner& owner, Function function)
 {
-    using Base = message_thread::WeakBase<Owner>;
-    return [weakOwner = juce::WeakReference<Base> (&owner), function = std::move (function)]() mutable
+    return [weakOwner = makeWeakReference (owner), function = std::move (function)]() mutable
     {
         if (weakOwner != nullptr)
             function();

@@ -9,7 +9,7 @@ CBuryPopupMenu::CBuryPopupMenu (juce::Component* owner) : ownerName (owner != nu
 void CBuryPopupMenu::addItem (int id, const juce::String& text, bool enabled, bool ticked)
 {
     menu.addItem (id, text, enabled, ticked);
-    itemTexts[id] = text;
+    recordedTexts[id] = text;
 }
 
 void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juce::String& key, bool ticked)
@@ -19,33 +19,31 @@ void CBuryPopupMenu::addItemWithKey (int id, const juce::String& text, const juc
     item.isTicked = ticked;
     item.shortcutKeyDescription = key;
     menu.addItem (std::move (item));
-    itemTexts[id] = text;
+    recordedTexts[id] = text;
 }
 
-// The usage records get the text of a chosen item from this menu, also if the item belongs to the submenu.
+// Adds an item that opens another menu.
 void CBuryPopupMenu::addSubMenu (const juce::String& text, const CBuryPopupMenu& subMenu, const juce::String& shortcut)
 {
-    constexpr int notChoosable = 0;
     juce::PopupMenu::Item item (text);
-    item.itemID = notChoosable;
     item.isEnabled = ! subMenu.isEmpty();
     item.shortcutKeyDescription = shortcut;
     item.subMenu = std::make_unique<juce::PopupMenu> (subMenu.menu);
     menu.addItem (std::move (item));
-    for (auto& [id, itemText] : subMenu.itemTexts)
-        itemTexts[id] = subMenu.getTextForUsageRecords (itemText);
+    for (auto& [id, itemText] : subMenu.recordedTexts)
+        recordedTexts[id] = subMenu.getTextForUsageRecords (itemText);
 }
 
 void CBuryPopupMenu::clear()
 {
     menu.clear();
-    itemTexts.clear();
+    recordedTexts.clear();
 }
 
 // The usage records get the text of the chosen item and the menu's owner.
 void CBuryPopupMenu::recordChoice (int chosenId) const
 {
-    if (const auto text = itemTexts.find (chosenId); text != itemTexts.end())
+    if (const auto text = recordedTexts.find (chosenId); text != recordedTexts.end())
         reportClick (getTextForUsageRecords (text->second), { ownerName });
 }
 

@@ -15,17 +15,15 @@ public:
     explicit Renewal (std::function<void()> functionToRepeat) : tryAgain (std::move (functionToRepeat)) {}
     ~Renewal() override { cancel(); }
 
-    // Plans the next try. Each pause is twice as long as the former pause, unless the latest try was successful for more than a minute.
+    // Plans the next try. The pauses grow as long as all tries fail.
     void schedule()
     {
-        constexpr juce::uint32 minute = 60'000;
-        const bool hasHeldForLong = juce::Time::getMillisecondCounter() - timeOfLatestTry > minute;
-        if (hasHeldForLong)
+        if (wasLatestTrySuccessful())
             resetPause();
         startTimer (pauseInSeconds * 1000);
         pauseInSeconds = std::min (pauseInSeconds * 2, longestPause);
-        if (! isScheduled (this))
-            scheduled.push_back (this);
+        if (! isWaiting (this))
+            waitingRenewals.push_back (this);
     }
 
     void resetPause() { pauseInSeconds = shortestPause; }
@@ -33,15 +31,15 @@ public:
     void cancel()
     {
         stopTimer();
-        std::erase (scheduled, this);
+        std::erase (waitingRenewals, this);
     }
 
-    // The connection is back: everything that waits for its next try has it now. A try may cancel or destroy other renewals.
+    // Makes all planned tries at once. Each may cancel others.
     static void runAllScheduled()
     {
-        const auto formerlyScheduled = scheduled;
-        for (auto* renewal : formerlyScheduled)
-            if (isScheduled (renewal))
+        const auto planned = waitingRenewals;
+        for (auto* renewal : planned)
+            if (isWaiting (renewal))
             {
                 renewal->resetPause();
                 renewal->timerCallback();
@@ -51,7 +49,10 @@ public:
 private:
     static constexpr int shortestPause = 1, longestPause = 15;   // seconds
 
-    static bool isScheduled (const Renewal* renewal) { return std::find (scheduled.begin(), scheduled.end(), renewal) != scheduled.end(); }
+    static bool isWaiting (const Renewal* renewal) { return std::ranges::find (waitingRenewals, renewal) != waitingRenewals.end(); }
+
+    // A try counts as successful if nothing has failed for a minute.
+    bool wasLatestTrySuccessful() const { return juce::Time::getMillisecondCounter() - timeOfLatestTry > 60'000; }
 
     void timerCallback() override
     {
@@ -60,7 +61,7 @@ private:
         tryAgain();
     }
 
-    static inline std::vector<Renewal*> scheduled;       // of the message thread
+    static inline std::vector<Renewal*> waitingRenewals;       // of the message thread
 
     std::function<void()> tryAgain;
     int pauseInSeconds = shortestPause;

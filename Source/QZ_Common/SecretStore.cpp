@@ -45,17 +45,17 @@ public:
         hasAllFunctions = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
-    // Asks for the secret of a user without a name: a store answers that without being unlocked. If no store runs, there is an error.
+    // Whether the desktop's secret store is running. If not, every lookup ends with an error.
     bool isStoreRunning()
     {
         if (! hasAllFunctions)
             return false;
         void* error = nullptr;
-        auto* secret = lookupFunction (&schema, notCancellable, &error, "user", "", endOfAttributes);
-        freeFunction (secret);
-        const bool hasAnswered = error == nullptr;
+        const juce::String nobody;
+        lookup (nobody, &error);
+        const bool isRunning = error == nullptr;
         clearErrorFunction (&error);
-        return hasAnswered;
+        return isRunning;
     }
 
     void store (const juce::String& name, const juce::String& secret)
@@ -76,11 +76,11 @@ public:
     }
 
     // Returns the secret that was stored under this name, or an empty text.
-    juce::String lookup (const juce::String& name)
+    juce::String lookup (const juce::String& name, void** error = withoutError)
     {
         if (! hasAllFunctions)
             return {};
-        auto* found = lookupFunction (&schema, notCancellable, withoutError, "user", name.toRawUTF8(), endOfAttributes);
+        auto* found = lookupFunction (&schema, notCancellable, error, "user", name.toRawUTF8(), endOfAttributes);
         const auto secret = juce::String::fromUTF8 (found);
         freeFunction (found);
         return secret;

@@ -45,105 +45,112 @@ void recordUserType()
         Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
 }
 
-// Whether the current user signs in once more. Without a new user, the change leads to the visitor, who has no name.
+// Whether the current user signs in once more.
 bool isForSameUser (const Change& change)
 {
+    const juce::String nameOfVisitor;
+    const auto newName = change.newUser ? change.newUser->userName : nameOfVisitor;
     const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
-    const auto newName = change.newUser ? change.newUser->userName : juce::String();
     return currentUser != nullptr && currentUser->userName == newName;
 }
 
-// Whether somebody has to leave for the new user. When the program starts, nobody is there yet.
+// Whether the current user has to leave for another one.
 bool replacesSomebody (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && ! isForSameUser (change); }
 
-// Signs the new user in, or the current user out, and lets all parts of the program load what belongs to the user.
-void carryOutPendingChange()
+// Signs the new user in, or the current user out.
+void signInOrOut (const Change& change)
 {
-    const auto change = *pendingChange;
-    pendingChange.reset();
-    auto& users = *CUserMgr::getInstance();
-    const bool isSameUser = isForSameUser (change);
-    if (replacesSomebody (change))
-        getCallbacks (UserChangeStep::endSubscriptions).call();
-
-    const bool isSigningIn = change.newUser.has_value();
-    if (isSigningIn)
-        users.signIn (*change.newUser);
+    if (change.newUser)
+        CUserMgr::getInstance()->signIn (*change.newUser);
     else
-        users.signOut();
+        CUserMgr::getInstance()->signOut();
     recordUserType();
+}
 
-    if (! isSameUser)
-        UserSettings::getInstance()->load();
+// Lets all parts of the program load what belongs to the current user.
+void loadUserData()
+{
     Function_Mgr::getInstance()->reloadRights();
     TradeCalendar_Mgr::getInstance()->subscribe();
     Activities::getInstance()->reload();
     getCallbacks (UserChangeStep::loadNewUser).call();
+}
 
-    if (! isSigningIn)                                   // a login has connected the market already
-        connectMarketForCurrentUser();
-    if (users.isVisitor())                               // as after each sign-out
+void tellStatisticsWhoUsesProgram()
+{
+    const auto& users = *CUserMgr::getInstance();
+    if (users.isVisitor())
         Analytics::getInstance()->clearLogin (users.getDeviceId());
     else
-        Analytics::getInstance()->login (change.newUser->userId);
+        Analytics::getInstance()->login (users.getUserId());
+}
+
+// Changes the user, and updates the whole program for the new one.
+void carryOutPendingChange()
+{
+    const auto change = *pendingChange;
+    pendingChange.reset();
+    const bool isOtherUser = ! isForSameUser (change), isSomebodyLeaving = replacesSomebody (change), isSigningOut = ! change.newUser;
+    if (isSomebodyLeaving)
+        getCallbacks (UserChangeStep::endSubscriptions).call();
+    signInOrOut (change);
+    if (isOtherUser)
+        UserSettings::getInstance()->load();
+    loadUserData();
+    if (isSigningOut)
+        connectMarketForCurrentUser();
+    tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.backToHome);
 }
 
-// Closes dialogs, menus, call-outs and lists. False: none was open.
-bool closeDialogsAndMenus()
+bool isDialogOrMenuOpen() { return ModalCall::isAnyOpen() || juce::ModalComponentManager::getInstance()->getNumModalComponents() > 0; }
+
+void closeDialogsAndMenus()
 {
-    auto& manager = *juce::ModalComponentManager::getInstance();
-    const bool isAnyOpen = ModalCall::isAnyOpen() || manager.getNumModalComponents() > 0;
     ModalCall::cancelAll();
     closePopUps();
-    manager.cancelAllModalComponents();
-    return isAnyOpen;
+    juce::ModalComponentManager::getInstance()->cancelAllModalComponents();
 }
+
+// Whether another user wants to take over, but windows of the current user are still open.
+bool mustWaitForWindows() { return replacesSomebody (*pendingChange) && (UserChangeBlocker::isActive() || isDialogOrMenuOpen()); }
 
 void continueUserChange();
 
-// Closes all dialogs if another user takes over. False: some are still open, so the change of user has to wait.
-bool closeDialogsOfReplacedUser()
+// Closes the current user's dialogs and menus, and then goes on with the change of user.
+void closeWindowsAndContinue()
 {
-    if (! replacesSomebody (*pendingChange))
-        return true;
-    if (UserChangeBlocker::isActive())                   // a window with the user's work is open; when it closes, it continues the change
-        return false;
-
-    const bool isAnyClosing = closeDialogsAndMenus();
-    if (isAnyClosing)
-        callAfterDelay (closingPause, &continueUserChange);
-    return ! isAnyClosing;
+    const bool willBlockerContinue = UserChangeBlocker::isActive();
+    if (willBlockerContinue)
+        return;
+    closeDialogsAndMenus();
+    callAfterDelay (closingPause, &continueUserChange);
 }
 
-// While a change of user is waiting, somebody else may try to sign in, which asks for a connection to the market in his name.
-bool wasMarketAskedForOther()
-{
-    const auto& newUser = pendingChange->newUser;
-    return newUser && replacesSomebody (*pendingChange) && ! isMarketUser (newUser->userId);
-}
-
-// Goes on with a change of user that had to wait for open dialogs. If others have opened meanwhile, it waits again.
+// Goes on with a change of user that had to wait.
 void continueUserChange()
 {
-    const bool isCancelled = ! pendingChange;
-    if (isCancelled || ! closeDialogsOfReplacedUser())
+    if (! pendingChange)
         return;
-
-    // It is enough to ask once in the new user's name: the change then goes on, even if there is no connection.
-    if (wasMarketAskedForOther())
-        connectMarket (pendingChange->newUser->userId, [] (bool) { continueUserChange(); });
+    if (mustWaitForWindows())
+        return closeWindowsAndContinue();
+    const auto& newUser = pendingChange->newUser;
+    const bool mustConnectFirst = newUser && ! isMarketUser (newUser->userId);
+    if (mustConnectFirst)
+        connectMarket (newUser->userId, [] (bool) { continueUserChange(); });
     else
         carryOutPendingChange();
 }
 
-// Changes the user at once, or when the dialogs of the current user have closed. Until then, further changes are ignored.
+// Changes the user at once, or when the dialogs of the current user have closed.
 void startUserChange (Change change)
 {
     if (isUserChanging())
         return;
     pendingChange = std::move (change);
-    if (closeDialogsOfReplacedUser())
+    if (mustWaitForWindows())
+        closeWindowsAndContinue();
+    else
         carryOutPendingChange();
 }
 }

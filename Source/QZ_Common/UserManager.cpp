@@ -3,7 +3,7 @@
 #include "QZ_Common/AppConfig.h"
 #include "QZ_Common/Files.h"
 #include "QZ_Common/Json.h"
-#include "QZ_Common/MessageThread.h"
+#include "QZ_Common/ProgramReceiver.h"
 #include "QZ_Common/SecretStore.h"
 #include "constants/Product.h"
 #include "constants/Servers.h"
@@ -122,7 +122,6 @@ int editionOfLevel (int level)
     }
 }
 
-// Some accounts have a mark beside their level. The callbacks get both levels without this mark, as getUserLevel returns them.
 void CUserMgr::setUserLevel (int level)
 {
     auto* user = getCurrentUser();
@@ -201,6 +200,8 @@ void CUserMgr::updateStoredToken (const UserRecord& user)
 // Asks the server whether it still accepts the user's token. If so, onAnswer gets the user with his new token and level.
 static void checkToken (const UserRecord& user, const juce::String& token, std::function<void (bool isAccepted, const UserRecord&)> onAnswer)
 {
+    if (token.isEmpty())
+        return onAnswer (false, user);
     sendAccountRequest (TokenAndLevelPath, { { "token", token } }, [user, token, onAnswer] (const AccountAnswer& answer)
     {
         if (answer.isTokenRefused())
@@ -216,22 +217,16 @@ static void checkToken (const UserRecord& user, const juce::String& token, std::
     });
 }
 
-// The user of the last session is signed in again if the secret store has his token, and the server still accepts it.
+// Finds out whether the user of the last session can be signed in without his password.
 void CUserMgr::resumeLogin (std::function<void (bool, const UserRecord&)> onAnswer)
 {
-    auto answer = toMessageThread (*this, [onAnswer] (CUserMgr&, bool accepted, const UserRecord& user) { onAnswer (accepted, user); });
+    const auto answerLater = toMessageThread (std::move (onAnswer));
     const auto lastUser = users.empty() ? UserRecord() : users.front();
     const bool wasVisitor = lastLoginType == LoginType::visitor;
     if (wasVisitor || ! lastUser.autoLogin)
-        return answer (false, lastUser);
-
-    readSecret (lastUser.userName, [answer, lastUser] (const juce::String& token)
-    {
-        if (token.isEmpty())
-            answer (false, lastUser);
-        else
-            checkToken (lastUser, token, answer);
-    });
+        answerLater (false, lastUser);
+    else
+        readSecret (lastUser.userName, [lastUser, answerLater] (const juce::String& token) { checkToken (lastUser, token, answerLater); });
 }
 
 // Null: the file is damaged. The toolkit's parser would crash on thousands of elements within one another.
@@ -313,19 +308,19 @@ void CUserMgr::saveLastExitTime()
     saveUserList();
 }
 
-// Asks the account server something about the signed-in user. If he signs out before the answer comes, it is ignored.
+// Asks the account server something about the signed-in user.
 void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::function<void (CUserMgr&, UserRecord&, const juce::var& data)> onData)
 {
     const auto token = getToken();
-    if (! isSignedIn() || token.isEmpty() || token == refusedToken)
+    const bool wasRefused = token == refusedToken;
+    if (! isSignedIn() || token.isEmpty() || wasRefused)
         return;
 
     fields.emplace_back ("token", token);
-    sendAccountRequest (path, fields, [self = juce::WeakReference<CUserMgr> (this), token, name = getCurrentUser()->userName, onData]
-        (const AccountAnswer& answer)
+    const auto userName = getCurrentUser()->userName;
+    sendAccountRequest (path, fields, [self = juce::WeakReference (this), userName, token, onData] (const AccountAnswer& answer)
     {
-        const bool isSameUserSignedIn = self != nullptr && self->isSignedIn() && self->getCurrentUser()->userName == name;
-        if (! isSameUserSignedIn)
+        if (self == nullptr || ! self->isSignedInAs (userName))
             return;
         if (answer.isTokenRefused())
             self->refusedToken = token;

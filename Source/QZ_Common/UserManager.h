@@ -73,6 +73,7 @@ public:
 
 private:
     const UserRecord* findCurrentUser() const;
+    bool isSignedInAs (const juce::String& userName) const { return isSignedIn() && findCurrentUser()->userName == userName; }
     void readUserList();
     void rememberUser (UserRecord user);
     void updateStoredToken (const UserRecord& user);

@@ -5,20 +5,26 @@ namespace
 std::vector<std::function<void()>> postponed;
 }
 
-// Closes menus, lists and call-outs, as if the user had clicked elsewhere. Dialogs, which are windows with a title, stay open.
+// Closes a list or call-out, as if the user had clicked elsewhere.
+static void closePopUp (juce::Component& component)
+{
+    const juce::Component::SafePointer popUp (&component);
+    popUp->inputAttemptWhenModal();
+    if (popUp != nullptr && popUp->isCurrentlyModal (false))
+        popUp->exitModalState (0);
+}
+
+// Closes all menus, lists and call-outs. Dialogs stay open.
 void closePopUps()
 {
     juce::PopupMenu::dismissAllActiveMenus();
     auto& manager = *juce::ModalComponentManager::getInstance();
     for (int i = manager.getNumModalComponents(); --i >= 0;)
     {
-        const juce::Component::SafePointer component (manager.getModalComponent (i));
-        const bool isDialog = dynamic_cast<juce::TopLevelWindow*> (component.getComponent()) != nullptr;
-        if (component == nullptr || isDialog)
-            continue;
-        component->inputAttemptWhenModal();              // what the toolkit calls for a click elsewhere; the component may delete itself
-        if (component != nullptr && component->isCurrentlyModal (false))
-            component->exitModalState (0);
+        auto* component = manager.getModalComponent (i);
+        const bool isDialog = dynamic_cast<juce::TopLevelWindow*> (component) != nullptr;
+        if (component != nullptr && ! isDialog)
+            closePopUp (*component);
     }
 }
 

@@ -102,35 +102,37 @@ juce::Image readPng (std::string_view content)
     return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
 }
 
-// A JPEG consists of segments. Each begins with 0xff and the marker that tells its kind. Those from 0xd0 to 0xd9 are the marker alone,
-// all others go on with their length.
-bool hasLength (juce::uint8 jpegMarker) { return jpegMarker >= 0xc0 && jpegMarker != 0xff && (jpegMarker < 0xd0 || jpegMarker > 0xd9); }
+// A JPEG consists of segments. The second byte of each tells its kind. Most kinds have their length in the next two bytes.
+bool hasLength (juce::uint8 kind) { return kind >= 0xc0 && kind != 0xff && (kind < 0xd0 || kind > 0xd9); }
 
-// The segment with the picture's height and width has one of the markers from 0xc0 to 0xcf, by the kind of compression. The three
-// others among them belong to tables.
-bool hasPictureSize (juce::uint8 jpegMarker)
-{
-    return jpegMarker >= 0xc0 && jpegMarker < 0xd0 && jpegMarker != 0xc4 && jpegMarker != 0xc8 && jpegMarker != 0xcc;
-}
+// Whether this kind of JPEG segment contains the height and width of the picture.
+bool hasPictureSize (juce::uint8 kind) { return kind >= 0xc0 && kind < 0xd0 && kind != 0xc4 && kind != 0xc8 && kind != 0xcc; }
 
-// Looks for the segment with the width and height. If the picture isn't too large, it is decoded.
-juce::Image readJpeg (std::string_view content)
+// Returns a JPEG from the segment on that contains the height and width of the picture. Empty: there is none.
+std::string_view skipToPictureSize (std::string_view jpeg)
 {
-    constexpr size_t signatureLength = 2, markerLength = 2, heightPlace = 5, widthPlace = 7, endOfWidth = 9;
-    const auto numberAt = [content] (size_t place) { return juce::ByteOrder::bigEndianShort (&content[place]); };
-    size_t place = signatureLength;
-    while (place + endOfWidth <= content.size())
+    constexpr size_t signatureLength = 2, lengthWithSize = 9;
+    jpeg.remove_prefix (signatureLength);
+    while (jpeg.size() >= lengthWithSize)
     {
-        const auto marker = static_cast<juce::uint8> (content[place + 1]);
-        const bool isSegment = content[place] == '\xff' && hasLength (marker);
-        if (isSegment && hasPictureSize (marker))
-        {
-            const auto height = numberAt (place + heightPlace), width = numberAt (place + widthPlace);
-            return isTooLarge (width, height) ? juce::Image() : decodeWithGtk ("jpeg", content, jpegPieceLength);
-        }
-        place += isSegment ? markerLength + numberAt (place + markerLength) : 1;
+        const bool isSegment = jpeg[0] == '\xff';
+        const auto kind = static_cast<juce::uint8> (jpeg[1]);
+        if (isSegment && hasPictureSize (kind))
+            return jpeg;
+        const size_t step = isSegment && hasLength (kind) ? 2 + juce::ByteOrder::bigEndianShort (&jpeg[2]) : 1;
+        jpeg.remove_prefix (std::min (step, jpeg.size()));
     }
     return {};
+}
+
+// Decodes a JPEG, unless it is too large.
+juce::Image readJpeg (std::string_view content)
+{
+    const auto segment = skipToPictureSize (content);
+    if (segment.empty())
+        return {};
+    const auto height = juce::ByteOrder::bigEndianShort (&segment[5]), width = juce::ByteOrder::bigEndianShort (&segment[7]);
+    return isTooLarge (width, height) ? juce::Image() : decodeWithGtk ("jpeg", content, jpegPieceLength);
 }
 
 juce::Image readGif (std::string_view content)
