@@ -71,9 +71,9 @@ public:
     {
         const auto keptEntries = entries;
         const auto& callbacks = keptEntries->callbacks;
-        const int lastId = keptEntries->lastId;
+        const int newestId = keptEntries->lastId;
         auto next = callbacks.begin();
-        while (next != callbacks.end() && next->first <= lastId)
+        while (next != callbacks.end() && next->first <= newestId)
         {
             const auto [id, copyOfCallback] = *next;
             copyOfCallback (arguments...);

@@ -24,7 +24,7 @@ public:
             unsubscribeAtLibrary();
     }
 
-    // Lets the function have all data that arrive from now on.
+    // From now on, the function is called on the message thread whenever data arrive.
     int addCallback (std::function<void (const Answer&...)> callback)
     {
         const int id = listeners.add (std::move (callback));

@@ -124,12 +124,12 @@ void saveLater()
 
 void saveAgain()
 {
-    const juce::String none;
+    const juce::String nothing;
     isNextTryPlanned = false;
     if (! saveUnsavedFiles())
         saveLater();
     else if (showUnsavedSettings != nullptr)
-        showUnsavedSettings (none);
+        showUnsavedSettings (nothing);
 }
 }
 

@@ -34,7 +34,7 @@ public:
         std::erase (waitingRenewals, this);
     }
 
-    // Makes all planned tries at once. Each may cancel others.
+    // Makes all planned tries now. Each may cancel others.
     static void runAllScheduled()
     {
         const auto planned = waitingRenewals;
@@ -61,7 +61,7 @@ private:
         tryAgain();
     }
 
-    static inline std::vector<Renewal*> waitingRenewals;       // of the message thread
+    static inline std::vector<Renewal*> waitingRenewals; // of the message thread
 
     std::function<void()> tryAgain;
     int pauseInSeconds = shortestPause;

@@ -108,7 +108,7 @@ bool hasLength (juce::uint8 kind) { return kind >= 0xc0 && kind != 0xff && (kind
 // Whether this kind of JPEG segment contains the height and width of the picture.
 bool hasPictureSize (juce::uint8 kind) { return kind >= 0xc0 && kind < 0xd0 && kind != 0xc4 && kind != 0xc8 && kind != 0xcc; }
 
-// Returns a JPEG from the segment on that contains the height and width of the picture. Empty: there is none.
+// Skips the beginning of a JPEG, up to the segment with the height and width of the picture. Empty: there is none.
 std::string_view skipToPictureSize (std::string_view jpeg)
 {
     constexpr size_t signatureLength = 2, lengthWithSize = 9;
