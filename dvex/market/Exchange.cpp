@@ -74,7 +74,8 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes at a time, or the present ones if it is still to come today.
+    // The quotes at a time, or the present ones if it is still to come today. Earlier ones are found apart from `shares` and `blocks`, which remember the
+    // present moment.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
@@ -322,8 +323,8 @@ std::vector<double> Exchange::amounts (const std::string& code, int64_t day) con
         return {};
     const auto present = inside->clock.present();
     const int dayNumber = tradingDayNumber (day), block = inside->directory.findBlock (info->code);
-    const bool isRecent = dayNumber >= present.day - 1, isSumOfShares = block >= 0 && inside->blocks.fixedBarsOf (block) == nullptr;
-    if (isRecent && isSumOfShares)
+    const bool isSumOfShares = block >= 0 && dayNumber >= present.day - 1 && inside->blocks.fixedBarsOf (block) == nullptr;
+    if (isSumOfShares)
     {
         const auto amounts = inside->blocks.amounts (block, dayNumber, dayNumber == present.day ? present.progress : wholeDay);
         return { amounts.begin(), amounts.end() };
@@ -491,7 +492,8 @@ void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t 
     const int listedDay = model.listedDay (share);
     if (listedDay >= firstTradingDay && listedDay <= lastTradingDay)
         list.push_back ({ .kind = Kind::listing, .code = code, .day = midnightOf (listedDay) });
-    if (! model.isFromFile (share))
+    const bool mayLackDays = model.isFromFile (share);   // that aren't suspensions
+    if (! mayLackDays)
         addSuspensions (list, model, share, std::max (firstTradingDay, listedDay + 1), std::min (lastTradingDay, today));
     const bool publishesReports = share.scenario != Scenario::newcomer;
     if (publishesReports)

@@ -13,7 +13,8 @@ constexpr bool isAuction (int minute) { return minute == 0 || minute == lastMinu
 
 inline size_t at (int minute) { return static_cast<size_t> (minute); }
 
-// A minute with fewer lots has one price. The others have at most one slot with trade for every six lots.
+// A minute with fewer lots has one price. The others have at most one slot with trade for every six lots: enough lots to be dearer
+// or cheaper than the slot's last price.
 constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
 constexpr bool hasOnePrice (int number, const Minute& minute) { return isAuction (number) || minute.lots < fewLots; }
 
