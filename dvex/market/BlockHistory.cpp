@@ -173,6 +173,7 @@ void BlockDays::addCompany (Sums& sums, const Share& share, double valueOfAll, i
 }
 
 // Adds up what all companies of an index were worth on each day, and what was traded of their shares.
+// The companies are always in the same groups, because another order of adding would be rounded differently.
 BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
     const auto& companies = directory.memberShares (block);
@@ -499,7 +500,7 @@ const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (block).code);
 }
 
-// Adds earlier days to the history of an index, and renews its oldest day.
+// Adds earlier days to the history of an index. Its oldest day is made again, as the close before it wasn't known.
 void BlockDays::extendHistory (State& state, int block, int first, int presentDay) const
 {
     constexpr int fewestNewDays = 20;
