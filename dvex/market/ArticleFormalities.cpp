@@ -217,7 +217,8 @@ void Reporter::tellBuyback (int months)
     facts.mark ("buyback");
     const int thisMonth = monthNumber (today);
     const auto start = firstDayOfMonth (thisMonth - months), end = firstDayOfMonth (thisMonth);
-    auto days = exchange.dayBars (security.code, static_cast<size_t> ((end - start) / secondsPerDay), end);
+    constexpr size_t mostTradingDaysOfMonth = 23;
+    auto days = exchange.dayBars (security.code, mostTradingDaysOfMonth * static_cast<size_t> (months), end);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
     const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)

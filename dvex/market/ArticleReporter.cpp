@@ -247,7 +247,8 @@ std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) co
     return quotes;
 }
 
-// The prices of those shares or sectors that the article may name, and how much was traded. The one that rose most comes first.
+// The prices of those shares or sectors that the article may name, and how much was traded. The one that rose most comes first. For thousands of
+// shares, pricesOf() is much faster.
 std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;

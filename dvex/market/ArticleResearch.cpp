@@ -90,7 +90,7 @@ std::string spanText (int64_t seconds)                   // "5周", "6个月"
 }
 double highestProfit (std::span<const Period> periods) { return std::ranges::max (periods, {}, &Period::profit).profit; }
 double lowestProfit (std::span<const Period> periods) { return std::ranges::min (periods, {}, &Period::profit).profit; }
-bool isGrowthKnown (const AnalystView& view) { return view.isProfitable() && ! std::isnan (view.ratedGrowth()); }
+bool isGrowthKnown (const AnalystView& view) { return view.hasReport() && view.isProfitable() && ! std::isnan (view.ratedGrowth()); }
 std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 
 // How a rating has changed: "维持“买入”评级".
@@ -127,7 +127,7 @@ public:
     // Finds the facts for the text below the headline.
     void findBody()
     {
-        if (view.hasReport() && ! isKnown ("priceDate"))
+        if (hasFlag ("newReport"))
             describeProspects();
         const bool hasDebtsToCompare = view.hasReport() && view.industry != nullptr && ! hasFlag ("finance");
         if (hasDebtsToCompare)
