@@ -16,7 +16,7 @@ namespace
 constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
 
 // Whether the chart of an index also has a leading line and a trend line.
-bool hasExtraLines (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
+bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
@@ -205,7 +205,7 @@ static std::vector<v1::HisQuote> quotesOf (const v1::ObjInfo& info, const FullDa
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
         quote.averagePrice = average.get (scaleOfIndices);
-        if (hasExtraLines (info.code))
+        if (isMainIndex (info.code))
             quote.leadingLine = scaleOfIndices.price (minute.equalWeightLast);
         if (areKnown (day.total->flows))
             setFlows (quote, day.flowsSoFar[m]);
@@ -279,7 +279,7 @@ std::vector<v1::HisQuote> Charts::makeUpBlockMinutes (const v1::ObjInfo& info, c
     const auto keyOfDay = randomBits (model.seedFor (hashText (info.code)), subjectOfMinutes, static_cast<uint64_t> (bar.day));
     const auto path = makeUpMinutes (bar, keyOfDay, shares.marketWalk (bar.day));
     auto minutes = quotesOf (path, bar);
-    if (hasExtraLines (info.code))
+    if (isMainIndex (info.code))
         makeUpLeadingLine (minutes, keyOfDay, bar.scale.price (bar.previousClose));
     if (day.hasFlows && areKnown (day.flows))
         makeUpFlows (minutes, keyOfDay, path, day.flows);
@@ -360,7 +360,7 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         minute.name = info.name;
         minute.previousClose = result.head.previousClose;
     }
-    if (hasExtraLines (info.code))
+    if (isMainIndex (info.code))
         fillTrendLine (result.minutes);
     return result;
 }
