@@ -37,33 +37,33 @@ struct ExecutivePlan
 bool isDemoShare (const Share& share) { return share.scenario == Scenario::limitBroken; }
 bool isDemoDay (const DailyModel& m, const Share& share, int day) { return isDemoShare (share) && day == m.programStartDay - 1; }
 
+int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
+
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    const int firstDay = firstOfTenDays + static_cast<int> (bits >> 16 & 0xff) % 6;
+    enum Choice : uint64_t { oneBuysForDays, severalBuy, oneBuys, oneSells, nobodyTrades = 12, choiceCount = 200 };
+    const auto choice = bits % choiceCount;
+    const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
     ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    const auto chance = bits % 200;
-    const bool isPurchase = chance < 3, isSale = chance >= 3 && chance < 12;
-    const bool isLongPurchase = chance == 0, isPurchaseByMany = chance == 1;
-    plan.areBuying = isPurchase;
-    if (isPurchase || isSale)
-        plan.executives = 1;
-    if (isPurchaseByMany)
+    plan.areBuying = choice < oneSells;
+    plan.executives = choice < nobodyTrades ? 1 : 0;
+    if (choice == severalBuy)
         plan.executives = 2 + (bits >> 32) % 3;
-    if (isLongPurchase)
-        plan.lastDay += 1 + static_cast<int> (bits >> 32 & 0xff) % 3;
+    if (choice == oneBuysForDays)
+        plan.lastDay = firstDay + 1 + randomByte (bits, 4) % 3;
     return plan;
 }
 
-// What the executives of a company plan to trade in the ten days around a day.
+// What the executives of a company plan to trade in the ten days that a day belongs to.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    const int number = day / ExecutivePlan::dayCount;
-    const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (number));
-    const bool isDemo = isDemoShare (share) && (day == model.programStartDay - 1 || day == model.programStartDay);
+    const int tenDays = day / ExecutivePlan::dayCount;
+    const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (tenDays));
+    const bool isDemo = isDemoDay (model, share, day) || isDemoDay (model, share, day - 1);
     if (isDemo)
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
-    return makeUpPlan (bits, number * ExecutivePlan::dayCount);
+    return makeUpPlan (bits, tenDays * ExecutivePlan::dayCount);
 }
 
 // Makes up the name of the executive who has a post in a company. No two executives have the same name.
@@ -112,14 +112,13 @@ static const Share* findAShare (const Directory& directory, const std::string& c
 }
 
 // Makes up which part of a company's circulating shares is held by northbound investors (who buy through Hong Kong) at the end of a day: 1% to 8%.
-// A steady part is always there, and a changing part slowly comes and goes. The less a share is traded, the smaller is its changing part.
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    constexpr double least = 0.01, range = 0.07;
+    constexpr double lowest = 0.01, range = 0.07;
     const auto seed = model.seedOf (share);
-    const double mostOfChangingPart = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = least + (range - mostOfChangingPart) * randomFraction (seed, Subject::holding);
-    return steadyPart + mostOfChangingPart * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double rangeOfShare = std::min (range, 1.5 * DailyModel::usualTurnover (share));
+    const double lowestOfShare = lowest + (range - rangeOfShare) * randomFraction (seed, Subject::holding);
+    return lowestOfShare + rangeOfShare * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -150,10 +149,9 @@ Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar&
     const bool isDayOver = progress == wholeDay;
     const auto trade = isDayOver ? ShareSnapshot { .amount = bar.amount, .flows = model.flowsOf (share, bar) }
                                  : shares.snapshot (share, bar.day, progress, ShareDays::flows);
-    const double yuanPerUnit = bar.scale.yuan (1);
-    return { .bought = yuanPerUnit * static_cast<double> (trade.flows[superLargeIn] + trade.flows[largeIn]),
-             .boughtLessSold = yuanPerUnit * static_cast<double> (mainForceNetOf (trade.flows)),
-             .amountOfAll = yuanPerUnit * static_cast<double> (trade.amount) };
+    const auto inYuan = [&] (int64_t amount) { return bar.scale.yuan (1) * static_cast<double> (amount); };
+    return { .bought = inYuan (trade.flows[superLargeIn] + trade.flows[largeIn]),
+             .boughtLessSold = inYuan (mainForceNetOf (trade.flows)), .amountOfAll = inYuan (trade.amount) };
 }
 
 // Computes how far the indices of Shenzhen and Shanghai moved on some days, unless this is known.
@@ -186,12 +184,12 @@ double Buyers::indexChange (const Share& share, int day) const
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Whether at least this part of a company's circulating shares was traded on a day.
+// Whether at least this part of a company's circulating shares was traded on a day. The part must be 0.2 or more.
 static bool isTurnoverAtLeast (double part, const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    const bool mayBeEnough = traded >= 0.04 * share.circulatingShares;
-    return mayBeEnough && traded / model.circulatingShares (share, bar.day) >= part;
+    const bool isQuietDay = traded < 0.04 * share.circulatingShares;
+    return ! isQuietDay && traded / model.circulatingShares (share, bar.day) >= part;
 }
 
 // How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
@@ -241,7 +239,13 @@ static std::string makeUpSeatName (uint64_t bits, Side side)
     return std::string (brokers[choice]) + towns[(bits >> 8) % towns.size()] + "营业部";      // "branch"
 }
 
-// Makes up the five trading seats (branches of brokers) that bought or sold most of a share on a day, the largest first.
+// Whether a branch is already in a list. Institutions may be there more than once, as all have the same name.
+static bool isListed (const std::string& name, const std::vector<ShareWithSeats::Seat>& list)
+{
+    return name != institutionSeat && std::ranges::find (list, name, &ShareWithSeats::Seat::name) != list.end();
+}
+
+// Makes up the five branches of brokers that bought or sold most of a share on a day, the largest first.
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
     constexpr double partOfLargestOrders = 0.9;
@@ -249,15 +253,14 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, bitsOf (bar.day) * 64 + attempt * 2 + side);
+        const auto numberOfAttempt = bitsOf (bar.day) * 64 + attempt * 2 + side;
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, numberOfAttempt);
         const auto name = makeUpSeatName (bits, side);
-        const bool isNameTaken = name != institutionSeat && std::ranges::find (seats, name, &ShareWithSeats::Seat::name) != seats.end();
-        if (isNameTaken)
+        if (isListed (name, seats))
             continue;
         const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
-        const double money = std::floor (moneyLeft * partOfMoneyLeft);
-        moneyLeft -= money;
-        seats.push_back ({ name, money });
+        seats.push_back ({ name, std::floor (moneyLeft * partOfMoneyLeft) });
+        moneyLeft -= seats.back().money;
     }
     std::ranges::stable_sort (seats, std::greater(), &ShareWithSeats::Seat::money);
     return seats;
@@ -332,25 +335,23 @@ static double unusualPercentOf (const Share& share)
     return share.limitPercent == 20 ? 30 : 20;
 }
 
-// Where to begin the search for swings: those before `first` matter, too, as no day belongs to two of them.
+// Where the search for swings begins. No day belongs to two of them, so it depends on earlier swings where the next one begins.
 static int startOfSearch (int first) { return std::max (0, first - 12); }
 
 // Adds a share's swings: two or three days on which it moved unusually far away from its index.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
-    const double unusualPercent = unusualPercentOf (share);
     std::vector<double> deviationsSinceSwing;
     for (const auto& bar : model.days (share, startOfSearch (first), last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
             continue;
         deviationsSinceSwing.push_back (100 * (bar.change() - indexChange (share, bar.day)));
-        const auto swing = findSwingAtEnd (deviationsSinceSwing, unusualPercent);
-        if (! swing)
-            continue;
-        deviationsSinceSwing.clear();
-        if (bar.day >= first)
+        const auto swing = findSwingAtEnd (deviationsSinceSwing, unusualPercentOf (share));
+        if (swing && bar.day >= first)
             list.push_back ({ share.info->code, midnightOf (bar.day), swing->days, swing->deviation });
+        if (swing)
+            deviationsSinceSwing.clear();
     }
 }
 
@@ -375,6 +376,13 @@ double Buyers::indexChangeOf (const std::string& code, int64_t day) const
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
 static int newestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
+// Makes up how many shares an executive buys on a day; below 0: sells.
+static double makeUpShareCount (const ExecutivePlan& plan, int day, size_t post)
+{
+    const auto hundreds = 50 + randomBits (plan.bits, bitsOf (day), post) % 5000;
+    return (plan.areBuying ? 100 : -100) * static_cast<double> (hundreds);
+}
+
 // Makes up what the executives of a company bought or sold of its share on a day.
 static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, const Share& share, const DayBar& bar)
 {
@@ -385,22 +393,20 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
     for (size_t i = 0; i < plan.executives; ++i)
     {
         const auto post = plan.postOf (i);
-        const auto lots = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
-        const double shareCount = 100 * static_cast<double> (lots);
         trades.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .name = executiveName (share, post), .post = posts[post],
-                            .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.scale.price (bar.open) });
+                            .shares = makeUpShareCount (plan, bar.day, post), .price = bar.scale.price (bar.open) });
     }
     return trades;
 }
 
-// Adds what the executives of a company traded from one day to another, the oldest trade first.
+// Adds what the executives of a company traded from one day to another, the oldest trade first. They have a plan for each ten days.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
     constexpr int daysOfPlan = ExecutivePlan::dayCount;
     for (int start = first - first % daysOfPlan; start <= last; start += daysOfPlan)
     {
-        const bool mayHaveTrades = isDemoShare (share) || planOf (model, share, start).executives > 0;
-        if (! mayHaveTrades)
+        const bool mayTrade = isDemoShare (share) || planOf (model, share, start).executives > 0;
+        if (! mayTrade)
             continue;
         for (const auto& bar : model.days (share, std::max (first, start), std::min (last, start + daysOfPlan - 1)))
             std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
@@ -479,7 +485,6 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
     return purchase;
 }
 
-// Whether an executive bought shares of his company on a day.
 static bool hasExecutiveBought (const std::string& name, const DailyModel& model, const Share& share, int day)
 {
     const auto barOfDay = model.days (share, day, day);  // none if the share wasn't listed yet
@@ -532,46 +537,45 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
     constexpr int daysBefore = 4;
     const auto bars = model.days (share, std::max (0, first - daysBefore), last);
     for (const auto& bar : selectDays (bars, first, last))
-    {
-        auto purchase = purchaseOf (kind, share, bar, time);
-        if (! purchase)
-            continue;
-        const auto latestFiveDays = selectDays (bars, bar.day - daysBefore, bar.day);
-        purchase->code = share.info->code;
-        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
-        list.push_back (std::move (*purchase));
-    }
+        if (auto purchase = purchaseOf (kind, share, bar, time))
+        {
+            const auto latestFiveDays = selectDays (bars, bar.day - daysBefore, bar.day);
+            purchase->code = share.info->code;
+            purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
+            list.push_back (std::move (*purchase));
+        }
 }
 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`: share by share, the oldest first.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const
 {
-    constexpr int firstDayWithIndexChange = 2;
-    const int first = std::max (firstDayWithIndexChange, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
-    const bool isIndexNeeded = kind == Buyer::seats;
-    if (isIndexNeeded)
+    constexpr int oldestDay = 2;
+    const int first = std::max (oldestDay, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    const bool areComparedWithIndex = kind == Buyer::seats;
+    if (areComparedWithIndex)
         prepareIndexChanges (first, last);
     const auto addPurchasesOf = [&] (const Share& share, auto& list) { addPurchases (kind, share, first, last, time, list); };
     return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
 }
 
-// Adds a purchase to a list that has one entry for each share, with the sum of its purchases. Those of the same share must follow each other.
-static void addUpByShare (Purchase purchase, std::vector<Purchase>& sums)
+// Adds up the purchases of each share. In the list, those of the same share follow each other.
+static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchases)
 {
-    const bool isSameShareAsBefore = ! sums.empty() && sums.back().code == purchase.code;
-    if (isSameShareAsBefore)
-        sums.back() += purchase;
-    else
-        sums.push_back (std::move (purchase));
+    std::vector<Purchase> sums;
+    for (const auto& purchase : purchases)
+        if (! sums.empty() && sums.back().code == purchase.code)
+            sums.back() += purchase;
+        else
+            sums.push_back (purchase);
+    return sums;
 }
 
-// Forgets the short-term success of buyers before the newest day, and their purchases if they had no other success.
+// Removes purchases before the newest day by buyers without success in the medium term. Success in the short term only counts on the newest day.
 static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
 {
+    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondCondition; });
     for (auto& purchase : purchases)
-        if (purchase.day != newestDay)
-            purchase.meetsFirstCondition = false;
-    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsAnyCondition(); });
+        purchase.meetsFirstCondition &= purchase.day == newestDay;
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases.
@@ -583,14 +587,10 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
     auto latestPurchases = purchases (kind, firstDay, newestDay, time);
     if (kind == Buyer::seats)
         removeOutdated (latestPurchases, newestDay);
-    std::vector<Purchase> pool;
     for (auto& purchase : latestPurchases)
-    {
         if (purchase.day == newestDay)
             purchase.moneyOfNewestDay = purchase.money;
-        addUpByShare (std::move (purchase), pool);
-    }
-    return pool;
+    return addUpByShare (latestPurchases);
 }
 
 // Who bought a share on a day, as far as it is known at `time`: a sum of flags.

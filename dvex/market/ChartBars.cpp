@@ -31,12 +31,11 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
 
 enum class Average { ofTrades, ofFourPrices };
 
-// Sets the average price of a bar whose other prices were multiplied by a factor.
-void setAverage (v1::HisQuote& bar, Average kind, double priceFactor = 1)
+// Sets the average price of a bar: that of its trades, or for lack of them that of its four prices.
+void setAverage (v1::HisQuote& bar, Average kind)
 {
     const bool isPricePaidKnown = kind == Average::ofTrades && bar.volume > 0;
-    const double average = isPricePaidKnown ? bar.amount / static_cast<double> (bar.volume) * priceFactor
-                                            : (bar.open + bar.high + bar.low + bar.close) / 4;
+    const double average = isPricePaidKnown ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
@@ -68,14 +67,13 @@ std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int p
 }
 } // namespace
 
-// The days of a share or an index from `first` on.
 std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const
 {
     const auto* share = directory.findShare (info.code);
     return share != nullptr ? daysOfShare (*share, present, first) : daysOfBlock (directory.findBlock (info.code), present, first, last, shown);
 }
 
-// What has been traded of a share today.
+// What has been traded of a share today: an empty day before its first trade.
 Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const
 {
     const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
@@ -107,14 +105,8 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
 {
     std::vector<Day> list;
     for (const auto& bar : model.days (share, first, present.day))
-    {
-        if (! bar.traded)
-            continue;
-        const bool isOver = bar.day < present.day || model.isFromFile (share);
-        const auto day = isOver ? pastDay (share, bar, present) : dayUntilNow (share, bar, present);
-        if (day.bar.traded)
-            list.push_back (day);
-    }
+        if (bar.traded)
+            list.push_back (isWholeDayKnown (share, bar.day, present) ? pastDay (share, bar, present) : dayUntilNow (share, bar, present));
     return list;
 }
 
@@ -135,16 +127,15 @@ BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withH
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
 {
     auto blockDays = blocks.days (block, first, present.day, shown);
-    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;
-    const bool hasTradeBegun = present.progress.minute > 0;
-    if (last >= present.day && hasTradeBegun && ! isFromFile)
+    const bool isTodayMissing = blocks.fixedBarsOf (block) == nullptr && present.progress.minute > 0;
+    if (isTodayMissing && last >= present.day)
     {
         const bool isTodayShown = shown.first <= present.day && shown.last >= present.day;
         blockDays.push_back (blockDayUntilNow (block, present, isTodayShown));
     }
     std::vector<Day> list;
-    for (const auto& [bar, flows, hasFlows, isComplete] : blockDays)
-        list.push_back ({ .bar = bar, .flows = flows, .hasFlows = hasFlows && flows != Flows() });
+    for (const auto& day : blockDays)
+        list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = day.hasFlows && day.flows != Flows() });
     return list;
 }
 
@@ -160,101 +151,117 @@ struct Charts::Question
     std::vector<PriceDrop> priceDrops;
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
     double priceFactorOn (int day) const;
-    DaySpan daysWithTrueRange() const;
+    DaySpan daysWithExactRange (int first) const;
+    bool showsMinutesOf (int day) const;
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// The newest days of a chart, on which the highest and lowest points of an index have to be exact.
-DaySpan Charts::Question::daysWithTrueRange() const
+// On which days of a chart it must be exact how high and how low an index went.
+DaySpan Charts::Question::daysWithExactRange (int first) const
 {
-    const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
-    if (dayCount == 0)
+    const int last = lastDay();
+    if (request.period > dayPeriod)
+        return { first, last };
+    const auto barCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+    if (barCount == 0)
         return {};
-    const int last = lastDay(), first = last - dayCount + 1;
-    const bool mayLastBarBeMissing = last == present.day;
-    return { mayLastBarBeMissing ? first - 1 : first, last };
+    const bool mayTodayHaveNoBar = last == present.day;
+    const int dayCount = mayTodayHaveNoBar ? barCount + 1 : barCount;
+    return { last - dayCount + 1, last };
+}
+
+// Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
+bool Charts::Question::showsMinutesOf (int day) const
+{
+    const int dayCount = request.period == minutePeriod ? 30 : minuteDaysKept;
+    return day > present.day - dayCount && midnightOf (day) < request.before;
 }
 
 // What the prices of a day are multiplied by, so that dividends and new shares make no jump in a chart.
 double Charts::Question::priceFactorOn (int day) const
 {
+    const bool areOldPricesLowered = request.adjustment == Adjustment::forward;
+    const bool areNewPricesRaised = request.adjustment == Adjustment::backward;
     double factor = 1;
     for (const auto& drop : priceDrops)
     {
-        const bool isBeforeDrop = day < drop.day;
-        if (isBeforeDrop && request.adjustment == Adjustment::forward)
+        const bool isOldPrice = day < drop.day;
+        if (isOldPrice && areOldPricesLowered)
             factor *= drop.factor;
-        if (! isBeforeDrop && request.adjustment == Adjustment::backward)
+        if (! isOldPrice && areNewPricesRaised)
             factor /= drop.factor;
     }
     return factor;
 }
 
-// Sets the prices of a day's bar for a chart. They are multiplied by `factor`, so that dividends and new shares make no jump.
-static void setAdjustedPrices (v1::HisQuote& quote, const DayBar& bar, double factor)
+static v1::HisQuote quoteOf (const DayBar& bar)
 {
-    const auto adjusted = [&] (int price) { return bar.scale.price (price) * factor; };
-    quote.previousClose = adjusted (bar.previousClose);
-    quote.open = adjusted (bar.open);
-    quote.high = adjusted (bar.high);
-    quote.low = adjusted (bar.low);
-    quote.price = quote.close = adjusted (bar.close);
+    v1::HisQuote quote;
+    quote.time = midnightOf (bar.day);
+    quote.previousClose = bar.scale.price (bar.previousClose);
+    quote.open = bar.scale.price (bar.open);
+    quote.high = bar.scale.price (bar.high);
+    quote.low = bar.scale.price (bar.low);
+    quote.price = quote.close = bar.scale.price (bar.close);
+    quote.volume = bar.scale.shares (bar.lots);
+    quote.amount = bar.scale.yuan (bar.amount);
+    return quote;
+}
+
+static void multiplyPrices (v1::HisQuote& bar, double factor)
+{
+    for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
+        *price *= factor;
 }
 
 // The bar that a chart shows for a day on which a security was traded, in adjusted prices.
 v1::HisQuote Charts::Question::barOf (const Day& day) const
 {
-    const auto& bar = day.bar;
-    const double factor = priceFactorOn (bar.day);
-    v1::HisQuote quote;
+    auto quote = quoteOf (day.bar);
     quote.code = info.code;
     quote.name = info.name;
-    quote.time = midnightOf (bar.day);
-    setAdjustedPrices (quote, bar, factor);
-    quote.volume = bar.scale.shares (bar.lots);
-    quote.amount = bar.scale.yuan (bar.amount);
     quote.afterHoursVolume = day.after.volume;
     quote.afterHoursAmount = day.after.amount;
-    setAverage (quote, info.isIndex() ? Average::ofFourPrices : Average::ofTrades, factor);
+    setAverage (quote, info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
+    multiplyPrices (quote, priceFactorOn (day.bar.day));
     if (day.hasFlows)
         setFlows (quote, day.flows);
     return quote;
 }
 
 // The bars of all days from `first` on, in adjusted prices.
-std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first, DaySpan shown) const
+std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first) const
 {
     std::vector<v1::HisQuote> bars;
-    for (const auto& day : days (question.info, question.present, first, question.lastDay(), shown))
+    for (const auto& day : days (question.info, question.present, first, question.lastDay(), question.daysWithExactRange (first)))
         if (day.bar.traded)
             bars.push_back (question.barOf (day));
     return bars;
 }
 
-// Turns the money flows since the morning into those of a single minute.
-static void subtractFlows (v1::HisQuote& minute, const v1::HisQuote& minuteBefore)
+// A minute with its own money flows. In a chart of minutes, they are counted from the opening on.
+static v1::HisQuote withOwnFlows (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
 {
     if (hasFlows (minute))
         for (const auto field : flowFields)
             minute.*field -= minuteBefore.*field;
+    return minute;
 }
 
-// Joins the minutes of a day to longer bars. The first one begins with the opening auction.
-static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesEach)
+// Joins the minutes of a day to longer bars. The first bar also has the opening auction, which is the first of the minutes.
+static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& minutes, size_t minutesPerBar)
 {
     if (minutes.size() < 2)
         return {};
-    const auto& openingAuction = minutes[0];
-    std::vector<v1::HisQuote> bars { openingAuction };
+    std::vector<v1::HisQuote> bars { minutes[0] };
     for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
-        auto minute = minutes[m];
-        subtractFlows (minute, minutes[m - 1]);
-        const size_t barNumber = (m - 1) / minutesEach;
-        if (barNumber < bars.size())
-            append (bars[barNumber], minute);
-        else
+        const auto minute = withOwnFlows (minutes[m], minutes[m - 1]);
+        const bool isBarFull = m > bars.size() * minutesPerBar;
+        if (isBarFull)
             bars.push_back (minute);
+        else
+            append (bars.back(), minute);
     }
     return bars;
 }
@@ -263,21 +270,19 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
 std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
 {
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
-    const int minutesEach = minutesByPeriod[question.request.period];
-    auto bars = joinMinutes (minutes (question.info, question.present, day).minutes, static_cast<size_t> (minutesEach));
+    const int minutesPerBar = minutesByPeriod[question.request.period];
+    auto bars = joinMinutes (minutes (question.info, question.present, day).minutes, static_cast<size_t> (minutesPerBar));
+    for (size_t i = 1; i < bars.size(); ++i)
+        bars[i].previousClose = bars[i - 1].close;
     const double priceFactor = question.priceFactorOn (day);
     int lastMinute = 0;
-    double previousClose = bars.empty() ? 0 : bars[0].previousClose;
     for (auto& bar : bars)
     {
-        lastMinute += minutesEach;
+        lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        bar.previousClose = previousClose;
-        previousClose = bar.close;
         bar.dkx = bar.leadingLine = 0;
         setAverage (bar, question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
-        for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
-            *price *= priceFactor;
+        multiplyPrices (bar, priceFactor);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= question.request.before; });
     return bars;
@@ -286,36 +291,30 @@ std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int d
 // Bars of some minutes each, with some earlier ones than asked for if there are any.
 std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
-    const auto& request = question.request;
-    const int daysWithBars = request.period == minutePeriod ? 30 : minuteDaysKept;
-    const int firstDay = question.present.day - daysWithBars + 1;
     std::vector<std::vector<v1::HisQuote>> newestDayFirst;
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
-    {
-        const bool isInTime = day >= firstDay && midnightOf (day) < request.before;
-        if (! isInTime || barCount > request.count)
-            continue;
-        newestDayFirst.push_back (barsWithinDay (question, day));
-        barCount += newestDayFirst.back().size();
-    }
-    std::vector<v1::HisQuote> list;
-    list.reserve (barCount);
-    for (const auto& bars : std::views::reverse (newestDayFirst))
-        list.insert (list.end(), bars.begin(), bars.end());
-    return list;
+        if (question.showsMinutesOf (day) && barCount <= question.request.count)
+        {
+            newestDayFirst.push_back (barsWithinDay (question, day));
+            barCount += newestDayFirst.back().size();
+        }
+    std::vector<v1::HisQuote> bars;
+    bars.reserve (barCount);
+    for (auto& barsOfDay : std::views::reverse (newestDayFirst))
+        std::ranges::move (barsOfDay, std::back_inserter (bars));
+    return bars;
 }
 
 // Bars of days, weeks, months or quarters from `first` on.
 std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& question) const
 {
     const auto& request = question.request;
-    const bool isOfDays = request.period == dayPeriod;
-    auto bars = dayBars (question, first, isOfDays ? question.daysWithTrueRange() : DaySpan { first, question.lastDay() });
-    if (! isOfDays)
+    auto bars = dayBars (question, first);
+    if (request.period > dayPeriod)
     {
-        const bool showsPricesPaid = request.adjustment == Adjustment::none && ! question.info.isIndex();
-        bars = joinDays (bars, request.period, showsPricesPaid ? Average::ofTrades : Average::ofFourPrices);
+        const bool arePricesThosePaid = request.adjustment == Adjustment::none && ! question.info.isIndex();
+        bars = joinDays (bars, request.period, arePricesThosePaid ? Average::ofTrades : Average::ofFourPrices);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
     return bars;
@@ -324,29 +323,29 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& quest
 // Estimates on which day the bars of a chart begin. It is rather too early than too late.
 int Charts::estimateFirstDay (const Question& question) const
 {
-    constexpr int mostDaysByPeriod[] = { 1, 5, 23, 66 };
-    const int daysPerBar = mostDaysByPeriod[question.request.period - dayPeriod];
+    constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // of a day, a week, a month and a quarter
+    constexpr int daysOfSuspension = 70;                 // on which a share may not have been traded
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
-    const bool mayBeSuspended = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = mayBeSuspended ? 70 : daysPerBar + 1;
-    return question.lastDay() - barCount * daysPerBar - spareDays;
+    const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
+    const bool isShare = directory.findShare (question.info.code) != nullptr;
+    return question.lastDay() - barCount * daysPerBar - (isShare ? daysOfSuspension : daysPerBar + 1);
 }
 
 // Bars of days, weeks, months or quarters, with some earlier ones than asked for if there are any.
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
     const int firstDay = estimateFirstDay (question);
-    if (firstDay > question.oldestDay)
-    {
-        auto bars = longBarsFrom (firstDay, question);
-        const bool mayFirstBeIncomplete = question.request.period > dayPeriod && ! bars.empty();
-        if (mayFirstBeIncomplete)
-            bars.erase (bars.begin());
-        if (bars.size() > question.request.count)
-            return bars;
-    }
-    return longBarsFrom (question.oldestDay, question);
+    if (firstDay <= question.oldestDay)
+        return longBarsFrom (question.oldestDay, question);
+    auto bars = longBarsFrom (firstDay, question);
+    const bool mayFirstBeIncomplete = question.request.period > dayPeriod && ! bars.empty();
+    if (mayFirstBeIncomplete)
+        bars.erase (bars.begin());
+    const bool areEnough = bars.size() > question.request.count;
+    if (! areEnough)
+        bars = longBarsFrom (question.oldestDay, question);
+    return bars;
 }
 
 // Finds when dividends and new shares lowered the price of a share.

@@ -15,7 +15,7 @@ namespace
 {
 constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
 
-// Whether the chart of an index also has a leading line and a trend line.
+// Whether this is one of the indices whose charts also have a leading line and a trend line.
 bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
@@ -36,7 +36,6 @@ void fillTrendLine (std::vector<v1::HisQuote>& minutes)
     }
 }
 
-// A record for the chart with the time and the prices of a minute.
 template <typename Minute> v1::HisQuote quoteOf (const Minute& minute, int open, const Scale& scale, int64_t time)
 {
     v1::HisQuote quote;
@@ -73,25 +72,27 @@ struct AveragePrice
 struct TradeSoFar
 {
     int64_t lots = 0, amount = 0;         // the amount is counted in price steps times lots
+    int latestPrice = 0;
 
-    // Adds the next minute, and fills in its volume, its amount and the average price so far.
+    // Adds the next minute, and fills in what was traded in it.
     void addMinute (const Minute& minute, const Scale& scale, v1::HisQuote& quote)
     {
         const double yuanBefore = scale.yuan (amount);
         lots += minute.lots;
         amount += minute.amount;
-        const double averagePrice = lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) : minute.last;
+        latestPrice = minute.last;
         quote.volume = scale.shares (minute.lots);
         quote.amount = scale.yuan (amount) - yuanBefore;
-        quote.averagePrice = averagePrice / scale.stepsPerYuan;
+        quote.averagePrice = averagePrice() / scale.stepsPerYuan;
     }
+    double averagePrice() const { return lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) : latestPrice; }
 };
 } // namespace
 
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// What has been traded in a minute up to now.
+// What has been traded in a minute up to now. The first minute of a day is the opening auction, which is over at once.
 static Minute minuteUntilNow (const DayPath& path, int number, Progress now)
 {
     const bool isOver = number < now.minute;
@@ -106,36 +107,33 @@ static Minute minuteUntilNow (const DayPath& path, int number, Progress now)
     return minute;
 }
 
-// The money flows of a day up to now, when only a part of the latest minute's amount has been traded.
-static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t amountUntilNow, int64_t amountOfMinute)
-{
-    if (amountUntilNow == amountOfMinute)
-        return flows.soFar();
-    const auto& wholeMinute = flows.ofLatestMinute();
-    const auto partOfMinute = scaledFlows (wholeMinute, amountUntilNow, amountOfMinute);
-    auto sum = flows.soFar();
-    for (size_t i = 0; i < sum.size(); ++i)
-        sum[i] = sum[i] - wholeMinute[i] + partOfMinute[i];
-    return sum;
-}
-
-// Adds the minutes of a share's day up to now to a chart.
-void Charts::addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart) const
+static void addShareMinutes (const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart)
 {
     const int minutesBegun = now.slots > 0 ? now.minute + 1 : now.minute;
-    auto flows = shares.flowsAtOpening (share, bar);
     TradeSoFar trade;
     for (int m = 0; m < minutesBegun; ++m)
     {
         const auto minute = minuteUntilNow (path, m, now);
-        const int firstPrice = path.firstPriceOf (m);
-        const int open = minute.lots > 0 ? firstPrice : minute.last;
+        const int open = minute.lots > 0 ? path.firstPriceOf (m) : minute.last;
         auto quote = quoteOf (minute, open, bar.scale, endOfMinute (midnightOf (bar.day), m));
         trade.addMinute (minute, bar.scale, quote);
-        flows.addMinute (path[m], firstPrice, shares.randomBitsOfFlows (share, bar.day, m));
-        if (! share.isBShare())
-            setFlows (quote, inWholeYuan (flowsUntilNow (flows, minute.amount, path[m].amount), bar.scale, trade.amount));
         chart.push_back (quote);
+    }
+}
+
+// Fills in how much money has flowed into and out of a share by the end of each minute. Of the present minute, only what was traded counts.
+void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart) const
+{
+    auto flows = shares.flowsAtOpening (share, bar);
+    int64_t amountUntilNow = 0;
+    for (int m = 0; m < std::ssize (chart); ++m)
+    {
+        const auto amountOfMinute = minuteUntilNow (path, m, now).amount;
+        auto flowsUntilNow = flows.soFar();
+        flows.addMinute (path[m], path.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        flowsUntilNow += scaledFlows (flows.ofLatestMinute(), amountOfMinute, path[m].amount);
+        amountUntilNow += amountOfMinute;
+        setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsUntilNow, bar.scale, amountUntilNow));
     }
 }
 
@@ -157,17 +155,18 @@ void Charts::addMinutesAfterHours (const Share& share, const DayBar& bar, int co
     }
 }
 
-// Sets what was traded in the latest minute: the trade of the day without that of all earlier minutes.
-static void setTradeOfLatestMinute (FullDay& day)
+// Fills in what has been traded in the present minute: the trade of the day without that of all earlier minutes.
+static void fillPresentMinute (FullDay& day)
 {
-    auto& latest = day.minutes.back();
-    latest.volume = day.total->volume;
-    latest.amount = day.total->amount;
+    auto& present = day.minutes.back();
+    present.volume = day.total->volume;
+    present.amount = day.total->amount;
     for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
     {
-        latest.volume -= earlier.volume;
-        latest.amount -= earlier.amount;
+        present.volume -= earlier.volume;
+        present.amount -= earlier.amount;
     }
+    day.flowsSoFar.push_back (day.total->flows);
 }
 
 // The present day of an index or a sector, minute by minute.
@@ -178,40 +177,45 @@ FullDay Charts::presentMinutes (int block, const Present& present) const
     day.total = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
     day.minutes = blocks.minutes (block, present.day, present.progress);
     day.flowsSoFar = blocks.flowsByMinute (block, present.day, present.progress.minute);
-    const bool isLatestMinuteRunning = day.minutes.size() > day.flowsSoFar.size();
-    if (isLatestMinuteRunning)
-    {
-        setTradeOfLatestMinute (day);
-        day.flowsSoFar.push_back (day.total->flows);
-    }
+    const bool hasMinuteBegun = present.progress.slots > 0;
+    if (hasMinuteBegun)
+        fillPresentMinute (day);
     return day;
 }
 
 static bool areKnown (const Flows& flows) { return flows != Flows(); }
 
-// Turns the minutes of an index or a sector into records for a chart.
-static std::vector<v1::HisQuote> quotesOf (const v1::ObjInfo& info, const FullDay& day, int64_t midnight)
+// Turns the minutes of an index or a sector into records for a chart. Each opens at the last price of the minute before, if it came there.
+static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minutes, int64_t midnight)
 {
     std::vector<v1::HisQuote> quotes;
     AveragePrice average;
-    int lastPrice = day.minutes.empty() ? 0 : day.minutes[0].last;
-    for (size_t m = 0; m < day.minutes.size(); ++m)
+    for (size_t m = 0; m < minutes.size(); ++m)
     {
-        const auto& minute = day.minutes[m];
-        const int open = std::clamp (lastPrice, minute.low, minute.high);
-        lastPrice = minute.last;
+        const auto& minute = minutes[m], &minuteBefore = minutes[m > 0 ? m - 1 : 0];
+        const int open = std::clamp (minuteBefore.last, minute.low, minute.high);
         average.addMinute (minute, static_cast<double> (minute.volume));
         auto quote = quoteOf (minute, open, scaleOfIndices, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
         quote.amount = static_cast<double> (minute.amount);
         quote.averagePrice = average.get (scaleOfIndices);
-        if (isMainIndex (info.code))
-            quote.leadingLine = scaleOfIndices.price (minute.equalWeightLast);
-        if (areKnown (day.total->flows))
-            setFlows (quote, day.flowsSoFar[m]);
         quotes.push_back (quote);
     }
     return quotes;
+}
+
+// The chart of an index or a sector on a day whose minutes are known.
+static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const FullDay& day, int64_t midnight)
+{
+    auto chart = quotesOf (day.minutes, midnight);
+    for (size_t m = 0; m < chart.size(); ++m)
+    {
+        if (isMainIndex (info.code))
+            chart[m].leadingLine = scaleOfIndices.price (day.minutes[m].equalWeightLast);
+        if (areKnown (day.total->flows))
+            setFlows (chart[m], day.flowsSoFar[m]);
+    }
+    return chart;
 }
 
 // Makes up the minutes of an index or a sector, so that they agree with the bar of the day.
@@ -271,86 +275,87 @@ static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t keyOfDay, co
     }
 }
 
-// Makes up the minutes of an index or a sector on a day.
+// Makes up the chart of an index or a sector for a day of which only the daily prices are known.
 std::vector<v1::HisQuote> Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
 {
-    constexpr uint64_t subjectOfMinutes = 0x72;
+    constexpr uint64_t minutesOfDay = 0x72;              // what the random numbers are for
     const auto& bar = day.bar;
-    const auto keyOfDay = randomBits (model.seedFor (hashText (info.code)), subjectOfMinutes, static_cast<uint64_t> (bar.day));
-    const auto path = makeUpMinutes (bar, keyOfDay, shares.marketWalk (bar.day));
-    auto minutes = quotesOf (path, bar);
+    const auto seed = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
+    const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
+    auto chart = quotesOf (minutes, bar);
     if (isMainIndex (info.code))
-        makeUpLeadingLine (minutes, keyOfDay, bar.scale.price (bar.previousClose));
+        makeUpLeadingLine (chart, seed, bar.scale.price (bar.previousClose));
     if (day.hasFlows && areKnown (day.flows))
-        makeUpFlows (minutes, keyOfDay, path, day.flows);
-    return minutes;
+        makeUpFlows (chart, seed, minutes, day.flows);
+    return chart;
+}
+
+// What was traded of a share on a past day: nothing if it wasn't listed yet.
+static DayBar findPastDay (const DailyModel& model, const Share& share, int day)
+{
+    const auto days = model.days (share, day, day);
+    return days.empty() ? DayBar() : days[0];
 }
 
 // The minutes of a share on a day, with the trade after the close.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const bool isPresentDay = day == present.day;
-    const auto bars = isPresentDay ? std::vector { shares.facts (share, day).bar } : model.days (share, day, day);
-    const auto path = bars.empty() ? nullptr : shares.path (share, bars[0]);
+    const auto bar = day == present.day ? shares.facts (share, day).bar : findPastDay (model, share, day);
+    const auto path = shares.path (share, bar);
     if (path == nullptr)
         return {};
-    const auto& bar = bars[0];
-    const bool isOver = ! isPresentDay || model.isFromFile (share);
-    MinuteDay result;
-    result.head = { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) };
+    const auto now = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
+    MinuteDay result { { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }, {} };
     result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
-    addShareMinutes (share, bar, *path, isOver ? wholeDay : present.progress, result.minutes);
+    addShareMinutes (bar, *path, now, result.minutes);
+    if (! share.isBShare())
+        fillShareFlows (share, bar, *path, now, result.minutes);
     if (share.board == Board::star)
-        addMinutesAfterHours (share, bar, isPresentDay ? present.afterHoursMinutes : afterHoursMinutesPerDay, result.minutes);
+        addMinutesAfterHours (share, bar, day == present.day ? present.afterHoursMinutes : afterHoursMinutesPerDay, result.minutes);
     return result;
 }
 
-// The newest day in the file of an index or a sector.
-static std::optional<BlockDay> findNewestDay (const BlockDays& blocks, int block, int presentDay)
+// A day of an index or a sector. Today is only asked for if a file has its days: then it is the last day of the file.
+static std::optional<BlockDay> findBlockDay (const BlockDays& blocks, int block, int day, int today)
 {
-    const auto days = blocks.days (block, 0, presentDay, { presentDay, presentDay });
-    return days.empty() ? std::nullopt : std::optional (days.back());
+    const auto days = blocks.days (block, day == today ? 0 : day, today, { day, day });
+    if (days.empty())
+        return {};
+    if (day == today)
+        return days.back();
+    return days[0].bar.day == day ? std::optional (days[0]) : std::nullopt;
 }
 
-// A past day of an index or a sector, if it has this day.
-static std::optional<BlockDay> findPastDay (const BlockDays& blocks, int block, int day, int presentDay)
-{
-    const auto daysSince = blocks.days (block, day, presentDay, { day, day });
-    const bool hasDay = ! daysSince.empty() && daysSince[0].bar.day == day;
-    return hasDay ? std::optional (daysSince[0]) : std::nullopt;
-}
-
-// The minutes of an index or a sector on the present day.
 MinuteDay Charts::blockMinutesUntilNow (const v1::ObjInfo& info, const Present& present) const
 {
     const auto today = presentMinutes (directory.findBlock (info.code), present);
     const double previousClose = scaleOfIndices.price (today.total->previousClose);
-    return { { info.code, present.midnight, previousClose }, quotesOf (info, today, present.midnight) };
+    return { { info.code, present.midnight, previousClose }, chartOf (info, today, present.midnight) };
 }
 
 // The minutes of an index or a sector on a day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int block = directory.findBlock (info.code);
-    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr, isPresentDay = day == present.day;
-    if (isPresentDay && ! isFromFile)
+    const bool hasOnlyDays = blocks.fixedBarsOf (block) != nullptr;      // read from a file
+    if (day == present.day && ! hasOnlyDays)
         return blockMinutesUntilNow (info, present);
-    const auto pastDay = isPresentDay ? findNewestDay (blocks, block, day) : findPastDay (blocks, block, day, present.day);
-    if (! pastDay || ! pastDay->bar.traded)
+    const auto found = findBlockDay (blocks, block, day, present.day);
+    if (! found || ! found->bar.traded)
         return {};
-    const auto& bar = pastDay->bar;
+    const auto& bar = found->bar;
     const auto midnight = midnightOf (bar.day);
-    const auto knownMinutes = isFromFile ? nullptr : blocks.fullDay (block, bar.day, present.day);
+    const auto knownMinutes = hasOnlyDays ? nullptr : blocks.fullDay (block, bar.day, present.day);
     return { { info.code, midnight, bar.scale.price (bar.previousClose) },
-             knownMinutes != nullptr ? quotesOf (info, *knownMinutes, midnight) : makeUpBlockMinutes (info, *pastDay) };
+             knownMinutes != nullptr ? chartOf (info, *knownMinutes, midnight) : makeUpBlockMinutes (info, *found) };
 }
 
 // The minutes of a share, an index or a sector on a day, for its chart.
 MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
-    const bool isKept = day <= present.day && day > present.day - minuteDaysKept;
     const bool hasTradeBegun = day < present.day || present.progress.minute > 0;
-    if (! isKept || ! hasTradeBegun)
+    const bool areMinutesKept = day <= present.day && day > present.day - minuteDaysKept;
+    if (! hasTradeBegun || ! areMinutesKept)
         return {};
     const auto* share = directory.findShare (info.code);
     auto result = share != nullptr ? shareMinutes (*share, present, day) : blockMinutes (info, present, day);

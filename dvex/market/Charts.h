@@ -30,16 +30,17 @@ private:
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
     Day dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const;
     Day pastDay (const Share& share, const DayBar& bar, const Present& present) const;
+    bool isWholeDayKnown (const Share& share, int day, const Present& present) const { return day < present.day || model.isFromFile (share); }
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
     BlockDay blockDayUntilNow (int block, const Present& present, bool withHighAndLow) const;
     std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
-    std::vector<v1::HisQuote> dayBars (const Question& question, int first, DaySpan shown) const;
+    std::vector<v1::HisQuote> dayBars (const Question& question, int first) const;
     std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day) const;
     std::vector<v1::HisQuote> intradayBars (const Question& question) const;
     std::vector<v1::HisQuote> longBarsFrom (int first, const Question& question) const;
     int estimateFirstDay (const Question& question) const;
     std::vector<v1::HisQuote> longBars (const Question& question) const;
-    void addShareMinutes (const Share& share, const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart) const;
+    void fillShareFlows (const Share& share, const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart) const;
     void addMinutesAfterHours (const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list) const;
     MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
     MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const Present& present) const;
