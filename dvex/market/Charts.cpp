@@ -131,7 +131,7 @@ void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPat
         const auto amountOfMinute = minuteUntilNow (path, m, now).amount;
         auto flowsUntilNow = flows.soFar();
         flows.addMinute (path[m], path.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        flowsUntilNow += scaledFlows (flows.ofLatestMinute(), amountOfMinute, path[m].amount);
+        flowsUntilNow += m < now.minute ? flows.ofLatestMinute() : scaledFlows (flows.ofLatestMinute(), amountOfMinute, path[m].amount);
         amountUntilNow += amountOfMinute;
         setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsUntilNow, bar.scale, amountUntilNow));
     }
