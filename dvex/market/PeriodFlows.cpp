@@ -54,10 +54,8 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sumsOfShares (int64_t firstDay, int64
         const auto& share = allShares[i];
         if (share.isBShare())
             return;
-        Sum sum;
         for (const auto& bar : model.days (share, first, last))
-            add (netOfDay (share, bar, present), sum);
-        sums[i] = sum;
+            add (netOfDay (share, bar, present), sums[i]);
     });
     return sums;
 }
@@ -80,11 +78,11 @@ std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDa
     for (const int kind : { blockKinds::industry, blockKinds::region, blockKinds::theme })
         for (const int sector : directory.sectorsOfKind (kind))
         {
-            Sum sum;
+            std::optional<int64_t> sumOfSector;
             for (const int share : directory.memberShares (sector))
-                add (sumsByShare[static_cast<size_t> (share)], sum);
-            if (sum)
-                list.push_back ({ directory.block (sector).code, *sum });
+                add (sumsByShare[static_cast<size_t> (share)], sumOfSector);
+            if (sumOfSector.has_value())
+                list.push_back ({ directory.block (sector).code, *sumOfSector });
         }
     return smallestFirst (std::move (list));
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 
 #include "Calendar.h"
 #include "MinuteRules.h"
@@ -150,47 +151,44 @@ int64_t countTradesSoFar (const DayBar& bar, int64_t lotsSoFar, int64_t slotsWit
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
 int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
 
-// What was traded of a share since the opening.
-struct TradeSoFar { int minutes = 0; int64_t lots = 0, slotsWithTrade = 0; };         // a slot is three seconds
-
-// Adds up what was traded in the minutes that ended by a time.
-TradeSoFar tradeUntil (int64_t time, const DayPath& day, int64_t midnight, int minutesBegun)
+// Counts the trades of a share since the opening.
+struct TradeCounter
 {
-    TradeSoFar sum;
-    for (int minute = 0; minute < minutesBegun && endOfMinute (midnight, minute) <= time; ++minute)
+    const DayBar& bar;
+    int64_t lots = 0, slotsWithTrade = 0;                // a slot is three seconds
+    void add (int64_t newLots, int64_t newSlotsWithTrade) { lots += newLots; slotsWithTrade += newSlotsWithTrade; }
+    int64_t count() const { return countTradesSoFar (bar, lots, slotsWithTrade); }
+};
+
+// Lists the trades of one minute so far: one entry for each three seconds with trade.
+void listMinute (const std::string& code, const DayPath& day, int minute, Progress progress, TradeCounter& counter, std::vector<v1::Tick>& list)
+{
+    const auto& bar = counter.bar;
+    SlotTrades trades;
+    day.fillTrades (minute, trades);
+    for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
     {
-        ++sum.minutes;
-        sum.lots += day[minute].lots;
-        sum.slotsWithTrade += day.view().countSlotsWithTrade (minute);
+        const auto& trade = trades[at (slot - 1)];
+        if (! trade.hasTrade())
+            continue;
+        const auto countBefore = counter.count();
+        counter.add (trade.lots, 1);
+        const auto count = counter.count() - countBefore, time = slotTime (midnightOf (bar.day), minute, slot);
+        list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), count, isAuction (minute) });
     }
-    return sum;
 }
 
-// Lists a share's trades of a day after a time: one entry for each three seconds with trade.
+// Lists a share's trades of a day after a time.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t after)
 {
-    const auto midnight = midnightOf (bar.day);
-    const int minutesBegun = countMinutesBegun (progress);
-    auto sum = tradeUntil (after, day, midnight, minutesBegun);
+    TradeCounter counter { bar };
     std::vector<v1::Tick> list;
-    SlotTrades trades;
-    for (int minute = sum.minutes; minute < minutesBegun; ++minute)
-    {
-        day.fillTrades (minute, trades);
-        for (int slot = 0; slot < countSlotsOver (minute, progress); ++slot)
-        {
-            const auto& trade = trades[at (slot)];
-            if (! trade.hasTrade())
-                continue;
-            const auto countBefore = countTradesSoFar (bar, sum.lots, sum.slotsWithTrade);
-            sum.lots += trade.lots;
-            ++sum.slotsWithTrade;
-            const auto count = countTradesSoFar (bar, sum.lots, sum.slotsWithTrade) - countBefore;
-            const auto time = slotTime (midnight, minute, slot + 1);
-            if (time > after)
-                list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), count, isAuction (minute) });
-        }
-    }
+    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
+        if (endOfMinute (midnightOf (bar.day), minute) <= after)
+            counter.add (day[minute].lots, day.view().countSlotsWithTrade (minute));
+        else
+            listMinute (code, day, minute, progress, counter, list);
+    std::erase_if (list, [after] (const v1::Tick& trade) { return trade.time <= after; });
     return list;
 }
 
@@ -231,17 +229,16 @@ void addTrades (std::span<const SlotTrade> trades, int64_t lotsOfMinute, int64_t
 VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
-    auto purchases = shares.flowsAtOpening (share, bar);
     SlotTrades trades;
-    for (int m = 0; m < countMinutesBegun (progress); ++m)
+    auto flows = shares.flowsAtOpening (share, bar);
+    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        const auto& minute = day[m];
-        purchases.addMinute (minute, day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        if (minute.lots == 0)
+        flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
+        if (day[minute].lots == 0)
             continue;
-        day.fillTrades (m, trades);
-        const auto tradesSoFar = std::span (trades).first (at (countSlotsOver (m, progress)));
-        addTrades (tradesSoFar, minute.lots, purchases.lotsBoughtInLatestMinute(), volumes);
+        day.fillTrades (minute, trades);
+        const auto tradesSoFar = std::span (trades).first (at (countSlotsOver (minute, progress)));
+        addTrades (tradesSoFar, day[minute].lots, flows.lotsBoughtInLatestMinute(), volumes);
     }
     return volumes;
 }
@@ -250,17 +247,17 @@ constexpr int up = 1, down = -1;          // directions in which prices are look
 
 bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
 
-// The nearest price above or below another one at which investors place orders.
-int nextLevel (int price, int direction, const DayBar& bar, int priceOfNextTrade)
+// The nearest price above or below another one at which investors have placed orders.
+int nextLevel (int price, int direction, const DayBar& bar, const ShareSnapshot& today)
 {
     int nearest = levelBeside (price, direction);
-    for (const int priceWithOrders : { bar.upperLimit, bar.lowerLimit, priceOfNextTrade })
+    for (const int priceWithOrders : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
         if (isBetween (priceWithOrders, price, nearest))
             nearest = priceWithOrders;
     return nearest;
 }
 
-// Whether the latest trade was made by a buyer, who accepted what a seller asked. Buyers raise the price; if it hasn't moved, chance decides.
+// Whether the latest trade was made by a buyer, who paid what a seller asked. Buyers raise the price; if it hasn't moved, chance decides.
 bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
 {
     if (today.last != today.minuteAgo)
@@ -300,22 +297,22 @@ void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today, present));
 }
 
-// The highest price at which investors want to buy a share; 0: nobody does.
-int findBestBid (const DayBar& bar, const ShareSnapshot& today, bool hasBuyerPaid)
+// The highest price that buyers offer for a share. 0: nobody buys, as it has fallen to the lowest price that is allowed today.
+int findBestBid (const DayBar& bar, const ShareSnapshot& today, bool isLatestPriceAsked)
 {
     if (today.last <= bar.lowerLimit)
         return 0;
-    const bool isLatestPriceOffered = ! hasBuyerPaid || today.last >= bar.upperLimit;
-    return isLatestPriceOffered ? today.last : nextLevel (today.last, down, bar, today.nextPrice);
+    const bool isHighestAllowed = today.last >= bar.upperLimit;
+    return isLatestPriceAsked && ! isHighestAllowed ? nextLevel (today.last, down, bar, today) : today.last;
 }
 
-// The lowest price at which investors want to sell a share; 0: nobody does.
-int findBestAsk (const DayBar& bar, const ShareSnapshot& today, bool hasBuyerPaid)
+// The lowest price that sellers ask for a share. 0: nobody sells, as it has risen to the highest price that is allowed today.
+int findBestAsk (const DayBar& bar, const ShareSnapshot& today, bool isLatestPriceAsked)
 {
     if (today.last >= bar.upperLimit)
         return 0;
-    const bool isLatestPriceAsked = hasBuyerPaid || today.last <= bar.lowerLimit;
-    return isLatestPriceAsked ? today.last : nextLevel (today.last, up, bar, today.nextPrice);
+    const bool isLowestAllowed = today.last <= bar.lowerLimit;
+    return isLatestPriceAsked || isLowestAllowed ? today.last : nextLevel (today.last, up, bar, today);
 }
 
 // Fills in how much of a share was bought and sold today, and the money that flowed in and out.
@@ -343,20 +340,21 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
         return {};
     const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
     const auto lots = std::max<int64_t> (afterHoursMinutesPerDay, static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay));
-    const double delay = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
-    const double partSoFar = minutes >= afterHoursMinutesPerDay ? 1 : (minutes - delay) / afterHoursMinutesPerDay;
+    const double irregularity = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
+    const double partSoFar = minutes >= afterHoursMinutesPerDay ? 1 : (minutes - irregularity) / afterHoursMinutesPerDay;
     const auto lotsSoFar = static_cast<int64_t> (static_cast<double> (lots) * partSoFar);
     return { bar.scale.shares (lotsSoFar), bar.scale.yuan (lotsSoFar * bar.close) };
 }
 
-// When the orders at a price changed last, counted in slots of three seconds.
+static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> (bits & 0xff) % end; }
+
+// When the orders at a price changed last, counted in steps of three seconds. Each price has its own rhythm.
 static int latestChangeOfOrders (uint64_t keyOfPrice, const Present& present)
 {
-    const int headStart = static_cast<int> (keyOfPrice >> 20 & 0xff) % 60;
-    const int slotsBetweenChanges = 2 + static_cast<int> (keyOfPrice >> 40 & 0xff) % 9;
+    const int delay = smallRandomNumber (keyOfPrice >> 20, 60), stepsBetweenChanges = 2 + smallRandomNumber (keyOfPrice >> 40, 9);
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
-    const int slots = minutes * slotsPerMinute + present.progress.slots + headStart;
-    return slots - slots % slotsBetweenChanges;
+    const int steps = minutes * slotsPerMinute + present.progress.slots + delay;
+    return steps - steps % stepsBetweenChanges;
 }
 
 // Draws how much investors want to trade, compared with the usual amount (1): often little, seldom much.
@@ -366,65 +364,70 @@ static double drawDemand (uint64_t key, int number)
     return 0.25 + 2.2 * luck * luck;
 }
 
-// Makes up how much investors want to trade at a price now, compared with the usual amount (1).
+// Makes up how much investors want to trade at a price now, compared with the usual amount (1). It moves from one random value to the next.
 double Quotes::demandAt (const Share& share, const Present& present, int price) const
 {
-    constexpr int slotsBetweenDraws = 60;
+    constexpr int timeBetweenValues = 60;
     const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
-    const int slot = latestChangeOfOrders (key, present), latestDraw = slot / slotsBetweenDraws;
-    const double wayToNextDraw = static_cast<double> (slot % slotsBetweenDraws) / slotsBetweenDraws;
-    const double demand = drawDemand (key, latestDraw) * (1 - wayToNextDraw) + drawDemand (key, latestDraw + 1) * wayToNextDraw;
-    const double smallDeviation = 0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (slot));
+    const int time = latestChangeOfOrders (key, present), value = time / timeBetweenValues;
+    const double wayToNext = static_cast<double> (time % timeBetweenValues) / timeBetweenValues;
+    const double demand = drawDemand (key, value) * (1 - wayToNext) + drawDemand (key, value + 1) * wayToNext;
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (time));
     return demand * smallDeviation;
 }
 
-// Makes up how many shares investors want to buy or sell at a price. At the day's price limits, many wait.
+// Makes up how many shares investors want to buy or sell at a price. Many wait once a share has reached a price limit of the day.
 int64_t Quotes::sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const
 {
     if (price == 0)
         return 0;
     const auto& bar = facts.bar;
-    const bool doManyWait = price == today.last && (price == bar.upperLimit || price == bar.lowerLimit);
-    const double usualOrders = std::max (3.0 * unitsPerLot (bar), facts.lotsPerMinute / 4);
-    const double ordered = usualOrders * (doManyWait ? 60 : 1) * demandAt (share, present, price);
-    return bar.scale.shares (std::max<int64_t> (unitsPerLot (bar), static_cast<int64_t> (ordered)));
+    const int smallestOrder = unitsPerLot (bar);
+    const double usualOrders = std::max (3.0 * smallestOrder, facts.lotsPerMinute / 4);
+    const bool isLimitReached = price == today.last && (price == bar.upperLimit || price == bar.lowerLimit);
+    const double ordered = usualOrders * (isLimitReached ? 60 : 1) * demandAt (share, present, price);
+    return bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (ordered)));
 }
 
-// The five best prices for buyers (`down` from the best one) or sellers (`up`). 0: the day's price limits allow no more.
-static std::array<int, 5> findLevels (int bestPrice, int direction, const DayBar& bar, int priceOfNextTrade)
+static bool isAllowed (int price, const DayBar& bar) { return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; }
+
+// Lists five prices with orders, from the best one `up` or `down`. 0: the day's price limits allow no more.
+static std::array<int, 5> listLevels (int bestPrice, int direction, const DayBar& bar, const ShareSnapshot& today)
 {
     std::array<int, 5> levels {};
     int price = bestPrice;
-    for (int& level : levels)
+    for (size_t i = 0; i < levels.size() && isAllowed (price, bar); ++i)
     {
-        const bool isAllowed = price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit;
-        if (! isAllowed)
-            break;
-        level = price;
-        price = nextLevel (price, direction, bar, priceOfNextTrade);
+        levels[i] = price;
+        price = nextLevel (price, direction, bar, today);
     }
     return levels;
+}
+
+// Fills in by how much the orders of buyers exceed those of sellers: in shares, and in percent of all orders.
+static void compareOrders (v1::FiveOrder& orders)
+{
+    const double bids = std::accumulate (std::begin (orders.bidVolume), std::end (orders.bidVolume), 0.0);
+    const double asks = std::accumulate (std::begin (orders.askVolume), std::end (orders.askVolume), 0.0);
+    orders.orderDifference = bids - asks;
+    orders.orderRatio = bids + asks > 0 ? 100 * (bids - asks) / (bids + asks) : 0;
 }
 
 // Fills in the five best prices at which investors want to buy (bids) and to sell (asks), with the shares ordered at each.
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const bool hasBuyerPaid = didBuyerComeLast (today, model.seedOf (share), present.progress.minute);
-    const auto bids = findLevels (findBestBid (bar, today, hasBuyerPaid), down, bar, today.nextPrice);
-    const auto asks = findLevels (findBestAsk (bar, today, hasBuyerPaid), up, bar, today.nextPrice);
-    double allBids = 0, allAsks = 0;
+    const bool isLatestPriceAsked = didBuyerComeLast (today, model.seedOf (share), present.progress.minute);
+    const auto bids = listLevels (findBestBid (bar, today, isLatestPriceAsked), down, bar, today);
+    const auto asks = listLevels (findBestAsk (bar, today, isLatestPriceAsked), up, bar, today);
     for (size_t i = 0; i < bids.size(); ++i)
     {
         orders.bid[i] = bar.scale.price (bids[i]);
         orders.ask[i] = bar.scale.price (asks[i]);
         orders.bidVolume[i] = sharesOrderedAt (bids[i], share, facts, today, present);
         orders.askVolume[i] = sharesOrderedAt (asks[i], share, facts, today, present);
-        allBids += static_cast<double> (orders.bidVolume[i]);
-        allAsks += static_cast<double> (orders.askVolume[i]);
     }
-    orders.orderDifference = allBids - allAsks;
-    orders.orderRatio = allBids + allAsks > 0 ? 100 * (allBids - allAsks) / (allBids + allAsks) : 0;
+    compareOrders (orders);
 }
 
 // Fills in what has been traded of a share today, and how its price has moved.
@@ -449,14 +452,14 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.afterHoursAmount = after.amount;
 }
 
-// Fills in the quote of a share, and its order book if `withOrders`. `parts`: which figures of its trade the caller needs.
-void Quotes::fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const
+// Fills in the quote of a share, and its order book if `withOrders`. `figures`: what the caller needs to know of its trade.
+void Quotes::fillShare (const Share& share, const Present& present, unsigned figures, bool withOrders, Snapshot& result) const
 {
     DayFacts facts;
-    const auto today = shares.snapshot (share, present.day, present.progress, parts, &facts);
+    const auto today = shares.snapshot (share, present.day, present.progress, figures, &facts);
     const auto& bar = facts.bar;
     auto& quote = result.quote;
-    quote.previousClose = result.orders.previousClose = bar.scale.price (bar.previousClose);
+    quote.previousClose = bar.scale.price (bar.previousClose);
     quote.limitUp = upperLimitOf (bar);
     quote.limitDown = lowerLimitOf (bar);
     const double price = today.opened ? bar.scale.price (today.last) : quote.previousClose;
@@ -465,19 +468,18 @@ void Quotes::fillShare (const Share& share, const Present& present, unsigned par
     {
         fillTrades (share, facts, today, present, quote);
         fillFlowsOfShare (share, bar, today, result);
+        if (withOrders)
+            fillOrders (share, facts, today, present, result.orders);
     }
     fillLongerFlows (facts, result.flows);
-    if (today.opened && withOrders)
-        fillOrders (share, facts, today, present, result.orders);
-    quote.orderRatio = result.orders.orderRatio;
 }
 
-// Fills in the quote of an index or a sector, with its highest and lowest points if `withRange`. `parts`: which other figures the caller needs.
-void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const
+// Fills in the quote of an index or a sector, with its highest and lowest points if `withRange`. `figures`: what else the caller needs.
+void Quotes::fillBlock (int block, const Present& present, unsigned figures, bool withRange, Snapshot& result) const
 {
-    const auto today = blocks.snapshot (block, present.day, present.progress, parts, withRange);
+    const auto today = blocks.snapshot (block, present.day, present.progress, figures, withRange);
     auto& quote = result.quote;
-    quote.previousClose = result.orders.previousClose = pointsOf (today->previousClose);
+    quote.previousClose = pointsOf (today->previousClose);
     quote.rising = today->rising;
     quote.falling = today->falling;
     fillCompanyValue (*today, today->circulatingValue, today->totalValue, quote);
@@ -485,10 +487,10 @@ void Quotes::fillBlock (int block, const Present& present, unsigned parts, bool 
     {
         fillTradesOfBlock (*today, present, quote);
         fillFlows (today->flows, result);
+        if (today->leader >= 0)
+            quote.leadingStock = directory.shares()[static_cast<size_t> (today->leader)].info->code;
     }
     fillLongerFlows (*today, result.flows);
-    if (today->opened && today->leader >= 0)
-        quote.leadingStock = directory.shares()[static_cast<size_t> (today->leader)].info->code;
 }
 
 // Everything that is known of a share, an index or a sector now: quote, money flows and orders.
@@ -498,28 +500,35 @@ Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
     result.timeToClear = present.isTimeToClear();
-    constexpr unsigned partsOfBlock = ShareDays::flows | ShareDays::latestTrade;
+    constexpr unsigned figuresOfBlock = ShareDays::flows | ShareDays::latestTrade;
     constexpr bool withOrders = true;
     if (const auto* share = directory.findShare (info.code))
         fillShare (*share, present, ShareDays::everything, withOrders, result);
     else
-        fillBlock (directory.findBlock (info.code), present, partsOfBlock, withRange, result);
+        fillBlock (directory.findBlock (info.code), present, figuresOfBlock, withRange, result);
+    result.orders.previousClose = result.quote.previousClose;
+    result.quote.orderRatio = result.orders.orderRatio;
     const bool hasTrade = result.quote.time != 0;
     if (! hasTrade)
         result.quote.time = present.midnight + clock_times::dayChange;
     return result;
 }
 
+static unsigned figuresFor (int fieldId)
+{
+    if (needsFlows (fieldId))
+        return ShareDays::flows;
+    return fieldId == id::lastVolume ? ShareDays::latestTrade : ShareDays::prices;
+}
+
 // One figure of a share, an index or a sector; NaN: it isn't known.
 double Quotes::value (const v1::ObjInfo& info, const Present& present, int fieldId) const
 {
-    const unsigned latestTrade = fieldId == id::lastVolume ? ShareDays::latestTrade : ShareDays::prices;
-    const unsigned parts = needsFlows (fieldId) ? ShareDays::flows : latestTrade;
     Snapshot snapshot;
     if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, parts, needsOrders (fieldId), snapshot);
+        fillShare (*share, present, figuresFor (fieldId), needsOrders (fieldId), snapshot);
     else
-        fillBlock (directory.findBlock (info.code), present, parts, needsRange (fieldId), snapshot);
+        fillBlock (directory.findBlock (info.code), present, figuresFor (fieldId), needsRange (fieldId), snapshot);
     const bool isKnown = snapshot.quote.last > 0 || isKnownWithoutTrade (fieldId);
     return isKnown ? valueOf (snapshot, fieldId) : dvex::unknown;
 }

@@ -37,9 +37,9 @@ public:
     AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
 
 private:
-    void fillShare (const Share& share, const Present& present, unsigned parts, bool withOrders, Snapshot& result) const;
+    void fillShare (const Share& share, const Present& present, unsigned figures, bool withOrders, Snapshot& result) const;
     void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const;
-    void fillBlock (int block, const Present& present, unsigned parts, bool withRange, Snapshot& result) const;
+    void fillBlock (int block, const Present& present, unsigned figures, bool withRange, Snapshot& result) const;
     double demandAt (const Share& share, const Present& present, int price) const;
     int64_t sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const;
     void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const;

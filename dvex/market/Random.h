@@ -35,9 +35,9 @@ constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bi
 // Turns random bits into a number that is mostly near 0, with a standard deviation of 1.
 constexpr double randomNormal (uint64_t bits)
 {
-    constexpr double largest = 0xffff, averageSum = 4 * largest / 2, factorForDeviationOf1 = 1.7320508075688772 / 0x10000;
-    const auto sumOfFour = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    return (static_cast<double> (sumOfFour) - averageSum) * factorForDeviationOf1;
+    const auto sumOfFourNumbers = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
+    constexpr double averageSum = 2 * 0xffff, squareRootOf3 = 1.7320508075688772, scaleToDeviationOf1 = squareRootOf3 / 0x10000;
+    return (static_cast<double> (sumOfFourNumbers) - averageSum) * scaleToDeviationOf1;
 }
 
 // The same for two or three numbers, from which `randomBits` makes the bits.

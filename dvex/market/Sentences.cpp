@@ -73,10 +73,11 @@ static std::vector<std::string> textsThatFit (std::span<const Sentence> sentence
     return texts;
 }
 
-// Chooses one of several texts that say the same in an article. Each version of the article takes the next one.
-static const std::string& chooseText (const std::vector<std::string>& texts, uint64_t random, unsigned version)
+// Chooses one of several sentences that say the same in an article. Each version of the article takes the next one. Empty if none fits the facts.
+static std::string chooseText (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
-    return texts[(random % texts.size() + version) % texts.size()];
+    const auto texts = textsThatFit (sentences, facts);
+    return texts.empty() ? std::string() : texts[(random % texts.size() + version) % texts.size()];
 }
 
 static bool isHeadingOrExhibit (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }
@@ -84,22 +85,22 @@ static bool isHeadingOrExhibit (const std::string& text) { return text.starts_wi
 // Writes an article, as paragraphs. Each version of it says the same in other sentences.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
-    constexpr int placesPerParagraph = 10;
+    constexpr int placesPerParagraph = 10, none = -1;
     std::vector<std::string> paragraphs;
-    int lastParagraph = -1;
+    int openParagraph = none;
     while (! sentences.empty())
     {
         const auto choices = sentencesOfFirstPlace (sentences);
-        sentences = sentences.subspan (choices.size());
-        const auto texts = textsThatFit (choices, facts);
-        if (texts.empty())
-            continue;
         const int place = choices[0].place, paragraph = place / placesPerParagraph;
-        const auto& text = chooseText (texts, randomBits (random, static_cast<uint64_t> (place)), version);
-        if (paragraph != lastParagraph || isHeadingOrExhibit (text) || isHeadingOrExhibit (paragraphs.back()))
+        const auto text = chooseText (choices, facts, randomBits (random, static_cast<uint64_t> (place)), version);
+        sentences = sentences.subspan (choices.size());
+        if (text.empty())
+            continue;
+        const bool standsAlone = isHeadingOrExhibit (text);
+        if (standsAlone || paragraph != openParagraph)
             paragraphs.emplace_back();
         paragraphs.back() += text;
-        lastParagraph = paragraph;
+        openParagraph = standsAlone ? none : paragraph;
     }
     return paragraphs;
 }

@@ -12,12 +12,12 @@ namespace market
 {
 constexpr uint64_t tradesOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
 
-// Estimates the price some minutes ago, from the last prices of the minutes around that moment.
+// Estimates the price some minutes ago. Only the last price of each minute is known.
 static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress now)
 {
-    const int minute = now.minute - minutesAgo;
-    const int priceBefore = minutes[std::max (0, minute - 1)].last, priceAfter = minutes[std::max (0, minute)].last;
-    return priceBefore + (priceAfter - priceBefore) * now.slots / slotsPerMinute;
+    const int minute = std::max (0, now.minute - minutesAgo), minuteBefore = std::max (0, minute - 1);
+    const int startPrice = minutes[minuteBefore].last, endPrice = minutes[minute].last;
+    return startPrice + (endPrice - startPrice) * now.slots / slotsPerMinute;
 }
 
 // The number of the latest slot in which something was traded, counted from 1; 0 if nothing was.
@@ -87,32 +87,31 @@ struct ShareDays::State
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
         const int fiveMinutesAgo = runningMinute - 5;
-        int first = std::min (fiveMinutesAgo, sums.nextMinute);
-        if (withFlows)
-            first = std::min (first, flows.nextMinute());
-        if (withTradeCount)
-            first = std::min (first, slotsWithTrade.nextMinute);
-        return first;
+        const int firstForFlows = withFlows ? flows.nextMinute() : runningMinute;
+        const int firstForTradeCount = withTradeCount ? slotsWithTrade.nextMinute : runningMinute;
+        return std::min ({ fiveMinutesAgo, sums.nextMinute, firstForFlows, firstForTradeCount });
     }
 
     // The prices of the share now and some minutes ago, and what was traded today so far.
     ShareSnapshot tradeUntil (Progress now, const PathView& minutes)
     {
-        ShareSnapshot snapshot { .open = openingPrice(), .high = sums.high, .low = sums.low, .lots = sums.lots, .amount = sums.amount,
-                                 .slotsWithTrade = slotsWithTrade.count };
-        snapshot.last = minutes[now.minute - 1].last;
-        if (isWithinMinute (now))
+        auto snapshot = tradeOfFinishedMinutes (minutes[now.minute - 1].last);
+        const bool isMinuteRunning = now.minute < tradingMinutesPerDay && now.slots > 0;
+        if (isMinuteRunning)
             addRunningMinute (minutes, now, snapshot);
         snapshot.opened = snapshot.lots > 0;
-        snapshot.nextPrice = nextPrice (now, snapshot.last);
         snapshot.minuteAgo = priceMinutesAgo (1, minutes, now);
         snapshot.threeMinutesAgo = priceMinutesAgo (3, minutes, now);
         snapshot.fiveMinutesAgo = priceMinutesAgo (5, minutes, now);
         return snapshot;
     }
 
-    int openingPrice() const { return wholePath != nullptr ? wholePath->firstPriceOf (0) : facts.bar.open; }
-    static bool isWithinMinute (Progress now) { return now.minute < tradingMinutesPerDay && now.slots > 0; }
+    ShareSnapshot tradeOfFinishedMinutes (int lastPrice) const
+    {
+        const int openingPrice = wholePath != nullptr ? wholePath->firstPriceOf (0) : facts.bar.open;
+        return { .open = openingPrice, .high = sums.high, .low = sums.low, .last = lastPrice, .priceOfWaitingOrder = lastPrice,
+                 .lots = sums.lots, .amount = sums.amount, .slotsWithTrade = slotsWithTrade.count };
+    }
 
     // Adds the next trade of the day to a share's last price, its highest and lowest price, and the sums of its trade.
     static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
@@ -136,51 +135,49 @@ struct ShareDays::State
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
-        const int latestSlot = latestSlotWithTrade (tradesSoFar);
-        if (latestSlot > 0)
+        if (const int latestSlot = latestSlotWithTrade (tradesSoFar); latestSlot > 0)
             snapshot.lastTime = slotTime (midnightOf (facts.bar.day), now.minute, latestSlot);
+        snapshot.priceOfWaitingOrder = nextPrice (now.slots, snapshot.last);
     }
 
     // The price of the next simulated trade in the running minute, or the last price if there is none.
-    int nextPrice (Progress now, int lastPrice) const
+    int nextPrice (int slotsSoFar, int lastPrice) const
     {
-        if (! isWithinMinute (now))
-            return lastPrice;
-        const auto nextTrade = std::ranges::find_if (trades.begin() + now.slots, trades.end(), &SlotTrade::hasTrade);
+        const auto nextTrade = std::ranges::find_if (trades.begin() + slotsSoFar, trades.end(), &SlotTrade::hasTrade);
         return nextTrade != trades.end() ? nextTrade->price : lastPrice;
     }
 
     // Adds to a snapshot how much money large and small orders have moved today so far.
     void addFlows (const PathView& minutes, int runningMinute, ShareSnapshot& snapshot)
     {
-        const bool isDayOver = runningMinute == tradingMinutesPerDay;
-        const int lastMinute = isDayOver ? runningMinute - 1 : runningMinute;
+        const int lastMinute = std::min (runningMinute, tradingMinutesPerDay - 1);
         for (int minute = flows.nextMinute(); minute <= lastMinute; ++minute)
             flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flows.soFar();
         snapshot.bought = flows.lotsBoughtSoFar();
-        if (! isDayOver)
+        if (runningMinute == lastMinute)
             removeRestOfMinute (minutes[runningMinute], snapshot);
     }
 
     // Removes the part of the running minute that is still to come from the money flows of a snapshot.
     void removeRestOfMinute (const Minute& wholeMinute, ShareSnapshot& snapshot) const
     {
-        const auto amountSoFar = snapshot.amount - sums.amount, lotsSoFar = snapshot.lots - sums.lots;
-        const auto& flowsOfMinute = flows.ofLatestMinute();
-        const auto flowsSoFar = scaledFlows (flowsOfMinute, amountSoFar, wholeMinute.amount);
-        for (size_t i = 0; i < flowsSoFar.size(); ++i)
-            snapshot.flows[i] -= flowsOfMinute[i] - flowsSoFar[i];
-        const auto boughtInMinute = flows.lotsBoughtInLatestMinute();
+        const auto amountThisMinute = snapshot.amount - sums.amount, lotsThisMinute = snapshot.lots - sums.lots;
+        const auto& wholeFlows = flows.ofLatestMinute();
+        const auto flowsThisMinute = scaledFlows (wholeFlows, amountThisMinute, wholeMinute.amount);
+        for (size_t i = 0; i < wholeFlows.size(); ++i)
+            snapshot.flows[i] -= wholeFlows[i] - flowsThisMinute[i];
+        const auto wholeBought = flows.lotsBoughtInLatestMinute();
         if (wholeMinute.lots > 0)
-            snapshot.bought -= boughtInMinute - boughtInMinute * lotsSoFar / wholeMinute.lots;
+            snapshot.bought -= wholeBought - wholeBought * lotsThisMinute / wholeMinute.lots;
     }
 
     void reloadAtNextCall() { day = -1; }
     void forgetMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
+    PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .key = seedOfTrades }; }
 
-    // Keeps the minutes around the present one. Each share begins with another number of them, so that not all run out at once.
+    // Keeps the minutes around the present one. At first, their number differs from share to share, so that not all shares run out of them at once.
     void keepMinutes (const PathView& newDay, int presentMinute, int shareNumber)
     {
         constexpr int minutesBefore = 6, minutesAfter = 25;
@@ -201,15 +198,16 @@ ShareDays::~ShareDays() = default;
 const IntradayShape& ShareDays::marketWalk (int day) const
 {
     std::lock_guard lock (walkMutex);
-    const auto [walk, isNew] = marketWalks.try_emplace (day);
+    const auto [entry, isNew] = marketWalks.try_emplace (day);
+    auto& walk = entry->second;
     if (isNew)
     {
         Random random (randomBits (model.seedFor (walkOfMarket), static_cast<uint64_t> (day)));
-        for (auto& step : walk->second)
+        for (auto& step : walk)
             step = static_cast<float> (random.normal());
-        std::partial_sum (walk->second.begin(), walk->second.end(), walk->second.begin());
+        std::partial_sum (walk.begin(), walk.end(), walk.begin());
     }
-    return walk->second;
+    return walk;
 }
 
 // A share with a scenario is traded at many prices early in the day, unless it has been at its upper limit since the opening.
@@ -276,12 +274,12 @@ int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) con
 ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& share, int first, int last) const
 {
     if (state.wholePath != nullptr)
-        return { state.wholePath->view(), state.wholePath };
+        return { .minutes = state.wholePath->view(), .owner = state.wholePath };
     if (state.hasKept (std::max (0, first - 1), last))
-        return { { .minutes = state.keptMinutes.data(), .firstMinute = state.firstKeptMinute, .key = state.seedOfTrades }, nullptr };
+        return { .minutes = state.viewOfKeptMinutes(), .owner = nullptr };
     const auto newDay = std::make_shared<const DayPath> (makeUpPath (share, state.facts.bar));
     state.keepMinutes (newDay->view(), last, share.number);
-    return { newDay->view(), newDay };
+    return { .minutes = newDay->view(), .owner = newDay };
 }
 
 // Copies the minutes of the present day from `first` to `last`, and the one before.
@@ -297,16 +295,16 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     out.ownerOfManualTrades = state.wholePath;
 }
 
-// Takes the new shares and dividends that a company has given since a day out of their totals.
-static DailyModel::CapitalChange withoutChangesSince (int pastDay, DailyModel::CapitalChange total, const std::vector<ExRights>& payments)
+// Undoes the new shares and dividends that a company has given after a day, in what they have added up to since.
+static DailyModel::CapitalChange capitalChangeUntil (int pastDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
 {
-    for (const auto& [day, dividend, newSharesPerTen] : payments)
-        if (day > pastDay)
+    for (const auto& payment : payments)
+        if (payment.day > pastDay)
         {
-            total.shareFactor /= 1 + newSharesPerTen / 10.0;
-            total.dividends -= dividend;
+            change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
+            change.dividends -= payment.yield;
         }
-    return total;
+    return change;
 }
 
 // The price in yuan at the end of a day. If `days` begin later, it is the price before the first of them.
@@ -321,14 +319,14 @@ static double closeBefore (const std::vector<DayBar>& days, int daysOfTrade)
 {
     double dividendFactor = 1;
     int daysCounted = 0;
-    for (size_t i = days.size() - 1; i > 0; --i)
+    for (auto day = std::prev (days.end()); day != days.begin();)
     {
-        dividendFactor *= days[i].exRightsFactor;
-        const auto& dayBefore = days[i - 1];
-        if (dayBefore.traded)
+        dividendFactor *= day->exRightsFactor;
+        --day;
+        if (day->traded)
             ++daysCounted;
         if (daysCounted == daysOfTrade)
-            return dayBefore.close * dividendFactor;
+            return day->close * dividendFactor;
     }
     return 0;
 }
@@ -384,8 +382,9 @@ void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, Dai
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int pastDay = day - DayFacts::daysAgo[i];
-        const auto [shareFactor, dividends] = withoutChangesSince (pastDay, capital, payments);
-        facts.past[i] = { .value = share.circulatingShares * shareFactor * priceAfter (pastDay, days), .dividends = dividends };
+        const auto capitalThen = capitalChangeUntil (pastDay, capital, payments);
+        const double sharesThen = share.circulatingShares * capitalThen.shareFactor;
+        facts.past[i] = { .value = sharesThen * priceAfter (pastDay, days), .dividends = capitalThen.dividends };
     }
 }
 
@@ -456,16 +455,19 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     if (factsOut != nullptr)
         *factsOut = state.facts;
     const auto now = state.facts.isFromFile ? wholeDay : progress;
-    const bool hasOpened = state.facts.bar.traded && now.minute > 0;
-    return hasOpened ? tradedSoFar (state, share, now, parts) : ShareSnapshot();
+    if (! state.facts.bar.traded || now.minute == 0)
+        return {};
+    auto snapshot = tradedSoFar (state, share, now, parts);
+    if ((parts & latestTrade) != 0 && snapshot.lastLots == 0)
+        addLatestTrade (state, share, snapshot);
+    return snapshot;
 }
 
 // Sums up the trade of a share from the opening to a moment of the present day.
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned parts) const
 {
-    const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0, withLatestTrade = (parts & latestTrade) != 0;
-    const bool includesLaterTrade = state.sums.nextMinute > now.minute;
-    if (includesLaterTrade)
+    const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0;
+    if (state.sums.nextMinute > now.minute)
         state.resetSums();
     const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
     const int lastMinute = std::min (now.minute, tradingMinutesPerDay - 1);
@@ -476,8 +478,6 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
     auto snapshot = state.tradeUntil (now, minutes);
     if (withFlows)
         state.addFlows (minutes, now.minute, snapshot);
-    if (withLatestTrade && snapshot.lastLots == 0)
-        addLatestTrade (state, share, snapshot);
     return snapshot;
 }
 
@@ -485,15 +485,15 @@ ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress
 void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
     const int minute = state.sums.latestWithTrade;
-    auto& latest = state.latestTrade;
-    if (latest.minute != minute)
+    if (state.latestTrade.minute != minute)
     {
         const auto trades = tradesOf (state, share, minute);
         const int slot = latestSlotWithTrade (trades);
-        latest = { minute, trades[static_cast<size_t> (slot - 1)].lots, slotTime (midnightOf (state.facts.bar.day), minute, slot) };
+        const auto time = slotTime (midnightOf (state.facts.bar.day), minute, slot);
+        state.latestTrade = { .minute = minute, .lots = trades[static_cast<size_t> (slot - 1)].lots, .time = time };
     }
-    snapshot.lastLots = latest.lots;
-    snapshot.lastTime = latest.time;
+    snapshot.lastLots = state.latestTrade.lots;
+    snapshot.lastTime = state.latestTrade.time;
 }
 
 // The trades of one minute of the present day.
@@ -501,8 +501,9 @@ SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) co
 {
     if (state.minuteOfTrades == minute)
         return state.trades;
+    const auto loaded = loadMinutes (state, share, minute, minute);
     SlotTrades trades;
-    loadMinutes (state, share, minute, minute).minutes.fillTrades (minute, trades);
+    loaded.minutes.fillTrades (minute, trades);
     return trades;
 }
 
@@ -524,15 +525,15 @@ static bool canTrade (const DayFacts& today, double price, int64_t volume)
 }
 
 // Adds a user's trade to a simulated day, whose later prices go on from it.
-static GivenDay dayWithTrade (const GivenDay& dayBefore, Progress now, int price, int64_t lots)
+static GivenDay dayWithTrade (const GivenDay& oldDay, Progress now, int price, int64_t lots)
 {
-    GivenDay day = dayBefore;
-    day.path = std::make_shared<const DayPath> (dayBefore.path->withTrade (now, price, lots, day.bar));
-    const bool isPurchase = price >= (*dayBefore.path)[now.minute].last;
-    const int64_t amountOfTrade = price * lots;
-    day.flows = scaledFlows (dayBefore.flows, day.bar.amount - amountOfTrade, dayBefore.bar.amount);
-    day.flows[placeInFlows (day.bar.scale.yuan (amountOfTrade), isPurchase)] += amountOfTrade;
-    return day;
+    auto newDay = oldDay;
+    newDay.path = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newDay.bar));
+    const int64_t amount = price * lots, amountOfOthers = newDay.bar.amount - amount;
+    const bool isPurchase = price >= (*oldDay.path)[now.minute].last;
+    newDay.flows = scaledFlows (oldDay.flows, amountOfOthers, oldDay.bar.amount);
+    newDay.flows[placeInFlows (newDay.bar.scale.yuan (amount), isPurchase)] += amount;
+    return newDay;
 }
 
 // Carries out a trade that a user enters by hand. Returns false if the share can't be traded at this price.
@@ -546,8 +547,8 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
     if (! canTrade (state.facts, priceInSteps, volume))
         return false;
     const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
-    const GivenDay dayBefore { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
-    model.setGivenDay (share, dayWithTrade (dayBefore, now, static_cast<int> (priceInSteps), lots));
+    const GivenDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
+    model.setGivenDay (share, dayWithTrade (oldDay, now, static_cast<int> (priceInSteps), lots));
     state.reloadAtNextCall();
     ++manualTrades;
     return true;
@@ -557,15 +558,11 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
     const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
-    Flows scaled {};
-    int64_t sum = 0, scaledSum = 0;
-    for (size_t i = 0; i < flows.size(); ++i)
-    {
-        sum += flows[i];
-        const int64_t newScaledSum = sum == amount ? newAmount : static_cast<int64_t> (static_cast<double> (sum) * factor);
-        scaled[i] = newScaledSum - scaledSum;
-        scaledSum = newScaledSum;
-    }
+    Flows sums, scaled;
+    std::partial_sum (flows.begin(), flows.end(), sums.begin());
+    for (auto& sum : sums)
+        sum = sum == amount ? newAmount : static_cast<int64_t> (static_cast<double> (sum) * factor);
+    std::adjacent_difference (sums.begin(), sums.end(), scaled.begin());
     return scaled;
 }
 

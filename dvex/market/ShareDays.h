@@ -35,7 +35,7 @@ struct ShareSnapshot
     bool    opened = false;               // something was traded today
     int     open = 0, high = 0, low = 0, last = 0;
     int     minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0;
-    int     nextPrice = 0;                // of the next trade
+    int     priceOfWaitingOrder = 0;      // that of the next trade
     int64_t lots = 0, amount = 0;
     int64_t slotsWithTrade = 0;
     int64_t lastLots = 0, lastTime = 0;   // of the latest trade
