@@ -246,7 +246,7 @@ std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int d
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    beginDay (state, share, day);
+    loadDay (state, share, day);
     if (state.wholePath == nullptr && state.facts.bar.traded)
         state.wholePath = std::make_shared<const DayPath> (makeUpPath (share, state.facts.bar));
     return state.wholePath;
@@ -287,7 +287,7 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    beginDay (state, share, day);
+    loadDay (state, share, day);
     const auto [minutes, owner] = loadMinutes (state, share, first, last);
     const int firstCopied = std::max (0, first - 1);
     out.copies.assign (&minutes[firstCopied], &minutes[last] + 1);
@@ -295,7 +295,7 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     out.ownerOfManualTrades = state.wholePath;
 }
 
-// Undoes the new shares and dividends that a company has given after a day, in what they have added up to since.
+// How new shares and dividends had changed a company's capital by an earlier day. `change` also has the later ones.
 static DailyModel::CapitalChange capitalChangeUntil (int pastDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
 {
     for (const auto& payment : payments)
@@ -415,8 +415,8 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
     return facts;
 }
 
-// Replaces what is kept of a share when a new day begins.
-void ShareDays::beginDay (State& state, const Share& share, int day) const
+// Loads a day of a share, unless it is loaded already.
+void ShareDays::loadDay (State& state, const Share& share, int day) const
 {
     if (state.day == day)
         return;
@@ -436,7 +436,7 @@ DayFacts ShareDays::facts (const Share& share, int day) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    beginDay (state, share, day);
+    loadDay (state, share, day);
     return state.facts;
 }
 
@@ -446,27 +446,27 @@ bool ShareDays::isAtRest (const Share& share, int day) const
     return ! present.bar.traded || present.isFromFile;
 }
 
-// The prices of a share at a moment of the present day, and what was traded until then.
-ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* factsOut) const
+// The prices of a share at a moment of the present day, and what was traded until then. `figures`: what the caller needs besides prices.
+ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned figures, DayFacts* factsOut) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    beginDay (state, share, day);
+    loadDay (state, share, day);
     if (factsOut != nullptr)
         *factsOut = state.facts;
     const auto now = state.facts.isFromFile ? wholeDay : progress;
     if (! state.facts.bar.traded || now.minute == 0)
         return {};
-    auto snapshot = tradedSoFar (state, share, now, parts);
-    if ((parts & latestTrade) != 0 && snapshot.lastLots == 0)
+    auto snapshot = tradedSoFar (state, share, now, figures);
+    if ((figures & latestTrade) != 0 && snapshot.lastLots == 0)
         addLatestTrade (state, share, snapshot);
     return snapshot;
 }
 
 // Sums up the trade of a share from the opening to a moment of the present day.
-ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned parts) const
+ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const
 {
-    const bool withFlows = (parts & flows) != 0, withTradeCount = (parts & tradeCount) != 0;
+    const bool withFlows = (figures & flows) != 0, withTradeCount = (figures & tradeCount) != 0;
     if (state.sums.nextMinute > now.minute)
         state.resetSums();
     const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
@@ -541,7 +541,7 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
-    beginDay (state, share, day);
+    loadDay (state, share, day);
     const auto& bar = state.facts.bar;
     const double priceInSteps = std::floor (price * bar.scale.stepsPerYuan + 0.5);
     if (! canTrade (state.facts, priceInSteps, volume))

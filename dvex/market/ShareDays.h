@@ -46,14 +46,14 @@ struct ShareSnapshot
 class ShareDays
 {
 public:
-    enum Parts : unsigned { prices = 0, flows = 1, latestTrade = 2, tradeCount = 4, everything = 7 };
+    enum Figures : unsigned { prices = 0, flows = 1, latestTrade = 2, tradeCount = 4, everything = 7 };
 
     ShareDays (const Directory& directory, DailyModel& model, const Company& company);
     explicit ShareDays (const ShareDays& other);             // the same shares, of which nothing is kept yet
     ~ShareDays();
 
     DayFacts    facts (const Share& share, int day) const;
-    ShareSnapshot snapshot (const Share& share, int day, Progress progress, unsigned parts, DayFacts* facts = nullptr) const;
+    ShareSnapshot snapshot (const Share& share, int day, Progress progress, unsigned figures, DayFacts* facts = nullptr) const;
     struct CopiedMinutes { PathView view; std::vector<Minute> copies; std::shared_ptr<const DayPath> ownerOfManualTrades; };     // all for `view`
     void        copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const;
     bool        isAtRest (const Share& share, int day) const;                                  // nothing changes on this day
@@ -77,11 +77,11 @@ private:
     struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> owner; };
     LoadedMinutes loadMinutes (State& state, const Share& share, int first, int last) const;
     SlotTrades tradesOf (State& state, const Share& share, int minute) const;
-    void   beginDay (State& state, const Share& share, int day) const;
+    void   loadDay (State& state, const Share& share, int day) const;
     DayFacts findFacts (const Share& share, int day) const;
     void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const;
     void   addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const;
-    ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned parts) const;
+    ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const;
 
     const Directory& directory;
     DailyModel& model;
