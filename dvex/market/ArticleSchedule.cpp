@@ -23,14 +23,14 @@ struct Interval
 };
 constexpr Interval storyInterval { 16, 0, 0.2, 1 }, formalityInterval { 12, 3, 0.2, 2 }, paperInterval { 72, 36, 0.6, 3 };
 
-// Counts the days from another beginning for each share, so that their intervals don't all begin together.
-uint64_t countDays (const PlannedDay& day, const Interval& interval, uint64_t shareKey) { return day.calendarDay + shareKey % interval.days; }
+// The number of a day. It is shifted for each share, so that their intervals don't all begin together.
+uint64_t shiftedDay (const PlannedDay& day, const Interval& interval, uint64_t shareKey) { return day.calendarDay + shareKey % interval.days; }
 
 // Numbers the articles of one kind on a share, so that two in a row tell different things.
 uint64_t numberOfArticle (const v1::ObjInfo& share, const Interval& interval, const PlannedDay& day)
 {
     const auto shareKey = hashText (share.code), firstNumber = shareKey % 100;
-    return firstNumber + countDays (day, interval, shareKey) / interval.days;
+    return firstNumber + shiftedDay (day, interval, shareKey) / interval.days;
 }
 
 // Draws the only day of an interval on which an article can appear.
@@ -40,18 +40,18 @@ uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t sh
     return firstDay + randomBits (shareKey, seed + interval.seed, intervalNumber) % possibleDays;
 }
 
-// Whether an article appears although the exchange is closed: one of six does, but none in the middle of a holiday.
-bool appearsWithoutTrade (const PlannedDay& day, uint64_t random) { return ! day.isMiddleOfHoliday && (random >> 32) % 6 == 0; }
+// While the exchange is closed, one of six articles appears, but none in the middle of a holiday.
+bool canAppear (const PlannedDay& day, uint64_t random) { return day.hasTrade || (! day.isMiddleOfHoliday && (random >> 32) % 6 == 0); }
 
 // Decides at random whether an article on a share appears on this day.
 bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareKey, uint64_t seed)
 {
-    const auto today = countDays (day, interval, shareKey), intervalNumber = today / interval.days;
+    const auto today = shiftedDay (day, interval, shareKey), intervalNumber = today / interval.days;
     if (today != drawDay (interval, intervalNumber, shareKey, seed))
         return false;
     const auto random = randomBits (shareKey, seed + interval.seed, intervalNumber);
-    const bool isArticleWritten = randomFraction (randomBits (random)) < interval.chance;
-    return isArticleWritten && (day.hasTrade || appearsWithoutTrade (day, random));
+    const bool isWritten = randomFraction (randomBits (random)) < interval.chance;
+    return isWritten && canAppear (day, random);
 }
 
 // One company in eight buys back its own shares, again and again.
@@ -59,19 +59,23 @@ constexpr int monthsBetweenBuybacks = 18;
 uint64_t randomOfBuyback (uint64_t shareKey) { return randomBits (shareKey, 0xb0b); }
 bool buysBack (uint64_t shareKey) { return randomOfBuyback (shareKey) / monthsBetweenBuybacks % 8 == 0; }
 
-// For how many months a company has been buying back its own shares, or 0 between two buybacks.
+// For how many months a company has been buying back its own shares, or 0 if it isn't doing so.
 int monthsOfBuyback (uint64_t shareKey, int month)
 {
     constexpr int longestBuyback = 8;
-    const int randomStart = static_cast<int> (randomOfBuyback (shareKey) % monthsBetweenBuybacks);
-    const int monthsSinceStart = (month + randomStart) % monthsBetweenBuybacks;
-    return monthsSinceStart <= longestBuyback ? monthsSinceStart : 0;
+    const int shiftOfCompany = static_cast<int> (randomOfBuyback (shareKey) % monthsBetweenBuybacks);
+    const int monthOfCycle = (month + shiftOfCompany) % monthsBetweenBuybacks;
+    return monthOfCycle <= longestBuyback ? monthOfCycle : 0;
 }
+
+// How many stories there have been on the share with fixed news days: one in six trading days, and one more in each cycle.
+int countFixedStories (int tradingDay) { return tradingDay / 6 + tradingDay / tradingDaysOfCycle; }
 
 constexpr const char* openingArticleIndex = "SH000001";
 constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
+// Days are counted at noon in Beijing, when it is the same date in London.
 PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
 {
     const auto yesterday = midnight - secondsPerDay, noon = midnight + secondsPerDay / 2, tomorrow = midnight + secondsPerDay;
@@ -80,21 +84,22 @@ PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
     calendarDay = static_cast<uint64_t> (noon / secondsPerDay);
     tradingDay = tradingDayNumber (midnight);
     month = monthNumber (midnight);
-    const auto firstOfMonth = firstDayOfMonth (month);
+    const auto firstOfMonth = firstDayOfMonth (month), endOfLastMonth = firstOfMonth - secondsPerDay;
     dateOfMonth = 1 + static_cast<int> ((midnight - firstOfMonth) / secondsPerDay);
-    tradingDayOfMonth = tradingDay - tradingDayNumber (firstOfMonth - secondsPerDay);
+    tradingDayOfMonth = tradingDay - tradingDayNumber (endOfLastMonth);
 }
 
 bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
 
-// For how many months a company has been buying back its own shares, or 0 if it announces no buyback on this day.
+// For how many months a company has been buying back its own shares, or 0 if it announces nothing about that on this day.
 int monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day)
 {
     const auto shareKey = hashText (share.code);
     const int dayOfAnnouncement = 1 + static_cast<int> (shareKey % 3);
-    const bool isDayOfAnnouncement = day.hasTrade && day.tradingDayOfMonth == dayOfAnnouncement;
-    const bool canAnnounce = isDayOfAnnouncement && buysBack (shareKey) && ! hasFixedNewsDays (share.code);
-    return canAnnounce ? monthsOfBuyback (shareKey, day.month) : 0;
+    const bool announcesToday = day.hasTrade && day.tradingDayOfMonth == dayOfAnnouncement;
+    if (! announcesToday || ! buysBack (shareKey) || hasFixedNewsDays (share.code))
+        return 0;
+    return monthsOfBuyback (shareKey, day.month);
 }
 
 // Numbers the news stories on a company, so that each tells something else than the one before.
@@ -103,9 +108,9 @@ uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind 
     const PlannedDay day (midnight);
     if (! hasFixedNewsDays (share.code))
         return numberOfArticle (share, storyInterval, day);
-    const int ordinaryStories = day.tradingDay / 6, additionalStories = day.tradingDay / tradingDaysOfCycle;
-    const bool isBeforeLatest = kind == ArticleKind::companyExtra;
-    return static_cast<uint64_t> (ordinaryStories + additionalStories - (isBeforeLatest ? 1 : 0));
+    const int latestStory = countFixedStories (day.tradingDay);
+    const bool isFirstOfTwo = kind == ArticleKind::companyExtra;
+    return static_cast<uint64_t> (isFirstOfTwo ? latestStory - 1 : latestStory);
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
@@ -113,17 +118,17 @@ bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
 // Numbers a company's routine announcements, such as those of meetings, so that two in a row are about different things.
 uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day)
 {
-    if (hasFixedNewsDays (share.code))
-        return static_cast<uint64_t> (tradingDayNumber (day) / tradingDaysOfCycle);
-    return numberOfArticle (share, formalityInterval, PlannedDay (day));
+    const PlannedDay today (day);
+    const bool hasOneInEachCycle = hasFixedNewsDays (share.code);
+    return hasOneInEachCycle ? static_cast<uint64_t> (today.tradingDay / tradingDaysOfCycle) : numberOfArticle (share, formalityInterval, today);
 }
 
-// Finds the last day before `midnight` with an article on a share. The result is 0 if the latest intervals brought none.
-static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t earlierIntervals)
+// Finds the last day before `midnight` with an article on a share. The result is 0 if there was none for at least `days`.
+static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t days)
 {
     const auto shareKey = hashText (share.code);
-    const auto today = countDays (PlannedDay (midnight), interval, shareKey);
-    const auto latest = today / interval.days, earliest = latest - earlierIntervals;
+    const auto today = shiftedDay (PlannedDay (midnight), interval, shareKey);
+    const auto latest = today / interval.days, earliest = latest - 1 - days / interval.days;
     for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
     {
         const auto possibleDay = drawDay (interval, intervalNumber, shareKey, seed);
@@ -140,16 +145,15 @@ static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, c
 // Finds the day of the last research paper on a company. The result is 0 if there was none within a year.
 int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    constexpr uint64_t intervalsOfYear = 1 + 365 / paperInterval.days;
-    const auto dayOfPaper = lastDayWithArticle (day, paperInterval, share, seed, intervalsOfYear), yearAgo = day - 365 * secondsPerDay;
-    return dayOfPaper > yearAgo ? dayOfPaper : 0;
+    constexpr int daysOfYear = 365;
+    const auto dayOfPaper = lastDayWithArticle (day, paperInterval, share, seed, daysOfYear);
+    return dayOfPaper > day - daysOfYear * secondsPerDay ? dayOfPaper : 0;
 }
 
 // The last day before this one with news on what the company does; 0: there was none within a month.
 int64_t dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    constexpr uint64_t intervalsOfMonth = 1 + 30 / storyInterval.days;
-    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, storyInterval, share, seed, intervalsOfMonth);
+    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, storyInterval, share, seed, 30);
 }
 
 namespace
@@ -285,13 +289,14 @@ private:
 };
 } // namespace
 
-// Plans what is written about a security on a day, but for what happens to its company, such as a report: that is up to planEvents().
+// Plans what is written about a security on a day.
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out)
 {
-    if (about.type == securityTypes::bShare)             // nothing else is written about B shares
+    if (about.type == securityTypes::bShare)
         return;
-    const DayPlan plan (about, day, seed, out);
-    if (hasFixedNewsDays (about.code) && subject != Subject::research)   // its research papers come at random, as those on other shares
+    DayPlan plan (about, day, seed, out);
+    const bool isOnFixedDays = hasFixedNewsDays (about.code) && subject != Subject::research;
+    if (isOnFixedDays)
         return plan.addOnFixedDays (subject);
     switch (subject)
     {
@@ -315,20 +320,19 @@ void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned
     out.push_back ({ day + minute * 60, &about, ArticleKind::publishedSeats });
 }
 
-// Who writes the research papers on a company.
+constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
+                                "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
+
+// Who writes the research papers on a company. Two analysts share the companies of related industries.
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
-    constexpr std::array names { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
-                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
     const auto* industry = exchange.industryOf (code);
     if (industry == nullptr)
-        return { names[0], researchHouses[0] };
+        return { analysts[0], researchHouses[0] };
     const auto industries = industryTable();
     const auto industryNumber = static_cast<size_t> (std::ranges::find (industries, industry->name, &Industry::name) - industries.begin());
-    constexpr size_t numPairs = names.size() / 2;
-    const size_t pair = industryNumber * numPairs / industries.size();
-    const size_t memberOfPair = randomBits (hashText (code), 4) % 2;
-    const size_t analyst = 2 * pair + memberOfPair;
-    return { names[analyst], researchHouses[analyst % researchHouses.size()] };
+    const size_t pair = industryNumber * (analysts.size() / 2) / industries.size();
+    const size_t analyst = 2 * pair + randomBits (hashText (code), 4) % 2;
+    return { analysts[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market

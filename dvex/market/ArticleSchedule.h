@@ -1,5 +1,4 @@
-// On which days something is written about a security, and who writes research on it. Most follows from its code and the day, so that it
-// costs little to know for thousands of shares; the rest from what happens to companies.
+// On which days something is written about a security, and who writes research on it.
 #pragma once
 
 #include <array>
@@ -23,8 +22,7 @@ void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out);
 bool hasFixedNewsDays (std::string_view code);           // of a share whose articles appear on fixed days only
 
-// Pieces on the whole market belong to an index, too. In the evening: where the main force put its money, and who bought by the trading seats.
-// During trade: how many shares rise and are at their limits, half an hour after the opening and at noon.
+// Articles on the whole market belong to an index, too. In the morning and at noon, they tell how many shares rise.
 constexpr const char* morningArticleIndex = "SH000300";
 constexpr const char* noonArticleIndex = "SZ399001";
 

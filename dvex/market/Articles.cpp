@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <set>
-#include <span>
 
 #include "ArticleFacts.h"
 #include "ArticleResearch.h"
@@ -87,7 +86,6 @@ Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (i
             indices.push_back (info);
 }
 
-// The securities that articles on a subject are about.
 const std::vector<const v1::ObjInfo*>& Articles::securitiesWith (Subject subject) const
 {
     switch (subject)
@@ -145,12 +143,13 @@ std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo& about, S
     return entries;
 }
 
-// Whether everything that has happened to companies on a day was looked up. A look before the close of trade misses what the close brings.
+// Whether everything that has happened to companies on a day was looked up. The close of trade brings more.
 bool Articles::areEventsKnown (int64_t day) const
 {
     const auto known = events.find (day);
     const auto close = day + clock_times::close;
-    return known != events.end() && (known->second.timeOfLookUp >= close || exchange.now() < close);
+    const bool hasClosedSince = known != events.end() && known->second.timeOfLookUp < close && exchange.now() >= close;
+    return known != events.end() && ! hasClosedSince;
 }
 
 // Finds what all companies announced in the month before and the month after a day.
@@ -185,7 +184,6 @@ static void planNewsOfCompanies (const Exchange& exchange, const PlannedDay& day
             planNewsOfSeats (*exchange.find (share.code), day.midnight, plan);
 }
 
-// Plans what is written on a subject on a day.
 std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
     std::vector<PlannedArticle> plan;
@@ -261,16 +259,16 @@ ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) con
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
     const auto& company = *exchange.find (paper.code);
-    const auto day = beijingMidnight (paper.time);
-    const auto newsDay = dayOfStoryBefore (company, day, seed);
-    const bool hasNews = exchange.wasListed (company.code, newsDay);
-    const Background background { .formerPaperDay = dayOfFormerPaper (company.code, day),
-                                  .newsDay = hasNews ? newsDay : 0,
-                                  .findNews = [&] { return factsOfNews (company, newsDay); } };
+    const auto today = beijingMidnight (paper.time);
+    auto dayOfNews = dayOfStoryBefore (company, today, seed);
+    if (! exchange.wasListed (company.code, dayOfNews))
+        dayOfNews = 0;
+    const Background background { .formerPaperDay = dayOfFormerPaper (company.code, today),
+                                  .newsDay = dayOfNews,
+                                  .findNews = [&] { return factsOfNews (company, dayOfNews); } };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
-// Finds what an article can tell.
 ArticleFacts Articles::factsOf (const Article& article, Extent extent) const
 {
     if (article.subject == Subject::research)
@@ -347,12 +345,12 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
 class Articles::PageBuilder
 {
 public:
+    // Beside the page, one more article is counted, which shows that there is a next page. Some lists are counted to their end.
     PageBuilder (const Articles& itsArticles, const std::vector<Subject>& subjects, size_t firstPlace, size_t count)
         : articles (itsArticles), first (firstPlace), end (first + std::min (count, everything - first))
     {
-        const bool areAllCounted = end == everything || std::ranges::all_of (subjects, alwaysHasHeadline);
-        const size_t firstOfNextPage = end + 1;
-        mostCounted = areAllCounted ? everything : firstOfNextPage;
+        const bool isWholeListCounted = end == everything || std::ranges::all_of (subjects, alwaysHasHeadline);
+        mostCounted = isWholeListCounted ? everything : end + 1;
     }
 
     size_t countMissing() const { return mostCounted - std::min (mostCounted, page.total); }
@@ -364,25 +362,24 @@ public:
         std::vector<Entry*> onPage;
         for (auto* entry : next)
         {
-            if (page.total >= first && page.total < end)
+            const auto place = page.total++;
+            if (place >= first && place < end)
                 onPage.push_back (entry);
-            ++page.total;
         }
         articles.findHeadlines (onPage);
         for (const auto* entry : onPage)
             page.articles.push_back (entry->article);
     }
 
-    // Takes articles from a list until the page is complete.
+    // Takes articles until the page is complete. As some turn out to have no headline, more may have to follow.
     void addUntilComplete (std::vector<Entry>& newestFirst)
     {
-        std::span rest (newestFirst);
-        while (! rest.empty() && countMissing() > 0)
+        size_t place = 0;
+        while (place < newestFirst.size() && countMissing() > 0)
         {
             std::vector<Entry*> next;
-            for (auto& entry : rest.first (std::min (rest.size(), countMissing())))
-                next.push_back (&entry);
-            rest = rest.subspan (next.size());
+            for (; place < newestFirst.size() && next.size() < countMissing(); ++place)
+                next.push_back (&newestFirst[place]);
             add (std::move (next));
         }
     }
@@ -392,8 +389,8 @@ public:
 private:
     void removeWithoutHeadline (std::vector<Entry*>& entries) const
     {
-        auto uncertain = entries;
-        std::erase_if (uncertain, [] (const Entry* entry) { return alwaysHasHeadline (entry->article.subject); });
+        std::vector<Entry*> uncertain;
+        std::ranges::copy_if (entries, std::back_inserter (uncertain), [] (auto* entry) { return ! alwaysHasHeadline (entry->article.subject); });
         articles.findHeadlines (uncertain);
         std::erase_if (entries, [] (const Entry* entry) { return entry->hasNoHeadline(); });
     }
@@ -415,11 +412,12 @@ Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t firs
     return builder.page;
 }
 
-// Adds what was written about some securities since a time.
+// The first day of a list that goes back to the time `since`, but only as long as `length`.
+static int64_t oldestDay (int64_t since, int64_t today, int64_t length) { return std::max (beijingMidnight (since), today - length + secondsPerDay); }
+
 void Articles::addOfSecurities (PageBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
 {
-    const auto today = beijingMidnight (exchange.now());
-    const auto firstDay = std::max (beijingMidnight (since), today - lengthOfYear + secondsPerDay);
+    const auto today = beijingMidnight (exchange.now()), firstDay = oldestDay (since, today, lengthOfYear);
     std::vector<Entry> entries;
     for (const auto& code : codes)
         if (const auto* about = exchange.find (code))
@@ -435,19 +433,22 @@ void Articles::addOfWholeMarket (PageBuilder& builder, const std::vector<Subject
 {
     const bool hasOnlyAnnouncements = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
     const auto today = beijingMidnight (exchange.now());
-    const auto firstDay = std::max (beijingMidnight (since), today - (hasOnlyAnnouncements ? lengthOfMonth : lengthOfYear) + secondsPerDay);
-
+    const auto firstDay = oldestDay (since, today, hasOnlyAnnouncements ? lengthOfMonth : lengthOfYear);
     const std::lock_guard lock (mutex);
     for (auto day = today; day >= firstDay && builder.countMissing() > 0; day -= secondsPerDay)
-    {
-        std::vector<Entry*> entries;
-        for (const auto subject : wanted)
-            for (auto& entry : entriesOfDay (subject, day))
-                if (entry.article.time >= since)
-                    entries.push_back (&entry);
-        std::ranges::sort (entries, [] (const Entry* a, const Entry* b) { return isNewer (a->article, b->article); });
-        builder.add (std::move (entries));
-    }
+        builder.add (newestOfDay (wanted, day, since));
+}
+
+// What was written on some subjects on a day since a time, newest first.
+std::vector<Articles::Entry*> Articles::newestOfDay (const std::vector<Subject>& subjects, int64_t day, int64_t since) const
+{
+    std::vector<Entry*> entries;
+    for (const auto subject : subjects)
+        for (auto& entry : entriesOfDay (subject, day))
+            if (entry.article.time >= since)
+                entries.push_back (&entry);
+    std::ranges::sort (entries, [] (const Entry* a, const Entry* b) { return isNewer (a->article, b->article); });
+    return entries;
 }
 
 // What was written on a subject in the whole market from the time `first` up to the time `end`, but not at `end` itself, newest first.
@@ -521,17 +522,16 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     if (id.empty() || kindOf (id) > lastArticleKind)
         return {};
     const auto day = dayOf (id);
-    const auto* about = securityOf (id);
-    if (day == 0 || about == nullptr)
+    const auto* security = securityOf (id);
+    if (day == 0 || security == nullptr)
         return {};
-    auto entries = entriesAbout (*about, subjectOf (kindOf (id)), day, day);
-    const auto found = std::ranges::find (entries, id, [] (const Entry& entry) { return entry.article.id; });
-    if (found == entries.end())
-        return {};
-    findHeadline (*found);
-    if (found->hasNoHeadline())
-        return {};
-    return found->article;
+    for (auto& entry : entriesAbout (*security, subjectOf (kindOf (id)), day, day))
+        if (entry.article.id == id)
+        {
+            findHeadline (entry);
+            return entry.hasNoHeadline() ? std::nullopt : std::optional (entry.article);
+        }
+    return {};
 }
 
 // "2024-017" for the seventeenth announcement of a company in that year.

@@ -76,9 +76,8 @@ public:
     // Of one security over the last year, newest first: news and announcements, or whatever is asked for.
     std::vector<Article> ofSecurity (const std::string& code, const std::vector<Subject>& subjects = { Subject::news, Subject::announcement }) const;
 
-    // A part of everything written in the last year, newest first. No codes: the whole market, whose announcements go back a month. Of
-    // announcements and research, `total` counts all; of the rest, what was found on the way to this part, and one more where older ones may exist.
-    // Nothing is older than `since`: who only needs the last hours gets them much sooner.
+    // A part of what was written in the last year, or since a time, newest first; no codes: on the whole market. `total` counts all announcements and
+    // research papers, but of the rest only those up to the end of this part, and one more if older ones may exist.
     struct Part { std::vector<Article> articles; size_t total = 0; };
     Part latest (const std::vector<Subject>& subjects, size_t first, size_t count,
         const std::vector<std::string>& codes = {}, int64_t since = 0) const;
@@ -125,6 +124,7 @@ private:
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
     std::vector<Entry>  newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const;
     std::vector<Entry>& entriesOfDay (Subject subject, int64_t midnight) const;
+    std::vector<Entry*> newestOfDay (const std::vector<Subject>& subjects, int64_t day, int64_t since) const;
 
     const Exchange& exchange;
     const uint64_t  seed;
