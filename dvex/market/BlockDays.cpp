@@ -32,7 +32,7 @@ double BlockDays::usualValueOf (int block) const
 // Turns what the members of an index or a sector are worth into its points. Prices fall when a dividend is `paid`: the factor makes up for that.
 double BlockDays::pointsPerValue (int block, double paid) const
 {
-    return 100 * startingPoints (block) / usualValueOf (block) * dividendFactor (paid) / weightSteps;
+    return 100 * startingPoints (block) / usualValueOf (block) * dividendFactor (paid) / valueSteps;
 }
 
 // The day of an index or a sector as a bar, from what was known of it at one moment of that day.
@@ -63,17 +63,18 @@ std::shared_ptr<const BlockDays::FormerDay> BlockDays::formerDay (int day) const
     return latestFormerDay;
 }
 
-// The day before the present one, minute by minute, of an index or a sector; null for other days.
+// Yesterday's minutes of an index or a sector; null for any other day.
 std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int presentDay) const
 {
-    if (day != presentDay - 1)
+    const int yesterday = presentDay - 1;
+    if (day != yesterday)
         return nullptr;
-    const auto dayBefore = formerDay (day);
-    const auto& blocks = dayBefore->blocks;
+    const auto formerShares = formerDay (yesterday);
+    const auto& blocks = formerShares->blocks;
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { .total = blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
-                                                      .minutes = blocks.minutes (block, day, wholeDay),
-                                                      .flowsSoFar = blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
+    return std::make_shared<const FullDay> (FullDay { .total = blocks.snapshot (block, yesterday, wholeDay, ShareDays::flows, withRange),
+                                                      .minutes = blocks.minutes (block, yesterday, wholeDay),
+                                                      .flowsSoFar = blocks.flowsByMinute (block, yesterday, tradingMinutesPerDay) });
 }
 
 void BlockDays::State::forgetDay()
@@ -88,56 +89,57 @@ void BlockDays::State::forgetDay()
 // What is kept of a block holds for one day, and as long as nobody makes a manual trade.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
-// What all members of an index or a sector were worth on earlier days, and the dividends that they have paid.
+// What all members of an index or a sector were worth one, three and five days ago, and the dividends that they have paid.
 struct FormerValues
 {
     double dividends = 0;                                // as a part of what all members are worth
-    std::array<DayFacts::Past, 3> closes;                // one, three and five days ago
+    std::array<DayFacts::Past, 3> days;
 
-    void add (const DayFacts& member, double partOfBlock)
+    void add (const DayFacts& member, double partOfAll)
     {
-        dividends += member.dividends * partOfBlock;
-        for (size_t i = 0; i < closes.size(); ++i)
+        dividends += member.dividends * partOfAll;
+        for (size_t i = 0; i < days.size(); ++i)
         {
-            closes[i].value += member.past[i].value;
-            closes[i].dividends += member.past[i].dividends * partOfBlock;
+            days[i].value += member.past[i].value;
+            days[i].dividends += member.past[i].dividends * partOfAll;
         }
     }
 };
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
 
-// Finds the members of an index or a sector on a new day, and its points on earlier days.
+// Finds the shares that belong to an index or a sector on a new day.
 void BlockDays::findMembers (State& state, int block) const
 {
-    const double usualValue = usualValueOf (block);
-    FormerValues former;
     for (const int number : directory.memberShares (block))
     {
-        const auto& share = shareOf (number);
-        const auto facts = shareDays.facts (share, state.day);
+        const auto facts = shareDays.facts (shareOf (number), state.day);
         const auto& bar = facts.bar;
-        const double partOfBlock = share.usualValue() / usualValue;
-        former.add (facts, partOfBlock);
         if (isListed (facts))
             state.members.push_back ({ number, bar.traded, valueOfPriceStep (facts), bar.previousClose, bar.scale, facts.isFromFile });
     }
-    state.pointsPerValue = pointsPerValue (block, former.dividends);
-    state.setFormerPoints (former, startingPoints (block) / usualValue);
 }
 
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Sets the points with which an index or a sector closed one, three and five days ago.
-void BlockDays::State::setFormerPoints (const FormerValues& former, double pointsPerYuan)
+// Finds the points with which an index or a sector closed one, three and five days ago.
+void BlockDays::findFormerPoints (State& state, int block) const
 {
-    previousClose = std::max (1, pointsOn (former.closes[0], pointsPerYuan));
-    close3Days = pointsOn (former.closes[1], pointsPerYuan);
-    close5Days = pointsOn (former.closes[2], pointsPerYuan);
+    const double usualValue = usualValueOf (block), pointsPerYuan = startingPoints (block) / usualValue;
+    FormerValues former;
+    for (const int number : directory.memberShares (block))
+    {
+        const auto& share = shareOf (number);
+        former.add (shareDays.facts (share, state.day), share.usualValue() / usualValue);
+    }
+    state.pointsPerValue = pointsPerValue (block, former.dividends);
+    state.previousClose = std::max (1, pointsOn (former.days[0], pointsPerYuan));
+    state.close3Days = pointsOn (former.days[1], pointsPerYuan);
+    state.close5Days = pointsOn (former.days[2], pointsPerYuan);
 }
 
-// Begins a day of an index or a sector, unless it has begun.
+// Prepares an index or a sector for a day. After a manual trade, the day is computed anew.
 void BlockDays::beginDay (State& state, int block, int day) const
 {
     if (isUpToDate (state, day))
@@ -146,6 +148,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.day = day;
     state.manualTrades = shareDays.manualTradeCount();
     findMembers (state, block);
+    findFormerPoints (state, block);
 }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
@@ -154,17 +157,17 @@ template <typename Value> static void operator+= (std::vector<Value>& sums, cons
         sums[i] += more[i];
 }
 
-// Adds up the members of an index or a sector with add (sums, member). Several threads may share the work.
+// Adds up the members of an index or a sector with add (sums, member), from zero. Several threads may share the work.
 template <typename Sums, typename Member, typename Add>
-static Sums sumUpMembers (const std::vector<Member>& members, const Sums& emptySums, const Add& add, bool isMuchWork = true)
+static Sums sumUpMembers (const std::vector<Member>& members, const Sums& zeros, const Add& add, bool isMuchWork = true)
 {
-    std::vector<Sums> sumsOfThreads (numParallelParts, emptySums);
+    std::vector<Sums> sumsOfThreads (numParallelParts, zeros);
     parallelForParts (members.size(), [&] (size_t thread, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
             add (sumsOfThreads[thread], members[i]);
     }, isMuchWork);
-    Sums sums = emptySums;
+    Sums sums = zeros;
     for (const auto& more : sumsOfThreads)
         sums += more;
     return sums;
@@ -178,28 +181,26 @@ const PathView& BlockDays::minutesOf (const Share& share, int day, int first, in
     return minutes.view;
 }
 
-// The price of a member as a part of its close on the day before. Their average shows how the block moves if all members weigh the same.
-static int64_t ratioOf (int price, const BlockMember& member) { return ratioSteps * price / member.previousClose; }
+// A price compared with the close of the day before.
+static int64_t relativePrice (int price, const BlockMember& member) { return relativePriceSteps * price / member.previousClose; }
 
 // Adds a member whose price is the same in all minutes.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int price)
 {
     for (auto& valuesInMinute : sums.values)
         for (auto& value : valuesInMinute)
-            value += member.weight * price;
-    for (auto& ratio : sums.priceRatios)
-        ratio += ratioOf (price, member);
-    for (auto& ratio : sums.slotRatios)
-        ratio += ratioOf (price, member);
+            value += member.valueOfPriceStep * price;
+    for (auto* relativePrices : { &sums.relativePrices, &sums.relativePricesInMinute })
+        for (auto& sum : *relativePrices)
+            sum += relativePrice (price, member);
 }
 
-// Adds a member of which only the whole day is known. Its trade counts in the first minute.
+// Adds a member of which only the whole day is known, as if all its trade had been in the first minute.
 static void addWholeDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
 {
     const int close = day[tradingMinutesPerDay - 1].last;
     addSteadyPrice (sums, member, close);
-    const bool hasFirstMinute = sums.firstMinute == 0;
-    if (! hasFirstMinute)
+    if (sums.firstMinute > 0)
         return;
     int64_t lots = 0, amount = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
@@ -226,42 +227,46 @@ static SlotPrices pricesInMinute (const PathView& minutes, int minute, int price
     return prices;
 }
 
-// Adds the prices of a member in each minute.
+static void addPricesInMinute (MinuteSums& sums, size_t minute, const BlockMember& member, const SlotPrices& prices)
+{
+    for (size_t i = 0; i < prices.size(); ++i)
+        sums.values[minute][i] += member.valueOfPriceStep * prices[i];
+    sums.relativePrices[minute] += relativePrice (prices.back(), member);
+    if (sums.isRunning())
+        for (size_t i = 0; i < prices.size(); ++i)
+            sums.relativePricesInMinute[i] += relativePrice (prices[i], member);
+}
+
 static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
     int latestPrice = sums.firstMinute > 0 ? minutes[sums.firstMinute - 1].last : member.previousClose;
     for (size_t i = 0; i < sums.values.size(); ++i)
     {
         const auto prices = pricesInMinute (minutes, sums.firstMinute + static_cast<int> (i), latestPrice);
+        addPricesInMinute (sums, i, member, prices);
         latestPrice = prices.back();
-        sums.priceRatios[i] += ratioOf (latestPrice, member);
-        for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-            sums.values[i][slot] += member.weight * prices[slot];
-        for (size_t slot = 0; slot < sums.slotRatios.size(); ++slot)
-            sums.slotRatios[slot] += ratioOf (prices[slot], member);
     }
 }
 
-// Amounts that are rounded to whole yuan need all minutes since the opening, so that no rest is lost.
-static int firstMinuteNeeded (const MinuteSums& sums, const BlockMember& member) { return member.isAmountRounded() ? 0 : sums.firstMinute; }
+// The amount of one minute in whole yuan. What rounding leaves over from the minutes before counts, too.
+static int64_t yuanOf (int64_t amount, int64_t before, const Scale& scale) { return scale.wholeYuan (before + amount) - scale.wholeYuan (before); }
 
 // Adds what was traded of a member in each minute: the number of shares, and the amount in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
-    int64_t amountSoFar = 0;
-    for (int m = firstMinuteNeeded (sums, member); m < sums.firstMinute; ++m)
-        amountSoFar += minutes[m].amount;
+    int64_t amountBefore = 0;
+    for (int m = minutes.firstMinute; m < sums.firstMinute; ++m)
+        amountBefore += minutes[m].amount;
     for (size_t i = 0; i < sums.volume.size(); ++i)
     {
         const auto& minute = minutes[sums.firstMinute + static_cast<int> (i)];
-        const auto yuanBefore = member.scale.wholeYuan (amountSoFar);
-        amountSoFar += minute.amount;
-        sums.amount[i] += member.scale.wholeYuan (amountSoFar) - yuanBefore;
         sums.volume[i] += member.scale.shares (minute.lots);
+        sums.amount[i] += yuanOf (minute.amount, amountBefore, member.scale);
+        amountBefore += minute.amount;
     }
 }
 
-// Adds the prices and the trade of one member to those of its index or sector.
+// Adds the prices and the trade of one member to those of its index or sector. Rounded amounts depend on all minutes before.
 void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day) const
 {
     const auto& share = shareOf (member.share);
@@ -270,19 +275,21 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
     if (member.isFromFile)
         return addWholeDay (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
-    const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
-    const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, member), lastMinute);
+    const int first = member.isAmountRounded() ? 0 : sums.firstMinute;
+    const int last = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
+    const auto& minutes = minutesOf (share, day, first, last);
     addPrices (sums, member, minutes);
-    if (! sums.isRunning())
+    const bool isTradeComplete = ! sums.isRunning();
+    if (isTradeComplete)
         addVolumes (sums, member, minutes);
 }
 
-// Adds up all members of an index or a sector in the minutes of `emptySums`.
-MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const
+// Adds up all members of an index or a sector in some minutes. The sums begin with `zeros`.
+MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& zeros) const
 {
     const auto add = [&] (MinuteSums& sums, const BlockMember& member) { addMember (sums, member, day); };
-    const bool isMuchWork = state.members.size() * emptySums.values.size() > 20000;
-    return sumUpMembers (state.members, emptySums, add, isMuchWork);
+    const bool isMuchWork = state.members.size() * zeros.values.size() > 20000;
+    return sumUpMembers (state.members, zeros, add, isMuchWork);
 }
 
 static bool isMinuteRunning (Progress now) { return now.slots > 0; }
@@ -300,12 +307,13 @@ static int64_t amountOfRunningMinute (const DayPath& path, Progress now)
 // Adds what was traded of a share in each minute, in yuan. The last minute may still run.
 static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress now)
 {
-    int64_t amountSoFar = 0;
+    int64_t amountBefore = 0;
     for (int m = 0; m < std::ssize (minutes); ++m)
     {
-        const auto yuanBefore = scale.wholeYuan (amountSoFar);
-        amountSoFar += m < now.minute ? path[m].amount : amountOfRunningMinute (path, now);
-        minutes[static_cast<size_t> (m)] += scale.wholeYuan (amountSoFar) - yuanBefore;
+        const bool isRunning = m == now.minute;
+        const auto amount = isRunning ? amountOfRunningMinute (path, now) : path[m].amount;
+        minutes[static_cast<size_t> (m)] += yuanOf (amount, amountBefore, scale);
+        amountBefore += amount;
     }
 }
 
@@ -327,10 +335,9 @@ std::vector<int64_t> BlockDays::amounts (int block, int day, Progress now) const
 {
     if (now.minute == 0)
         return {};
-    const int minuteCount = isMinuteRunning (now) ? now.minute + 1 : now.minute;
-    const std::vector<int64_t> noAmounts (static_cast<size_t> (minuteCount));
-    const auto add = [&] (std::vector<int64_t>& amounts, int number) { addAmounts (amounts, shareOf (number), day, now); };
-    return sumUpMembers (directory.memberShares (block), noAmounts, add);
+    const std::vector<int64_t> zeros (static_cast<size_t> (isMinuteRunning (now) ? now.minute + 1 : now.minute));
+    const auto add = [&] (std::vector<int64_t>& minutes, int number) { addAmounts (minutes, shareOf (number), day, now); };
+    return sumUpMembers (directory.memberShares (block), zeros, add);
 }
 
 // Adds the money flows of the latest minutes to those that are kept.
@@ -339,10 +346,9 @@ void BlockDays::keepFlows (State& state, int day, int minutesOver) const
     const auto knownMinutes = static_cast<int> (state.flows.size());
     if (knownMinutes >= minutesOver)
         return;
-    const std::vector<Flows> noFlows (static_cast<size_t> (minutesOver - knownMinutes), Flows {});
+    const std::vector<Flows> zeros (static_cast<size_t> (minutesOver - knownMinutes), Flows {});
     const auto add = [&] (std::vector<Flows>& flows, const BlockMember& member) { addFlows (flows, member, day, knownMinutes); };
-    const auto newFlows = sumUpMembers (state.members, noFlows, add);
-    state.flows.insert (state.flows.end(), newFlows.begin(), newFlows.end());
+    std::ranges::copy (sumUpMembers (state.members, zeros, add), std::back_inserter (state.flows));
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
@@ -365,48 +371,45 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
 void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
-    const bool hasFlows = member.traded && ! share.isBShare();
-    if (! hasFlows)
+    if (! member.traded || share.isBShare())
         return;
-    const bool differByMinute = sums.size() > 1 && ! member.isFromFile;
-    if (differByMinute)
+    const bool isOneTotalEnough = sums.size() == 1 || member.isFromFile;
+    if (! isOneTotalEnough)
         return addFlowsByMinute (sums, member, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (sums.size()) };
-    const auto flows = flowsInYuan (shareDays.snapshot (share, day, end, ShareDays::flows).flows, member.scale);
+    const auto total = flowsInYuan (shareDays.snapshot (share, day, end, ShareDays::flows).flows, member.scale);
     for (auto& sum : sums)
-        sum += flows;
+        sum += total;
 }
 
-// Simulates the money flows of a member minute by minute, and adds them from `firstMinute` on.
+// Adds the money that has flowed into and out of a member from the opening to the end of each minute.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
     const int end = firstMinute + static_cast<int> (sums.size());
-    auto flows = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
     const auto& minutes = minutesOf (share, day, 0, end - 1);
+    auto flowsSinceOpening = shareDays.flowsAtOpening (share, shareDays.facts (share, day).bar);
     for (int m = 0; m < end; ++m)
     {
-        flows.addMinute (minutes[m], minutes.firstPriceOf (m), shareDays.randomBitsOfFlows (share, day, m));
+        flowsSinceOpening.addMinute (minutes[m], minutes.firstPriceOf (m), shareDays.randomBitsOfFlows (share, day, m));
         if (m >= firstMinute)
-            sums[static_cast<size_t> (m - firstMinute)] += flowsInYuan (flows.soFar(), member.scale);
+            sums[static_cast<size_t> (m - firstMinute)] += flowsInYuan (flowsSinceOpening.soFar(), member.scale);
     }
 }
 
 // The points of an index or a sector if all its members counted the same.
-int BlockDays::State::equalWeightPoints (int64_t priceRatios) const
+int BlockDays::State::equalWeightPoints (int64_t sumOfRelativePrices) const
 {
-    const double averageRatio = static_cast<double> (priceRatios) / ratioSteps / static_cast<double> (std::max<size_t> (1, members.size()));
-    return static_cast<int> (previousClose * averageRatio + 0.5);
+    const double sum = static_cast<double> (sumOfRelativePrices) / relativePriceSteps;
+    const double average = sum / static_cast<double> (std::max<size_t> (1, members.size()));
+    return static_cast<int> (previousClose * average + 0.5);
 }
 
-// Makes a minute of an index or a sector from what its members were worth together in the course of that minute.
-BlockMinute BlockDays::State::makeMinute (std::span<const int64_t> values, int64_t priceRatios) const
+// The points of an index or a sector in a minute, from what all its members were worth in the course of that minute.
+BlockMinute BlockDays::State::pointsInMinute (std::span<const int64_t> values) const
 {
-    return { .last = pointsOf (values.back()),
-             .high = pointsOf (std::ranges::max (values)),
-             .low = pointsOf (std::ranges::min (values)),
-             .equalWeightLast = equalWeightPoints (priceRatios) };
+    return { .last = pointsOf (values.back()), .high = pointsOf (std::ranges::max (values)), .low = pointsOf (std::ranges::min (values)) };
 }
 
 // What all members were worth in the course of a minute. The opening auction has a single price.
@@ -422,28 +425,29 @@ void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
     const int knownMinutes = static_cast<int> (state.minutes.size());
     if (knownMinutes >= minutesOver)
         return;
-    const auto newMinutes = static_cast<size_t> (minutesOver - knownMinutes);
-    const auto sums = sumUpMinutes (state, day, MinuteSums (knownMinutes, newMinutes));
-    for (size_t i = 0; i < newMinutes; ++i)
+    const MinuteSums zeros (knownMinutes, static_cast<size_t> (minutesOver - knownMinutes));
+    const auto sums = sumUpMinutes (state, day, zeros);
+    for (size_t i = 0; i < sums.values.size(); ++i)
     {
-        auto minute = state.makeMinute (valuesInMinute (sums, i), sums.priceRatios[i]);
+        auto minute = state.pointsInMinute (valuesInMinute (sums, i));
+        minute.equalWeightLast = state.equalWeightPoints (sums.relativePrices[i]);
         minute.volume = sums.volume[i];
         minute.amount = sums.amount[i];
         state.minutes.push_back (minute);
     }
 }
 
-// The minute that still runs, up to now. It is simulated once, up to its end.
+// The minute that still runs, up to now. It is simulated only once, up to its end.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
+    auto& sums = state.simulatedSums;
     if (state.simulatedMinute != now.minute)
-    {
-        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
-        state.simulatedMinute = now.minute;
-    }
-    const auto slotsOver = static_cast<size_t> (now.slots);
-    const auto valuesSoFar = std::span (state.simulatedSums.values[0]).first (slotsOver);
-    return state.makeMinute (valuesSoFar, state.simulatedSums.slotRatios[slotsOver - 1]);
+        sums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
+    state.simulatedMinute = now.minute;
+    const auto pricesSoFar = static_cast<size_t> (now.slots);
+    auto minute = state.pointsInMinute (std::span (sums.values[0]).first (pricesSoFar));
+    minute.equalWeightLast = state.equalWeightPoints (sums.relativePricesInMinute[pricesSoFar - 1]);
+    return minute;
 }
 
 // The minutes of an index or a sector on the present day. The last one may still run.
@@ -462,17 +466,24 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress now) c
 // What all members are worth at some moments of the day.
 struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
 
-// Adds what a member is worth now, at the opening and some minutes ago.
-static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member, int latestPrice)
+// Fills in earlier prices of a share that hasn't been traded today, or of which only the whole day is known.
+static void completePrices (ShareSnapshot& share, const DayFacts& facts)
 {
-    const bool isOnlyLatestKnown = ! member.opened || facts.isFromFile;
+    if (! share.opened)
+        share.last = facts.bar.previousClose;
+    if (! share.opened || facts.isFromFile)
+        share.open = share.minuteAgo = share.threeMinutesAgo = share.fiveMinutesAgo = share.last;
+}
+
+// Adds what a member is worth now, at the opening and some minutes ago.
+static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member)
+{
     const auto valuePerStep = valueOfPriceStep (facts);
-    const auto valueAt = [&] (int price) { return valuePerStep * (isOnlyLatestKnown ? latestPrice : price); };
-    sum.now += valuePerStep * latestPrice;
-    sum.open += valueAt (member.open);
-    sum.minuteAgo += valueAt (member.minuteAgo);
-    sum.threeMinutesAgo += valueAt (member.threeMinutesAgo);
-    sum.fiveMinutesAgo += valueAt (member.fiveMinutesAgo);
+    sum.now += valuePerStep * member.last;
+    sum.open += valuePerStep * member.open;
+    sum.minuteAgo += valuePerStep * member.minuteAgo;
+    sum.threeMinutesAgo += valuePerStep * member.threeMinutesAgo;
+    sum.fiveMinutesAgo += valuePerStep * member.fiveMinutesAgo;
 }
 
 // Adds what is known of a member's company, and of the days before this one.
@@ -489,7 +500,6 @@ static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
     sum.net9Days += facts.net9Days;
 }
 
-// Adds what has been traded of a member today.
 static void addTrades (BlockSnapshot& sum, const ShareSnapshot& member, const Scale& scale)
 {
     sum.opened = true;
@@ -516,8 +526,8 @@ static void findRange (BlockSnapshot& snapshot, const std::vector<BlockMinute>& 
 
 static int pointsOf (const DayBar& bar, int priceInSteps) { return inHundredths (bar.scale.price (priceInSteps)); }
 
-// Takes the points of an index from the bar of a day that is over.
-static void takePointsFromBar (BlockSnapshot& snapshot, const DayBar& bar)
+// Takes the points of an index, and what was traded of it, from the bar of a day that is over.
+static void takeDay (BlockSnapshot& snapshot, const DayBar& bar)
 {
     snapshot.previousClose = pointsOf (bar, bar.previousClose);
     snapshot.open = pointsOf (bar, bar.open);
@@ -526,6 +536,8 @@ static void takePointsFromBar (BlockSnapshot& snapshot, const DayBar& bar)
     snapshot.last = pointsOf (bar, bar.close);
     snapshot.minuteAgo = snapshot.threeMinutesAgo = snapshot.fiveMinutesAgo = snapshot.last;
     snapshot.average = (snapshot.open + snapshot.high + snapshot.low + snapshot.last) / 4.0;
+    snapshot.volume = bar.scale.shares (bar.lots);
+    snapshot.amount = bar.scale.wholeYuan (bar.amount);
 }
 
 // The points with which an index closed some days before the last one of `bars`; 0: that is longer ago than its first bar.
@@ -550,15 +562,14 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Takes the latest day of an index from its bars in a file.
+// Takes the latest day of an index from its bars in a file, if there are any.
 static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
-    const auto& lastBar = bars.back();
+    if (bars.empty())
+        return;
+    takeDay (snapshot, bars.back());
     snapshot.opened = snapshot.isFromFile = true;
-    snapshot.lastTime = midnightOf (lastBar.day) + clock_times::close;
-    takePointsFromBar (snapshot, lastBar);
-    snapshot.volume = lastBar.scale.shares (lastBar.lots);
-    snapshot.amount = lastBar.scale.wholeYuan (lastBar.amount);
+    snapshot.lastTime = midnightOf (bars.back().day) + clock_times::close;
     snapshot.bought = std::min (snapshot.bought, snapshot.volume);
     snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
     snapshot.close3Days = closeBefore (bars, 3);
@@ -587,16 +598,17 @@ static void addChange (MemberSums& sums, int number, int price, int previousClos
     }
 }
 
-// Adds a member's company, what it is worth and, if it has been traded today, its trade.
-static void addListedMember (MemberSums& sums, int number, const DayFacts& facts, const ShareSnapshot& member)
+// Adds a member: its company, what it is worth and, if it has been traded today, its trade.
+static void addListedMember (MemberSums& sums, const Share& share, const DayFacts& facts, const ShareSnapshot& member)
 {
-    const int latestPrice = member.opened ? member.last : facts.bar.previousClose;
-    addValues (sums.values, facts, member, latestPrice);
-    addCompany (sums.snapshot, facts, latestPrice);
+    addValues (sums.values, facts, member);
+    addCompany (sums.snapshot, facts, member.last);
     if (! member.opened)
         return;
     addTrades (sums.snapshot, member, facts.bar.scale);
-    addChange (sums, number, latestPrice, facts.bar.previousClose);
+    addChange (sums, share.number, member.last, facts.bar.previousClose);
+    if (! share.isBShare())
+        sums.snapshot.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
 }
 
 // When the latest three seconds of trade ended.
@@ -609,39 +621,35 @@ static int64_t endOfLatestSlot (int day, Progress now)
 // Adds up what all members of an index or a sector have done by one moment of a day.
 MemberSums BlockDays::addMembers (int block, int day, Progress now, unsigned figures) const
 {
-    const bool areFlowsWanted = (figures & ShareDays::flows) != 0;
     MemberSums sums;
     for (const int number : directory.memberShares (block))
     {
-        const auto& share = shareOf (number);
         DayFacts facts;
-        const auto member = shareDays.snapshot (share, day, now, figures, &facts);
-        if (! isListed (facts))
-            continue;
-        addListedMember (sums, number, facts, member);
-        const bool hasFlows = member.opened && ! share.isBShare();
-        if (hasFlows && areFlowsWanted)
-            sums.snapshot.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
+        auto member = shareDays.snapshot (shareOf (number), day, now, figures, &facts);
+        completePrices (member, facts);
+        if (isListed (facts))
+            addListedMember (sums, shareOf (number), facts, member);
     }
     if (sums.snapshot.opened)
         sums.snapshot.lastTime = endOfLatestSlot (day, now);
-    sums.snapshot.circulatingValue = static_cast<double> (sums.values.now) / weightSteps;
+    sums.snapshot.circulatingValue = static_cast<double> (sums.values.now) / valueSteps;
     return sums;
 }
 
-// Begins a day of an index or a sector. If it has many members, several threads prepare them.
+// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade, which is kept for later.
 void BlockDays::prepareDay (int block, int day, Progress now, unsigned figures) const
 {
     auto& state = states[block];
     const auto& members = directory.memberShares (block);
     constexpr size_t manyMembers = 500;
     const bool isNewDay = state.preparedDay.exchange (day) != day;
-    const auto prepareMember = [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, figures); };
     if (isNewDay && members.size() > manyMembers)
-        parallelFor (members.size(), prepareMember);
+        parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, figures); });
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
 }
+
+static bool includes (unsigned figures, unsigned wanted) { return (figures & wanted) == wanted; }
 
 // The latest snapshot of an index or a sector, if it shows all that is asked for; otherwise null.
 std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
@@ -649,14 +657,14 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     const auto& latest = state.latest;
-    const bool isOfSameMoment = isUpToDate (state, day) && latest.time == now;
-    const bool hasAllFigures = (latest.figures & figures) == figures;
-    const bool hasRangeIfWanted = latest.hasRange || ! withRange;
-    return isOfSameMoment && hasAllFigures && hasRangeIfWanted ? latest.snapshot : nullptr;
+    if (! isUpToDate (state, day) || latest.time != now)
+        return nullptr;
+    const bool hasRange = latest.hasRange || ! withRange;
+    return hasRange && includes (latest.figures, figures) ? latest.snapshot : nullptr;
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
-void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values, const std::vector<BlockMinute>& minutesSoFar)
+void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values)
 {
     snapshot.previousClose = state.previousClose;
     snapshot.close3Days = state.close3Days;
@@ -668,8 +676,6 @@ void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const Bl
     snapshot.minuteAgo = state.pointsOf (values.minuteAgo);
     snapshot.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
     snapshot.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
-    if (! minutesSoFar.empty())
-        findRange (snapshot, minutesSoFar);
 }
 
 // What an index or a sector does at one moment of a day: its points, its trade and its money flows.
@@ -677,20 +683,18 @@ std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Pr
 {
     if (auto kept = keptSnapshot (block, day, now, figures, withRange))
         return kept;
-
     prepareDay (block, day, now, figures);
-    const auto sums = addMembers (block, day, now, figures);
-    const auto minutesSoFar = withRange && sums.snapshot.opened ? minutes (block, day, now) : std::vector<BlockMinute>();
-    const auto* file = fixedBarsOf (block);
-    const auto barsFromFile = file != nullptr ? barsOfFile (*file, limitPercentOfIndices, 0, day) : std::vector<DayBar>();
-    auto snapshot = std::make_shared<BlockSnapshot> (sums.snapshot);
+    const auto members = addMembers (block, day, now, figures);
+    const auto minutesSoFar = withRange && members.snapshot.opened ? minutes (block, day, now) : std::vector<BlockMinute>();
+    auto snapshot = std::make_shared<BlockSnapshot> (members.snapshot);
 
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
-    if (! barsFromFile.empty())
-        takeLatestDay (*snapshot, barsFromFile);
-    else
-        setPoints (*snapshot, state, sums.values, minutesSoFar);
+    setPoints (*snapshot, state, members.values);
+    if (! minutesSoFar.empty())
+        findRange (*snapshot, minutesSoFar);
+    if (const auto* file = fixedBarsOf (block))
+        takeLatestDay (*snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
     state.latest = { .snapshot = snapshot, .time = now, .figures = figures, .hasRange = withRange };
     return snapshot;
 }

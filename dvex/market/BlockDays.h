@@ -47,7 +47,6 @@ struct BlockMember;
 struct MinuteSums;
 struct BlockValues;
 struct MemberSums;
-struct FormerValues;
 struct MemberDay;
 
 struct BlockDay
@@ -88,9 +87,10 @@ private:
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
     void   findMembers (State& state, int block) const;
+    void   findFormerPoints (State& state, int block) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
-    MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& emptySums) const;
+    MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& zeros) const;
     void   keepMinutes (State& state, int day, int minutesOver) const;
     BlockMinute runningMinute (State& state, int day, Progress now) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const;
@@ -99,7 +99,7 @@ private:
     void   addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   prepareDay (int block, int day, Progress now, unsigned figures) const;
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
-    static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values, const std::vector<BlockMinute>& minutesSoFar);
+    static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);
     MemberSums addMembers (int block, int day, Progress now, unsigned figures) const;
     std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
     void   makeUpRanges (std::vector<BlockDay>& days, int block) const;

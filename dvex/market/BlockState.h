@@ -10,15 +10,15 @@
 namespace market
 {
 constexpr int limitPercentOfIndices = 10;                // their bars need price limits, too, though an index has none
-constexpr int weightSteps = 10000;                       // the value of shares is counted in this part of a yuan
-inline int64_t valuePerPriceStep (double shares, const Scale& scale) { return static_cast<int64_t> (shares) * (weightSteps / scale.stepsPerYuan); }
+constexpr int valueSteps = 10000;                        // the value of shares is counted in this part of a yuan
+inline int64_t valuePerPriceStep (double shares, const Scale& scale) { return static_cast<int64_t> (shares) * (valueSteps / scale.stepsPerYuan); }
 inline int inHundredths (double points) { return static_cast<int> (std::floor (points * 100 + 0.5)); }
 
 struct BlockMember
 {
     int     share = -1;                   // its number
     bool    traded = false;
-    int64_t weight = 0;
+    int64_t valueOfPriceStep = 0;         // by which all its shares gain when their price rises by one step
     int     previousClose = 0;
     Scale   scale;
     bool    isFromFile = false;           // its bars are fixed by a file: such a day is over
@@ -30,24 +30,24 @@ struct BlockMember
 inline double dividendFactor (double paid) { return exponential (paid); }
 
 // Ratios of prices to the close of the day before are added as whole numbers, too.
-constexpr int64_t ratioSteps = 100000000;
+constexpr int64_t relativePriceSteps = 100000000;
 
 // What all members of an index or a sector do in some minutes. Whole numbers, so that the order of adding doesn't matter.
 struct MinuteSums
 {
     MinuteSums() = default;
     MinuteSums (int first, size_t count, size_t slots = 0)
-        : firstMinute (first), values (count), priceRatios (count), slotRatios (slots), volume (count), amount (count) {}
+        : firstMinute (first), values (count), relativePrices (count), relativePricesInMinute (slots), volume (count), amount (count) {}
     static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
-    bool isRunning() const { return ! slotRatios.empty(); }              // then its volume and amount aren't known yet
+    bool isRunning() const { return ! relativePricesInMinute.empty(); }  // then its volume and amount aren't known yet
 
     // Adds what other members do in the same minutes.
     void operator+= (const MinuteSums& other)
     {
         for (size_t m = 0; m < values.size(); ++m)
             addEach (values[m], other.values[m]);
-        addEach (priceRatios, other.priceRatios);
-        addEach (slotRatios, other.slotRatios);
+        addEach (relativePrices, other.relativePrices);
+        addEach (relativePricesInMinute, other.relativePricesInMinute);
         addEach (volume, other.volume);
         addEach (amount, other.amount);
     }
@@ -58,9 +58,9 @@ struct MinuteSums
     }
 
     int  firstMinute = 0;
-    std::vector<std::array<int64_t, slotsPerMinute>> values;             // prices by weight, after each slot
-    std::vector<int64_t> priceRatios;     // after each minute
-    std::vector<int64_t> slotRatios;      // after each slot of a running minute
+    std::vector<std::array<int64_t, slotsPerMinute>> values;             // of all shares, after each slot
+    std::vector<int64_t> relativePrices;  // to the close of the day before, after each minute
+    std::vector<int64_t> relativePricesInMinute;          // after each slot of a running minute
     std::vector<int64_t> volume, amount;
 };
 
@@ -83,10 +83,9 @@ struct BlockDays::State
     std::vector<Flows> flows;             // up to the end of each minute that is over
 
     void forgetDay();
-    void setFormerPoints (const FormerValues& former, double pointsPerYuan);
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
-    int equalWeightPoints (int64_t priceRatios) const;
-    BlockMinute makeMinute (std::span<const int64_t> values, int64_t priceRatios) const;
+    int equalWeightPoints (int64_t sumOfRelativePrices) const;
+    BlockMinute pointsInMinute (std::span<const int64_t> values) const;
 
     struct Latest { std::shared_ptr<const BlockSnapshot> snapshot; Progress time { -1, 0 }; unsigned figures = 0; bool hasRange = false; } latest;
 
