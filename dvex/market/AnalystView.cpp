@@ -61,21 +61,20 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     expected = findExpected (lastYear);
 }
 
-// What analysts expect a company to earn in the year after its last yearly report.
+// What analysts expect a company to earn in the year after its last yearly report, unless that is one more loss.
 std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
 {
-    std::vector<double> profits;
-    for (const auto& forecast : exchange.figures().forecasts (code))
+    std::optional<Expected> newest;
+    for (const auto& [lastReportedDay, published, profit, income] : exchange.figures().forecasts (code))
     {
-        const bool isBasedOnReport = yearOf (forecast.year) == lastYear.year;
-        const bool isLossAfterLoss = lastYear.profitYearToDate <= 0 && forecast.profit <= 0;
-        if (isBasedOnReport && forecast.published <= time && ! isLossAfterLoss)
-            profits.push_back (forecast.profit);
+        const bool isForNextYear = yearOf (lastReportedDay) == lastYear.year;
+        const bool isOneMoreLoss = lastYear.profitYearToDate <= 0 && profit <= 0;
+        if (published > time || ! isForNextYear || isOneMoreLoss)
+            continue;
+        const double formerForecast = newest ? newest->profit : 0;
+        newest = { .year = lastYear.year + 1, .profit = profit, .formerForecast = formerForecast, .profitOfYearBefore = lastYear.profitYearToDate };
     }
-    if (profits.empty())
-        return {};
-    const double newest = profits.back(), former = profits.size() > 1 ? profits[profits.size() - 2] : 0;
-    return Expected { .year = lastYear.year + 1, .profit = newest, .formerForecast = former, .profitOfYearBefore = lastYear.profitYearToDate };
+    return newest;
 }
 
 int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }

@@ -221,15 +221,21 @@ void Reporter::tellStory()
 {
     facts.mark ("companyNews");
     tellResults();
-    const bool mustAppear = hasFixedNewsDays (security.code);
+    if (hasFixedNewsDays (security.code))
+        return tellAnyStory();
+    return isAboutInvestors() ? tellInvestors() : tellAffair();
+}
+
+// Finds some news on a company for a day on which there must be news: a new report, who buys the share, or else something made up.
+void Reporter::tellAnyStory()
+{
     const bool isReportNew = yearlyResults.size() >= 2 && yearlyResults.back().published > today - 7 * secondsPerDay;
-    if (mustAppear && isReportNew)
+    if (isReportNew)
         return facts.mark ("results");
-    if (! isStoryAboutInvestors (numberOfStory (security, today, kind)))
-        return tellAffair();
-    tellInvestors();
-    const bool hasStory = facts.has ("northbound") || facts.has ("margin");
-    if (mustAppear && ! hasStory)
+    if (isAboutInvestors())
+        tellInvestors();
+    const bool hasFoundInvestors = facts.has ("northbound") || facts.has ("margin");
+    if (! hasFoundInvestors)
         tellAffair();
 }
 
@@ -302,8 +308,7 @@ void Reporter::tellNorthbound (int64_t lastDay)
     if (run.days < fewestDaysOfRun)
         return;
     facts.mark ("northbound");
-    facts.mark ("buying", run.isRise);
-    facts.mark ("selling", ! run.isRise);
+    facts.mark (run.isRise ? Mark ("buying") : Mark ("selling"));
     tell ("days", std::to_string (run.days));
     tell ("until", dayText (lastDay));
     tell ("held", percentText (run.valueNow));
@@ -319,8 +324,7 @@ void Reporter::tellMarginBuyers (int64_t lastDay)
     if (run.days < fewestDaysOfRun)
         return;
     facts.mark ("margin");
-    facts.mark ("buying", run.isRise);
-    facts.mark ("selling", ! run.isRise);
+    facts.mark (run.isRise ? Mark ("buying") : Mark ("selling"));
     tell ("days", std::to_string (run.days));
     tell ("balance", moneyText (run.valueNow));
     tell ("balanceMove", percentText (100 * (run.valueNow / run.valueBefore - 1)));

@@ -81,7 +81,6 @@ int64_t randomTimeOn (int64_t day, const std::string& share, ArticleKind kind)
 // Collects the articles on what happens to one company, or to all companies, within some days.
 struct EventPlan
 {
-    // Plans the articles on reports, dividends and the like.
     void addEvents()
     {
         const auto lastExRightsDay = tradingDaysLater (lastDay, daysBeforeExRights);
@@ -374,16 +373,21 @@ void Reporter::tellCashAndYield (double cashPerShare, Exhibit& table)
     table.rows[0].cells.insert (table.rows[0].cells.end(), { { close }, { yield } });
 }
 
-struct SuspensionReason { Mark mark; int mostDays; };     // mostDays: trading days that the exchange allows for it
-
-// A made-up reason for which a share may be suspended for so many trading days.
-static SuspensionReason reasonOfSuspension (int days)
+// Makes up why trade in a share stops for so many days. For each reason, the exchange allows a certain time at most.
+void Reporter::tellReasonOfSuspension (int days)
 {
-    if (days <= 2)
-        return { "changeOfControl", 2 };
-    if (days <= 5)
-        return { "changeOfControl", 5 };
-    return days <= 10 ? SuspensionReason { "purchaseOfAssets", 10 } : SuspensionReason { "awaitsApproval", 25 };
+    const int mostDays = days <= 2 ? 2 : days <= 5 ? 5 : days <= 10 ? 10 : 25;
+    facts.mark ("changeOfControl", mostDays <= 5);
+    facts.mark ("purchaseOfAssets", mostDays == 10);
+    facts.mark ("awaitsApproval", mostDays == 25);
+    tell ("daysSuspended", std::to_string (days));
+    tell ("mostDaysSuspended", std::to_string (mostDays));
+}
+
+// Makes up whether a company had to give up the plan for which its share was suspended. One in three does.
+static bool hasPlanFailed (const std::string& code, int64_t firstDay)
+{
+    return randomBits (hashText (code), static_cast<uint64_t> (tradingDayNumber (firstDay))) % 3 == 0;
 }
 
 // Announces that a share can't be traded for some days, or that it can be traded again.
@@ -393,16 +397,10 @@ void Reporter::tellSuspension()
     const auto event = findEvent (isOver ? Event::resumption : Event::suspension, today);
     if (! event)
         return;
-    const int days = event->daysSuspended;
-    const auto firstDay = isOver ? tradingDaysLater (today, -days) : today;
-    const auto reason = reasonOfSuspension (days);
-    const bool planFails = randomBits (hashText (security.code), static_cast<uint64_t> (tradingDayNumber (firstDay))) % 3 == 0;
-    facts.mark (reason.mark);
-    facts.mark ("halts", ! isOver);
-    facts.mark ("resumes", isOver);
-    facts.mark ("planFailed", planFails);
-    tell ("daysSuspended", std::to_string (days));
-    tell ("mostDaysSuspended", std::to_string (reason.mostDays));
+    const auto firstDay = isOver ? tradingDaysLater (today, -event->daysSuspended) : today;
+    facts.mark (isOver ? Mark ("resumes") : Mark ("halts"));
+    facts.mark ("planFailed", isOver && hasPlanFailed (security.code, firstDay));
+    tellReasonOfSuspension (event->daysSuspended);
     tell ("firstDate", fullDayText (firstDay));
     if (const auto lastBar = lastBarBefore (firstDay))
     {
@@ -501,8 +499,7 @@ void Reporter::tellExecutives()
         return;
     tellTradesOfExecutives (trades);
     const bool isPurchase = trades[0].shares > 0, areSeveral = trades.size() > 1;
-    facts.mark ("buys", isPurchase);
-    facts.mark ("sells", ! isPurchase);
+    facts.mark (isPurchase ? Mark ("buys") : Mark ("sells"));
     facts.mark ("severalExecutives", areSeveral);
     tell ("post", areSeveral ? "董监高人员" : trades[0].post);
     tell ("tradeDate", fullDayText (today));

@@ -8,7 +8,6 @@ namespace market
 {
 ArticleKind kindOf (std::string_view id) { return static_cast<ArticleKind> (10 * (id[id.size() - 2] - '0') + id.back() - '0'); }
 
-// The subject that readers find articles of this kind under.
 Subject subjectOf (ArticleKind kind)
 {
     using enum ArticleKind;

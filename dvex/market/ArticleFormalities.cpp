@@ -9,28 +9,29 @@ namespace market
 {
 namespace
 {
+constexpr Mark fitsAnyCompany = "directorResigns";
 // What companies announce in turn. Where a company's business is unfit for a formality, another one takes its place: a bank gives no guarantees.
-struct Formality { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = "directorResigns"; };
+struct Formality { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = fitsAnyCompany; };
 constexpr Formality formalities[] {
     { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accountingRules" }, { "boardMeeting" },
     { "cashInvestment", finance, "registration" }, { "saleByShareholder" }, { "patent", finance | retail | transport | ordinary, "pledge" },
     { "accountingRules" }, { "directorResigns" }, { "registration" }
 };
+bool suits (const Formality& formality, unsigned businesses) { return (formality.unfitBusinesses & businesses) == 0; }
 
 // Rounds a sum of money to a whole number of steps, but never to nothing.
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Chooses which ordinary announcement a company makes next, such as an invitation to a meeting.
+// Chooses an ordinary announcement of a company, such as an invitation to a meeting. They take turns, but each must suit the company.
 Mark Reporter::nextFormality() const
 {
-    const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
     const auto& next = formalities[numberOfFormality (security, today) % std::size (formalities)];
+    const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
     const bool lacksMoney = (next.mark == "cashInvestment" && lastYear.income <= 0) || (next.mark == "subsidy" && lastYear.profit <= 0);
     if (lacksMoney)
-        return "directorResigns";
-    const bool suitsBusiness = (next.unfitBusinesses & businesses()) == 0;
-    return suitsBusiness ? next.mark : next.substitute;
+        return fitsAnyCompany;
+    return suits (next, businesses()) ? next.mark : next.substitute;
 }
 
 // Makes up an ordinary announcement of a company: on a meeting, a guarantee or a patent, for instance.
@@ -189,17 +190,18 @@ void Reporter::tellProposals()
     facts.show ("votes", std::move (votesOfBoard));
 }
 
-// What shares cost if some are bought on each day of a month, at its middle price. 0: the share wasn't traded.
-static double costOf (double shares, int month, std::span<const v1::HisQuote> days)
+static std::span<const v1::HisQuote> daysOfMonth (std::span<const v1::HisQuote> days, int month)
 {
-    double sumOfPrices = 0, daysOfMonth = 0;
+    return std::ranges::equal_range (days, month, {}, [] (const v1::HisQuote& day) { return monthNumber (day.time); });
+}
+
+// What shares cost at the average price of some days.
+static double costOf (double shares, std::span<const v1::HisQuote> days)
+{
+    double sumOfPrices = 0;
     for (const auto& day : days)
-        if (monthNumber (day.time) == month)
-        {
-            sumOfPrices += (day.high + day.low) / 2;
-            ++daysOfMonth;
-        }
-    return daysOfMonth > 0 ? shares * sumOfPrices / daysOfMonth : 0;
+        sumOfPrices += (day.high + day.low) / 2;
+    return shares * sumOfPrices / static_cast<double> (days.size());
 }
 
 // How many of its own shares the company buys in a month. The number is made up, and the same in all articles: some thousandths of all shares.
@@ -231,22 +233,22 @@ void Reporter::tellBuyback (int months)
 }
 
 // Makes up how many of its own shares a company has bought in the last months, and adds up what they cost.
-void Reporter::tellSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares)
+void Reporter::tellSharesBought (int months, std::span<const v1::HisQuote> days, double allSharesNow, double tradableNow)
 {
     double sharesBought = 0, moneyPaid = 0;
     const int thisMonth = monthNumber (today);
     for (int month = thisMonth - months; month < thisMonth; ++month)
     {
-        const double allSharesThen = allShares * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradableShares;
-        const double shares = sharesBoughtIn (month, allSharesThen);
-        const double cost = costOf (shares, month, days);
-        const bool wasTraded = cost > 0;
-        if (wasTraded)
-            sharesBought += shares;
-        moneyPaid += cost;
+        const auto daysWithTrade = daysOfMonth (days, month);
+        if (daysWithTrade.empty())
+            continue;
+        const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
+        const double bought = sharesBoughtIn (month, allSharesNow * tradableThen / tradableNow);
+        sharesBought += bought;
+        moneyPaid += costOf (bought, daysWithTrade);
     }
     tell ("boughtBack", fixedText (sharesBought / 1e4, 2));
-    tell ("boughtPart", percentText (100 * sharesBought / allShares));
+    tell ("boughtPart", percentText (100 * sharesBought / allSharesNow));
     tell ("boughtMoney", moneyText (moneyPaid));
 }
 } // namespace market

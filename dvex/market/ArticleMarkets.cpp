@@ -30,7 +30,6 @@ static std::vector<std::string> codesOf (std::span<const Quote> quotes)
     return codes;
 }
 
-// Shortens a sorted list to its first five and its last five items.
 template <typename Item> static void keepFirstAndLastFive (std::vector<Item>& sorted)
 {
     if (sorted.size() > 10)
@@ -212,8 +211,8 @@ void Reporter::tellMarket()
 // Finds what an article on an index or on the whole market can say below its headline.
 void Reporter::tellMarketInDetail()
 {
-    const bool isComplete = facts.has ("marketFlows") || facts.has ("marketSeats");
-    if (isComplete)
+    const bool isOnlyAboutBuyers = facts.has ("marketFlows") || facts.has ("marketSeats");
+    if (isOnlyAboutBuyers)
         return;
     if (facts.has ("marketDuringTrade"))
     {
@@ -222,8 +221,8 @@ void Reporter::tellMarketInDetail()
     }
     else
         tellMembers();
-    constexpr size_t fewestInAllIndustries = 1000;
-    if (members.size() > fewestInAllIndustries)
+    const bool isAboutAllIndustries = members.size() > 1000;
+    if (isAboutAllIndustries)
         tellIndustries();
 }
 
@@ -271,11 +270,16 @@ void Reporter::tellMainIndices (std::span<const Quote> indices)
             others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
     tell ("others", others);
     facts.mark ("aboutMainIndex", security.code == mainIndex);
-    if (indices.size() < numMainIndices)
-        return;
+    if (indices.size() == numMainIndices)
+        compareMainIndices (indices);
+}
+
+void Reporter::compareMainIndices (std::span<const Quote> indices)
+{
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
-    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent
-    tell ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change)));
+    const bool isOpening = isAboutOpening();
+    const double farMove = isOpening ? 0.4 : 1;          // percent
+    tell ("farthest", farthest.name + (isOpening ? openingText (farthest.change) : shortMove (farthest.change)));
     facts.mark ("movedFar", std::abs (farthest.change) >= farMove);
     facts.mark ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
     facts.mark ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));

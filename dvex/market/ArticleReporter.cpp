@@ -46,11 +46,10 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, timeOfSession())
 {
-    using State = TradeAt::State;
-    facts.mark ("beforeOpening", session.state == State::beforeOpening);
-    facts.mark ("atOpening", session.state == State::onlyOpeningKnown);
-    facts.mark ("duringTrade", session.state == State::duringTrade);
-    facts.mark ("closed", session.state == State::closed);
+    facts.mark ("beforeOpening", session.state == TradeAt::State::beforeOpening);
+    facts.mark ("atOpening", session.state == TradeAt::State::onlyOpeningKnown);
+    facts.mark ("duringTrade", session.state == TradeAt::State::duringTrade);
+    facts.mark ("closed", session.state == TradeAt::State::closed);
     facts.mark ("sectorDuringTrade", kind == ArticleKind::sectorDuringTrade);
     tell ("name", article.name);
     tell ("code", security.shortCode);
@@ -247,8 +246,7 @@ std::vector<Quote> Reporter::pricesOf (const std::vector<std::string>& codes) co
     return quotes;
 }
 
-// The prices of those shares or sectors that the article may name, and how much was traded. The one that rose most comes first. For thousands of
-// shares, pricesOf() is much faster.
+// The prices of those shares or sectors that the article may name, and how much was traded. For thousands of shares, pricesOf() is much faster.
 std::vector<Quote> Reporter::pricesAndAmountsOf (const std::vector<std::string>& codes) const
 {
     std::vector<Quote> quotes;

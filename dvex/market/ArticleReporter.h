@@ -91,6 +91,8 @@ private:
     void tellSeats();
     void tellBuyersAndSellers (const ShareWithSeats& published);
     void tellStory();
+    void tellAnyStory();
+    bool isAboutInvestors() const { return isStoryAboutInvestors (numberOfStory (security, today, kind)); }
     void tellAnnouncedAffair();
     void tellAffair();
     void tellFiguresOfAffair();
@@ -118,6 +120,7 @@ private:
     void tellDividend();
     void tellCashAndYield (double cashPerShare, Exhibit& table);
     void tellSuspension();
+    void tellReasonOfSuspension (int days);
     void tellSwing();
     void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
     void tellExecutivesDuringSwing (int64_t firstDay);
@@ -141,7 +144,7 @@ private:
     void tellRegistration();
     double allSharesBefore (int64_t day) const;
     void tellBuyback (int months);
-    void tellSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares);
+    void tellSharesBought (int months, std::span<const v1::HisQuote> days, double allSharesNow, double tradableNow);
     double sharesBoughtIn (int month, double allShares) const;
     // sectors and indices
     void tellClosedSector();
@@ -157,6 +160,7 @@ private:
     void tellIndex();
     void tellReportedIndices();
     void tellMainIndices (std::span<const Quote> indices);
+    void compareMainIndices (std::span<const Quote> indices);
     void tellIndustries();
     void tellMainForce();
     void tellMarketDuringTrade();

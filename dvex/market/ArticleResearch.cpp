@@ -124,19 +124,19 @@ public:
         writeHeadline();
     }
 
-    // Finds the facts for the text below the headline.
+    // Finds what the text below the headline needs besides the facts of the headline.
     void findBody()
     {
-        if (hasFlag ("newReport"))
+        if (! areProspectsKnown())
             describeProspects();
+        if (! isKnown ("rating"))
+            describeRating();
         const bool hasDebtsToCompare = view.hasReport() && view.industry != nullptr && ! hasFlag ("finance");
         if (hasDebtsToCompare)
         {
             describeDebts();
             describeUnpaidBillsAndUnsoldGoods();
         }
-        if (! isKnown ("rating"))
-            describeRating();
         addExhibits (exchange, article, view, facts);
     }
 
@@ -147,6 +147,11 @@ private:
     void setFlag (Mark flag, bool isSo = true) { facts.mark (flag, isSo); }
     bool hasFlag (Mark flag) const { return facts.has (flag); }
     bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
+    bool areProspectsKnown() const { return ! hasFlag ("newReport"); }           // else the headline is about the report
+    bool isProfitUp() const { return latestPeriod().growth() >= noticeablePercent; }
+    bool isProfitDown() const { return latestPeriod().growth() <= -noticeablePercent; }
+    bool hasGrownThisYear() const { return view.isWithinYear() && view.yearToDate.growth() >= 5; }
+    bool keepsLosingMoney() const { return ! view.isProfitable() && ! latestPeriod().changedSign(); }
     bool hasSteadyProfit() const { return view.isProfitable() && ! view.mixesProfitAndLoss(); }
     int64_t previousTradingDay() const { return midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
     void addTopic (Mark topic) { possibleTopics.push_back (topic); }
@@ -154,6 +159,8 @@ private:
     void addTopicForHalfOfPapers (Mark topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }
     const Period& latestPeriod() const { return view.periods[0]; }       // a quarter, or a whole year if its report is the latest one
     const Period& periodBefore() const { return view.periods[1]; }
+    auto latestReport() const { return exchange.figures().financial (article.code, article.time); }
+    auto reportOfYearBefore() const { return exchange.figures().ofQuarter (article.code, view.latest().year - 1, view.latest().quarter); }
 
     void describeIndustry()
     {
@@ -187,11 +194,10 @@ private:
             findTopicsBetweenReports();
     }
 
-    // Finds what a research paper can be about when there is no new report.
+    // Finds what a research paper can be about when there is no new report. The old one only matters if the company keeps losing money.
     void findTopicsBetweenReports()
     {
-        const bool areResultsOldNews = view.isProfitable() || latestPeriod().changedSign();
-        if (areResultsOldNews)
+        if (! keepsLosingMoney())
             possibleTopics.clear();
         describeProspects();
         if (comparesRatings())
@@ -262,8 +268,8 @@ private:
     void describeProfit()
     {
         const double growth = latestPeriod().growth(), incomeGrowth = latestPeriod().incomeGrowth();
-        setFlag ("profitUp", growth >= noticeablePercent);
-        setFlag ("profitDown", growth <= -noticeablePercent);
+        setFlag ("profitUp", isProfitUp());
+        setFlag ("profitDown", isProfitDown());
         setFlag ("growsLittle", growth < 10);
         setFlag ("beatsIncome", growth >= incomeGrowth + noticeablePercent);
         setFlag ("lagsIncome", growth <= incomeGrowth - noticeablePercent);
@@ -301,22 +307,21 @@ private:
     // Describes which part of its income the company keeps after paying for its goods.
     void describeGrossMargin()
     {
-        const auto& figures = exchange.figures();
-        const double margin = figures.financial (article.code, article.time)->grossMargin;
-        const double marginBefore = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter)->grossMargin;
+        const double margin = latestReport()->grossMargin, marginBefore = reportOfYearBefore()->grossMargin;
         constexpr double noticeableChange = 0.3;
         setText ("grossMargin", percentText (margin));
         setText ("grossMarginBefore", percentText (marginBefore));
         setText ("shortGrossMargin", shortPercent (margin));
         setFlag ("grossMarginUp", margin >= marginBefore + noticeableChange);
         setFlag ("grossMarginDown", margin <= marginBefore - noticeableChange);
-        setFlag ("otherExpenses", haveOtherExpensesChanged (std::abs (margin - marginBefore)));
+        setFlag ("otherExpenses", isDueToOtherExpenses (margin, marginBefore));
     }
 
-    // Whether the profit has changed for other reasons than sales and the cost of goods.
-    bool haveOtherExpensesChanged (double changeOfGrossMargin) const
+    // Whether sales and the cost of goods are too steady to explain how the profit has changed.
+    bool isDueToOtherExpenses (double grossMargin, double grossMarginBefore) const
     {
         const auto& year = view.yearToDate;
+        const double changeOfGrossMargin = std::abs (grossMargin - grossMarginBefore);
         const double changeOfNetMargin = std::abs (year.margin() - year.marginYearBefore());
         const bool areCostsOfGoodsSteady = changeOfGrossMargin < 2 && changeOfGrossMargin < changeOfNetMargin / 3;
         const bool areSalesSteady = std::abs (year.incomeGrowth()) < 20;
@@ -326,18 +331,16 @@ private:
     // Finds what a research paper can be about if the company keeps earning money.
     void addTopicsOfProfit()
     {
-        const bool isUp = hasFlag ("profitUp"), isDown = hasFlag ("profitDown");
-        const bool hasIncomeMoved = (isUp && hasFlag ("incomeUp")) || (isDown && hasFlag ("incomeDown"));
-        const bool hasMarginMoved = (isUp && hasFlag ("marginUp")) || (isDown && hasFlag ("marginDown"));
-        const bool hasGrownThisYear = view.isWithinYear() && view.yearToDate.growth() >= 5;
         addChangesOfGrowth();
         addLongRuns();
         addRecords();
-        addTopicIf ((isUp || isDown) && ! hasIncomeMoved, "about_profitAlone");
-        addTopicIf (! isUp && ! isDown, "about_steadyProfit");
-        addTopicIf (hasGrownThisYear && isGrowthFaster(), "about_fasterQuarter");
-        addTopicIf (hasGrownThisYear && isUp && isGrowthSlower(), "about_slowerQuarter");
-        addTopicIf (hasMarginMoved, "about_margin");
+        addTopicIf (isProfitUp() && ! hasFlag ("incomeUp"), "about_profitAlone");
+        addTopicIf (isProfitDown() && ! hasFlag ("incomeDown"), "about_profitAlone");
+        addTopicIf (! isProfitUp() && ! isProfitDown(), "about_steadyProfit");
+        addTopicIf (hasGrownThisYear() && isGrowthFaster(), "about_fasterQuarter");
+        addTopicIf (hasGrownThisYear() && isProfitUp() && isGrowthSlower(), "about_slowerQuarter");
+        addTopicIf (isProfitUp() && hasFlag ("marginUp"), "about_margin");
+        addTopicIf (isProfitDown() && hasFlag ("marginDown"), "about_margin");
         addTopicIf (possibleTopics.empty(), "about_profit");
     }
 
@@ -348,41 +351,39 @@ private:
     {
         const double growth = latestPeriod().growth(), growthBefore = periodBefore().growth();
         addTopicIf (growth >= 5 && growthBefore > 0 && isGrowthFaster(), "about_fasterGrowth");
-        addTopicIf (hasFlag ("profitUp") && isGrowthSlower(), "about_slowerGrowth");
-        addTopicIf (hasFlag ("profitUp") && growthBefore <= -1, "about_recovery");
-        addTopicIf (hasFlag ("profitDown") && growthBefore >= 1, "about_newFall");
+        addTopicIf (isProfitUp() && isGrowthSlower(), "about_slowerGrowth");
+        addTopicIf (isProfitUp() && growthBefore <= -1, "about_recovery");
+        addTopicIf (isProfitDown() && growthBefore >= 1, "about_newFall");
     }
 
-    // Adds a topic if the profit has risen or fallen for many quarters or years in a row.
+    // Adds a topic if the profit has risen or fallen for many quarters or years in a row, and it is known when that began.
     void addLongRuns()
     {
         const auto rises = countInARow ([] (const Period& period) { return period.growth() > 0; });
         const auto falls = countInARow ([] (const Period& period) { return period.growth() < 0; });
-        const auto longest = std::max (rises, falls);
-        const bool isBeginningKnown = longest < std::ssize (view.periods);
-        if (! isBeginningKnown)
-            return;
-        const int longRise = view.isYear() ? 3 : 5, longFall = view.isYear() ? 2 : 3;
-        setText ("inARow", std::to_string (longest) + (view.isYear() ? "年" : "个季度"));
-        addTopicIf (hasFlag ("profitUp") && rises >= longRise, "about_longRise");
-        addTopicIf (hasFlag ("profitDown") && falls >= longFall, "about_longFall");
+        const auto knownPeriods = std::ssize (view.periods);
+        const bool isLongRise = rises >= (view.isYear() ? 3 : 5) && rises < knownPeriods;
+        const bool isLongFall = falls >= (view.isYear() ? 2 : 3) && falls < knownPeriods;
+        setText ("inARow", std::to_string (std::max (rises, falls)) + (view.isYear() ? "年" : "个季度"));
+        addTopicIf (isProfitUp() && isLongRise, "about_longRise");
+        addTopicIf (isProfitDown() && isLongFall, "about_longFall");
     }
 
     // For how many quarters or years something has been so, up to the latest one.
     std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (view.periods, isSo) - view.periods.begin(); }
 
-    // Adds a topic if the latest quarter was the best or the worst of three years, and not only because of the season.
+    // Adds a topic if the latest quarter was the best or the worst of three years, and the same quarter of last year was an ordinary one.
     void addRecords()
     {
         if (view.isYear())
             return;
-        const std::span newestFirst (view.periods);
-        const auto earlierQuarters = newestFirst.subspan (1), yearBefore = newestFirst.subspan (4, 4);
-        const double profit = latestPeriod().profit, profitOfSameSeason = latestPeriod().profitYearBefore;
-        const bool isBestSeason = profitOfSameSeason >= highestProfit (yearBefore);
-        const bool isWorstSeason = profitOfSameSeason <= lowestProfit (yearBefore);
-        addTopicIf (hasFlag ("profitUp") && profit > highestProfit (earlierQuarters) && ! isBestSeason, "about_highestProfit");
-        addTopicIf (hasFlag ("profitDown") && profit < lowestProfit (earlierQuarters) && ! isWorstSeason, "about_lowestProfit");
+        const std::span quarters (view.periods);
+        const auto earlierQuarters = quarters.subspan (1), quartersOfLastYear = quarters.subspan (4, 4);
+        const double profit = latestPeriod().profit, profitYearAgo = latestPeriod().profitYearBefore;
+        const bool isBest = profit > highestProfit (earlierQuarters), wasBest = profitYearAgo >= highestProfit (quartersOfLastYear);
+        const bool isWorst = profit < lowestProfit (earlierQuarters), wasWorst = profitYearAgo <= lowestProfit (quartersOfLastYear);
+        addTopicIf (isProfitUp() && isBest && ! wasBest, "about_highestProfit");
+        addTopicIf (isProfitDown() && isWorst && ! wasWorst, "about_lowestProfit");
     }
 
     void describeRangeOfGrowth()
@@ -414,7 +415,6 @@ private:
         addTopicIf (quarters > 1, "about_quartersSinceTurn");
     }
 
-    // Describes a company that keeps losing money.
     void describeLosses()
     {
         const double loss = -latestPeriod().profit, lossBefore = -latestPeriod().profitYearBefore;
@@ -447,7 +447,7 @@ private:
     void compareGrowthWithPeers (double usualGrowth)
     {
         const double lead = latestPeriod().growth() - usualGrowth;
-        const bool isLeadLarge = std::abs (lead) >= 15, isSteady = ! hasFlag ("profitUp") && ! hasFlag ("profitDown");
+        const bool isLeadLarge = std::abs (lead) >= 15, isSteady = ! isProfitUp() && ! isProfitDown();
         setText ("lead", fixedText (std::abs (lead), 1));
         setText ("peersMove", growthText (usualGrowth));
         if (usualGrowth > 0)
@@ -458,7 +458,6 @@ private:
         addTopicIf (isLeadLarge && ! isSteady, "about_peers");
     }
 
-    // Describes what buyers of the share can expect.
     void describeProspects()
     {
         describePrice();
@@ -652,7 +651,6 @@ private:
         addTopic ("about_dividend");
     }
 
-    // Describes the latest news on the company, such as a large order.
     void describeNews()
     {
         if (background.newsDay == 0)
@@ -666,28 +664,30 @@ private:
         setText ("newsDate", dayText (background.newsDay));
         for (const Word word : { Word ("deal"), Word ("dealPart"), Word ("year"), Word ("percentage") })
             setText (word, news.textOf (word));
-        compareDealWithCompany();
+        describeSizeOfDeal();
         addTopicForHalfOfPapers ("about_news");
     }
 
-    void compareDealWithCompany()
+    // Describes how large the deal in the latest news is for the company. The news tells it as a part of one year's income.
+    void describeSizeOfDeal()
     {
-        const auto percentOfIncome = facts.textOf ("dealPart"), yearOfIncome = facts.textOf ("year");
+        const auto partOfIncome = facts.textOf ("dealPart"), yearOfIncome = facts.textOf ("year");
         const auto& year = view.wholeYear;
         const bool isIncomeKnown = yearOfIncome == std::to_string (view.wholeYearNumber);
-        if (percentOfIncome.empty() || ! isIncomeKnown)
+        if (partOfIncome.empty() || ! isIncomeKnown)
             return;
-        const double percent = std::stod (percentOfIncome), deal = year.income * percent / 100;
+        const double percent = std::stod (partOfIncome), deal = year.income * percent / 100;
         setText ("shortDealPart", shortPercent (percent));
-        describeNewShares (deal);
+        compareDealWithValue (deal);
         if (! hasSteadyProfit())
             return;
-        setText ("dealProfit", moneyText (deal * year.profit / year.income));
+        const double profitAtUsualMargin = deal * year.profit / year.income;
+        setText ("dealProfit", moneyText (profitAtUsualMargin));
         setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
     }
 
     // Describes which part of the company new shareholders would own if they paid for a deal.
-    void describeNewShares (double deal)
+    void compareDealWithValue (double deal)
     {
         const double companyValue = view.valuation().value;
         if (companyValue > 0)
@@ -702,19 +702,19 @@ private:
             writeHeadlineAbout (possibleTopics[(firstChoice + i) % possibleTopics.size()]);
     }
 
-    // Writes a headline such as "市盈率18倍，与同业相当", if the figures for its first half are known.
+    // Writes a headline about a topic. If a figure for its first half is unknown, it would begin with a comma, and isn't written.
     void writeHeadlineAbout (Mark topic)
     {
+        constexpr unsigned firstVersion = 0;
         auto factsOfTopic = factsAbout (topic);
-        const auto paragraphs = say (headlinesOfResearch(), factsOfTopic, seed, 0);
-        const bool hasFirstHalf = ! paragraphs.empty() && ! paragraphs[0].starts_with ("，");
-        if (! hasFirstHalf)
+        const auto paragraphs = say (headlinesOfResearch(), factsOfTopic, seed, firstVersion);
+        const bool isFirstHalfMissing = paragraphs.empty() || paragraphs[0].starts_with ("，");
+        if (isFirstHalfMissing)
             return;
         facts = std::move (factsOfTopic);
         setText ("headline", paragraphs[0]);
     }
 
-    // The facts of a research paper that is about this topic.
     ArticleFacts factsAbout (Mark topic) const
     {
         auto result = facts;
@@ -727,12 +727,11 @@ private:
 
     void describeDebts()
     {
-        const auto& figures = exchange.figures();
         std::vector<double> debtsOfIndustry;
         for (const auto& member : view.industry->members)
-            if (const auto report = figures.financial (member, article.time))
+            if (const auto report = exchange.figures().financial (member, article.time))
                 debtsOfIndustry.push_back (report->debtRatio);
-        const double debt = figures.financial (article.code, article.time)->debtRatio;   // percent of what the company owns
+        const double debt = latestReport()->debtRatio;   // percent of what the company owns
         const double median = medianOf (std::move (debtsOfIndustry));
         setText ("debt", percentText (debt));
         setText ("medianDebt", percentText (median));
@@ -740,14 +739,13 @@ private:
         setFlag ("littleDebt", debt <= 35 && debt <= median - 5);
     }
 
+    // Finds whether unpaid bills and unsold goods grow much faster than the company's income.
     void describeUnpaidBillsAndUnsoldGoods()
     {
-        const auto& figures = exchange.figures();
-        const auto now = figures.financial (article.code, article.time);
-        const auto yearAgo = figures.ofQuarter (article.code, view.latest().year - 1, view.latest().quarter);
-        const double growthOfUnpaid = 100 * (now->receivables / yearAgo->receivables - 1);
-        const double growthOfUnsold = 100 * (now->inventories / yearAgo->inventories - 1);
-        const double riskyGrowth = 20 + std::max (0.0, view.yearToDate.incomeGrowth());
+        const auto report = latestReport(), reportBefore = reportOfYearBefore();
+        const double growthOfUnpaid = 100 * (report->receivables / reportBefore->receivables - 1);
+        const double growthOfUnsold = 100 * (report->inventories / reportBefore->inventories - 1);
+        const double growthOfIncome = std::max (0.0, view.yearToDate.incomeGrowth()), riskyGrowth = growthOfIncome + 20;
         setText ("unpaidMove", growthText (growthOfUnpaid));
         setText ("unsoldMove", growthText (growthOfUnsold));
         setFlag ("unpaidBillsGrow", growthOfUnpaid >= riskyGrowth);
@@ -793,13 +791,11 @@ private:
             explainNewRating (formerView, rating > formerRating);
     }
 
-    // Names the reasons for a higher or lower rating than in the last paper.
     void explainNewRating (const AnalystView& formerView, bool isHigher)
     {
         const auto& better = isHigher ? view : formerView;
         const auto& worse = isHigher ? formerView : view;
-        setFlag ("upgraded", isHigher);
-        setFlag ("downgraded", ! isHigher);
+        setFlag (isHigher ? Mark ("upgraded") : Mark ("downgraded"));
         setFlag ("becauseOfGrowth", better.growthPoints() > worse.growthPoints());
         setFlag ("becauseOfPrice", better.pricePoints() > worse.pricePoints());
         setFlag ("becauseOfReport", better.latestPoints() > worse.latestPoints());
