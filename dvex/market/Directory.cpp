@@ -150,15 +150,16 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);             // shares of the STAR board are dearer
 }
 
-// Makes up what a company is worth, in yuan. `luck` is 0 for the middle of its industry.
+// Makes up what a company is worth, in yuan. With a `luck` of 0, it is as usual in its industry. The luckiest are far larger than all others.
 double chooseCompanyValue (const Industry& industry, double sizeOnBoard, double luck)
 {
-    constexpr double largestCompany = 2e12;
-    const double usualValue = 1e8 * industry.companyValue * sizeOnBoard;
+    constexpr double hundredMillion = 1e8, largestCompany = 2e12;
+    const double usualValue = hundredMillion * industry.companyValue * sizeOnBoard;
+    if (luck < 0)
+        return usualValue * exponential (0.65 * luck);
     const bool hasGiants = industry.companyValue > 120;
-    const double spreadOfLargeCompanies = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
-    const double spread = luck < 0 ? 0.65 : spreadOfLargeCompanies;
-    return std::min (largestCompany, usualValue * exponential (luck * spread));
+    const double spread = hasGiants ? 1.1 : 0.85, additionForLuckiest = 0.15 * luck;
+    return std::min (largestCompany, usualValue * exponential (luck * (spread + additionForLuckiest)));
 }
 
 // Makes up a share's usual price, and how many shares there are. `sizeOnBoard`: how large companies of its board are, compared with others.
@@ -175,17 +176,18 @@ void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random
     share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
 }
 
-// Makes up the day on which a share was listed, as the number of a trading day; 0: before the exchange's records begin.
+// Makes up the trading day on which a share was listed, often in the first year of its range of codes. 0 stands for all days before 2011.
 int chooseListedDay (const CodeRange& range, Random& random)
 {
-    constexpr int firstYearOfRecords = 2011, latestYear = 2023, daysWithListings = 100;
-    const bool isFirstYear = random.below (100) < 45;
-    const int year = isFirstYear ? range.firstYear : range.firstYear + random.below (latestYear - range.firstYear + 1);
-    if (year < firstYearOfRecords)
+    constexpr int percentInFirstYear = 45, latestYear = 2023;
+    const bool isInFirstYear = random.below (100) < percentInFirstYear;
+    const int year = isInFirstYear ? range.firstYear : range.firstYear + random.below (latestYear - range.firstYear + 1);
+    if (year < 2011)
         return 0;
-    const auto startOfYear = timeOfDate (year, 1, 1), startOfStarBoard = timeOfDate (2019, 7, 22);
-    const auto earliest = range.board == Board::star ? std::max (startOfYear, startOfStarBoard) : startOfYear;
-    return firstTradingDayFrom (earliest) + random.below (daysWithListings);
+    const auto newYear = timeOfDate (year, 1, 1), openingOfStarBoard = timeOfDate (2019, 7, 22);
+    const auto earliest = range.board == Board::star ? std::max (newYear, openingOfStarBoard) : newYear;
+    const int tradingDaysLater = random.below (100);
+    return firstTradingDayFrom (earliest) + tradingDaysLater;
 }
 
 // Gives a well-known company, or an example of a rare event, the figures that are set for it. It was listed long ago if its board is old enough.
@@ -201,21 +203,29 @@ void applyPreset (Share& share, const PresetShare& preset)
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
+namespace subjects { constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3; }      // of random numbers
+
+// Lets a company that analysts leave alone turn from profit to loss and back. From then on, analysts follow it.
+void makeProfitUnsteady (Share& share)
+{
+    const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
+    share.mayLoseSomeYears = isLeftAlone && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
+    if (share.mayLoseSomeYears)
+        share.isForecast = share.hasResearch = true;
+}
+
 // Makes up whether a company loses money, and whether analysts write about it and forecast its profit.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
-    constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3;     // subjects of random numbers
     const bool isSafe = share.usualPrice * share.totalShares > 3e10 || industry.business == finance;
     const double chanceOfLosses = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
-    const bool drewLosses = randomFraction (share.key, losses, everyYear) < chanceOfLosses;
+    const bool drewLosses = randomFraction (share.key, subjects::losses, subjects::everyYear) < chanceOfLosses;
     const bool isExample = share.scenario != Scenario::none;
-    const bool isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
-    const bool hasResearch = randomBits (hashText (code), research) % 3 == 0;
-    const bool isUnknown = ! isForecast && ! hasResearch;
     share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLosses;
-    share.mayLoseSomeYears = isUnknown && ! isSafe && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
-    share.isForecast = isForecast || share.mayLoseSomeYears;
-    share.hasResearch = hasResearch || share.mayLoseSomeYears;
+    share.isForecast = isExample || randomFraction (share.key, subjects::forecasts) >= 0.2;
+    share.hasResearch = randomBits (hashText (code), subjects::research) % 3 == 0;
+    if (! isSafe)
+        makeProfitUnsteady (share);
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -259,10 +269,7 @@ double roundToTenThousand (double number) { return std::floor (number / 10000) *
 // Makes up everything about a company but its name. `preset`: what is given for a well-known company or an example; null: nothing is.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
-    Share share;
-    share.key = random.next();
-    share.board = range.board;
-    share.isInShanghai = code.starts_with ("SH");
+    Share share { .key = random.next(), .board = range.board, .isInShanghai = code.starts_with ("SH") };
     share.industry = chooseIndustry (range.board, preset, random);
     const auto& industry = industryTable()[static_cast<size_t> (share.industry)];
     share.hasRiskWarning = chooseRiskWarning (range, industry, preset, random);
@@ -353,8 +360,7 @@ static std::string makeShownName (const Share& share, const std::string& company
 }
 
 // Makes up a company with its name, and what lists and searches know of its share.
-static std::pair<Share, v1::ObjInfo> makeCompany (const std::string& code, const CodeRange& range, std::unordered_set<std::string>& namesSoFar,
-                                                  Random& random)
+static auto makeCompany (const std::string& code, const CodeRange& range, std::unordered_set<std::string>& namesSoFar, Random& random)
 {
     const auto* preset = findPreset (code);
     auto share = makeShare (code, range, preset, random);
@@ -365,7 +371,7 @@ static std::pair<Share, v1::ObjInfo> makeCompany (const std::string& code, const
         share.industry = notInSectors;
     else
         share.region = chooseRegion (name, random);
-    return { share, infoOfShare (share, code, shownName) };
+    return std::pair (share, infoOfShare (share, code, shownName));
 }
 
 // Makes up all companies of the exchange. Chance decides which codes are in use, but well-known companies always exist.
@@ -417,7 +423,6 @@ static std::vector<int> chooseThemes (const Share& share, const std::vector<int>
     return chosen;
 }
 
-// Adds a share to the exchange, so that it can be found by its code and by its number.
 void Directory::addShare (Share share, const v1::ObjInfo& info)
 {
     auto& entry = addSecurity (info);
@@ -436,13 +441,13 @@ Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
     return entry;
 }
 
-// Indices and sectors leave out the examples of rare events, such as a suspended share.
 static bool isCounted (const Share& share) { return ! share.hasStagedDays(); }
 
-// Adds an index, a sector or a list with its shares.
+// Adds an index, a sector or a list with its shares. Its figures leave out the examples of rare events, such as a suspended share.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
-    entries[runtime::upperCase (record.id)].block = blockCount();
+    const int newNumber = blockCount();
+    entries[runtime::upperCase (record.id)].block = newNumber;
     auto& block = blocks.emplace_back();
     block.record = std::move (record);
     for (const int share : shares)
@@ -451,7 +456,6 @@ void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
     block.shares = std::move (shares);
 }
 
-// The numbers of all shares that meet a condition.
 template <typename Condition> static std::vector<int> numbersOf (const std::vector<Share>& shares, const Condition& isWanted)
 {
     std::vector<int> numbers;
@@ -480,12 +484,11 @@ void Directory::addIndustriesAndRegions()
     const auto regions = regionTable();
     std::vector<std::vector<int>> sharesByIndustry (industries.size()), sharesByRegion (regions.size());
     for (const auto& share : shareList)
-    {
-        if (share.isBShare())
-            continue;
-        sharesByIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
-        sharesByRegion[static_cast<size_t> (share.region)].push_back (share.number);
-    }
+        if (isAShare (share))
+        {
+            sharesByIndustry[static_cast<size_t> (share.industry)].push_back (share.number);
+            sharesByRegion[static_cast<size_t> (share.region)].push_back (share.number);
+        }
     sectorsOfShares.resize (shareList.size());
     for (size_t row = 0; row < industries.size(); ++row)
         addSector (firstIndustry + static_cast<int> (row), industries[row].name, blockKinds::industry, std::move (sharesByIndustry[row]));
@@ -493,34 +496,41 @@ void Directory::addIndustriesAndRegions()
         addSector (firstRegion + static_cast<int> (row), regions[row], blockKinds::region, std::move (sharesByRegion[row]));
 }
 
-// Chooses themes for all companies. Returns the numbers of the shares of each theme.
+// The themes that fit each industry. Likely ones stand there several times.
+static std::vector<std::vector<int>> themesByIndustry()
+{
+    std::vector<std::vector<int>> list;
+    for (const auto& industry : industryTable())
+        list.push_back (rowsByWeight (themeTable(), [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
+    return list;
+}
+
+// Makes up which shares belong to each theme, such as artificial intelligence.
 static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Share>& shares)
 {
-    const auto themes = themeTable();
-    std::vector<std::vector<int>> themesByIndustry, sharesByTheme (themes.size());
-    for (const auto& industry : industryTable())
-        themesByIndustry.push_back (rowsByWeight (themes, [&] (const Theme& theme) { return weightOf (theme, industry.business); }));
+    const auto fittingThemes = themesByIndustry();
+    std::vector<std::vector<int>> sharesByTheme (themeTable().size());
     for (const auto& share : shares)
         if (isAShare (share))
-            for (const int theme : chooseThemes (share, themesByIndustry[static_cast<size_t> (share.industry)]))
+            for (const int theme : chooseThemes (share, fittingThemes[static_cast<size_t> (share.industry)]))
                 sharesByTheme[static_cast<size_t> (theme)].push_back (share.number);
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two for the shares that foreign investors may buy in Shanghai and in Shenzhen.
+// Adds a sector for each theme, and two for the shares that foreign investors may buy. The terminal knows these two by their codes.
 void Directory::addThemes()
 {
-    constexpr int firstTheme = 885301, shanghaiConnect = 885520, shenzhenConnect = 885694;       // codes of sectors
+    constexpr int firstTheme = 885301, openInShanghai = 885520, openInShenzhen = 885694;
     const auto themes = themeTable();
     auto sharesByTheme = chooseSharesOfThemes (shareList);
-    int nextCode = firstTheme;
+    int code = firstTheme;
     for (size_t row = 0; row < themes.size(); ++row)
     {
-        if (nextCode == shanghaiConnect)
-            addSector (nextCode++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
-        addSector (nextCode++, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
+        if (code == openInShanghai)
+            addSector (code++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
+        addSector (code++, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
     }
-    addSector (shenzhenConnect, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
+    addSector (openInShenzhen, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
 }
 
 // The shares of an index that counts the largest companies of its market, from one rank up to another. They are in the order of their codes.
@@ -584,10 +594,8 @@ void Directory::addListsOfSectorsAndIndices()
     std::ranges::sort (allSectors);
     const auto isOfShanghai = [] (const std::string& code) { return code.starts_with ("SH"); };
     std::ranges::partition_copy (indexCodes, std::back_inserter (shanghaiIndices), std::back_inserter (shenzhenIndices), isOfShanghai);
-    const auto addCodes = [&] (const char* id, const char* name, const std::vector<std::string>& codes)
-    {
-        addBlock ({ .id = id, .name = name, .members = codes }, {});
-    };
+    using Codes = std::vector<std::string>;
+    const auto addCodes = [&] (auto id, auto name, const Codes& codes) { addBlock ({ .id = id, .name = name, .members = codes }, {}); };
     addCodes ("qz_1_sec_1", "全部板块", allSectors);
     addCodes ("qz_1_sec_3", "概念板块", sectorCodes[blockKinds::theme]);
     addCodes ("qz_1_sec_4", "地区板块", sectorCodes[blockKinds::region]);

@@ -13,7 +13,6 @@ namespace market
 {
 struct Exchange::Inside
 {
-    // Starts the exchange. Days that are given in files replace those that it would make up.
     explicit Inside (const Settings& settings)
         : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log),
             model (files, settings.seed, clock.present().day)
@@ -32,23 +31,27 @@ struct Exchange::Inside
         return days.empty() ? std::nullopt : std::optional (days[0]);
     }
 
-    // Replaces the made-up minutes of a share's day by those of a file.
+    // Replaces the made-up minutes of a share's day by those of a file. Its prices and volume become what these add up to.
     void takeMinutesFromFile (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
         const bool canBeTraded = share != nullptr && isTradingDay (file.day);
-        auto day = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
-        if (! day)
+        const auto madeUpDay = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
+        if (! madeUpDay)
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
-        const auto minutes = DayPath::fromFile (file.minutes, *day, share->key);         // the day's prices and volume become those of the file
-        model.setGivenDay (*share, { .bar = *day, .flows = model.flowsOf (*share, *day), .path = std::make_shared<const DayPath> (minutes) });
+        GivenDay day;
+        day.bar = *madeUpDay;
+        day.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
+        day.flows = model.flowsOf (*share, day.bar);
+        model.setGivenDay (*share, std::move (day));
     }
 
-    // What a company gives for each share on an ex-rights day. The cash depends on the close of the day before.
+    // What a company gives for each share on an ex-rights day. The cash depends on the share's price on the day before.
     Dividend dividendOf (const Share& share, const ExRights& event) const
     {
         const auto dayBefore = findDay (share, event.day - 1);
-        const double cash = dayBefore ? dayBefore->scale.price (event.cash (dayBefore->lastPrice())) : 0;
+        const int cashInPriceSteps = dayBefore ? event.cash (dayBefore->lastPrice()) : 0;
+        const double cash = dayBefore ? dayBefore->scale.price (cashInPriceSteps) : 0;
         return { .day = midnightOf (event.day), .cash = cash, .newSharesPerTen = event.newSharesPerTen };
     }
 
@@ -74,20 +77,18 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes at a time, or the present ones if it is still to come today. Earlier ones are found apart from `shares` and `blocks`, which remember the
-    // present moment.
+    // The quotes at a time, or the present ones if it is still to come today. `shares` and `blocks` remember the present, so the past needs its own.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
-        const bool isStillToCome = moment->time < time;
+        const bool isStillToCome = time > moment->time;
         if (isStillToCome)
             return readQuotes (quotes, codes, *moment, withRanges);
-        const ShareDays sharesThen (shares);
-        const BlockDays blocksThen (directory, model, sharesThen);
-        const Quotes quotesThen (directory, model, sharesThen, blocksThen);
-        return readQuotes (quotesThen, codes, *moment, withRanges);
+        const ShareDays pastShares (shares);
+        const BlockDays pastBlocks (directory, model, pastShares);
+        return readQuotes (Quotes (directory, model, pastShares, pastBlocks), codes, *moment, withRanges);
     }
 
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
@@ -109,16 +110,18 @@ struct Exchange::Inside
         return list;
     }
 
-    // The minute of today, and its slot of three seconds, in which something about a security may have changed last.
+    // The latest moment of today at which something about a security may have changed.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        const auto* share = directory.findShare (code);
+        constexpr Progress newDay { 0, 0 }, openingAuction { 0, 1 }, startOfTrade { 1, 0 };
         if (present.progress.minute == 0)
-            return { 0, present.isTimeToClear() ? 0 : 1 };
+            return present.isTimeToClear() ? newDay : openingAuction;
+        const auto* share = directory.findShare (code);
         if (share != nullptr && shares.isAtRest (*share, present.day))
-            return { 1, 0 };
-        const bool hasAfterHours = share != nullptr && share->board == Board::star;
-        return { present.progress.minute + (hasAfterHours ? present.afterHoursMinutes : 0), present.progress.slots };
+            return startOfTrade;
+        const bool isTradedAfterHours = share != nullptr && share->board == Board::star;
+        const int minutesAfterHours = isTradedAfterHours ? present.afterHoursMinutes : 0;
+        return { present.progress.minute + minutesAfterHours, present.progress.slots };
     }
 
     void addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const;
@@ -207,7 +210,6 @@ std::string_view   Exchange::initialsOf (const std::string& code) const { return
 const v1::stBlock* Exchange::findBlock (std::string_view idOrCode) const { return inside->block (inside->directory.findBlock (idOrCode)); }
 const std::vector<std::string>& Exchange::codesOfSameKind (const std::string& code) const { return inside->directory.codesOfSameKind (code); }
 
-// All industries, themes or regions.
 std::vector<const v1::stBlock*> Exchange::sectorsOfType (v1::eBlockType type) const
 {
     switch (type)
@@ -239,19 +241,19 @@ Snapshot Exchange::snapshot (const std::string& code) const
     return info == nullptr ? Snapshot() : inside->quotes.snapshot (*info, inside->clock.present());
 }
 
-// One figure of each security, as a list is sorted by it; NaN: it isn't known.
+// One figure of each security, as a list is sorted by it. The first long list of a day takes much work, the others use what it has found.
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const
 {
     const auto present = inside->clock.present();
+    const bool isLongList = codes.size() >= 1000, isMuchWork = isLongList && inside->dayOfLatestLongList != present.day;
+    if (isLongList)
+        inside->dayOfLatestLongList = present.day;
     std::vector<double> values (codes.size(), dvex::unknown);
     const auto findValue = [&] (size_t i)
     {
         if (const auto* info = find (codes[i]))
             values[i] = inside->quotes.value (*info, present, fieldId);
     };
-    const bool isLongList = codes.size() >= 1000;
-    const int dayOfLongListBefore = isLongList ? inside->dayOfLatestLongList.exchange (present.day) : present.day;
-    const bool isMuchWork = dayOfLongListBefore != present.day;
     if (isMuchWork)
         parallelFor (codes.size(), findValue);
     else
@@ -265,11 +267,11 @@ uint64_t Exchange::changeCount (const std::string& code) const
 {
     if (find (code) == nullptr)
         return 0;
-    constexpr int minutesOfDay = 300, slotsOfMinute = 32, bitsForTrades = 16;            // more than there are
+    constexpr int minutesOfDay = 300, slotsOfMinute = 32, manualTrades = 0x10000;        // more than there are
     const auto present = inside->clock.present();
-    const auto [minute, slot] = inside->latestChange (code, present);
-    const auto slotsSoFar = static_cast<uint64_t> ((present.day * minutesOfDay + minute) * slotsOfMinute + slot);
-    return (slotsSoFar << bitsForTrades) + inside->shares.manualTradeCount();
+    const auto latest = inside->latestChange (code, present);
+    const auto slotsSoFar = static_cast<uint64_t> ((present.day * minutesOfDay + latest.minute) * slotsOfMinute + latest.slots);
+    return slotsSoFar * manualTrades + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -283,18 +285,17 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
     return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// At most `count` bars that end before a time. `hasEarlier` tells whether there are bars before them.
+// The latest `count` bars that end before a time. Of an index, only the newest `barsWithTrueRange` have exact highest and lowest points.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
 {
     std::vector<v1::HisQuote> list;
     if (const auto* info = find (code))
         list = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
-    const bool areTooMany = list.size() > count;
-    if (areTooMany)
-        list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (count));
+    const size_t earlierBars = list.size() - std::min (list.size(), count);
+    list.erase (list.begin(), list.begin() + static_cast<std::ptrdiff_t> (earlierBars));
     if (hasEarlier != nullptr)
-        *hasEarlier = areTooMany;
+        *hasEarlier = earlierBars > 0;
     return list;
 }
 
@@ -315,7 +316,7 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// What was traded in each minute of a day, in yuan.
+// What was traded in each minute of a day, in yuan. On the latest two days, that of an index or a sector is the sum of its shares.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
@@ -410,7 +411,6 @@ std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int 
     return reports;
 }
 
-// The latest dividends of a company, newest first.
 std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count) const
 {
     std::vector<Dividend> list;
@@ -439,23 +439,26 @@ double Exchange::yearlyDividend (const std::string& code, int64_t time) const
     return 0;
 }
 
+static bool isTradedOn (int day, const DailyModel& model, const Share& share) { return model.latestTradingDay (share, day) == day; }
+
 // How many trading days a suspension lasts that includes a day.
 static int lengthOfSuspension (const DailyModel& model, const Share& share, int day)
 {
-    const int lastDayBefore = model.latestTradingDay (share, day);
-    int firstDayAfter = day + 1;
-    while (model.latestTradingDay (share, firstDayAfter) != firstDayAfter)
-        ++firstDayAfter;
-    return firstDayAfter - lastDayBefore - 1;
+    int first = day, last = day;
+    while (! isTradedOn (first - 1, model, share))
+        --first;
+    while (! isTradedOn (last + 1, model, share))
+        ++last;
+    return last - first + 1;
 }
 
 // Adds the days on which trade in a share was suspended or taken up again.
 static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& model, const Share& share, int first, int last)
 {
-    bool wasTraded = model.latestTradingDay (share, first - 1) == first - 1;
+    bool wasTraded = isTradedOn (first - 1, model, share);
     for (int day = first; day <= last; ++day)
     {
-        const bool isTraded = model.latestTradingDay (share, day) == day, hasChanged = isTraded != wasTraded;
+        const bool isTraded = isTradedOn (day, model, share), hasChanged = isTraded != wasTraded;
         wasTraded = isTraded;
         if (! hasChanged)
             continue;

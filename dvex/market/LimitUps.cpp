@@ -8,6 +8,7 @@ namespace market
 {
 constexpr auto indexOfAllShares = "SH000001";
 constexpr double roundingError = 0.0005;  // prices that differ by less are equal
+constexpr double smallestFall = 0.02;     // away from a price limit
 
 // Whether a close is at the day's price limit. It may be a little off, as limits are rounded. If it is far `beyond` the limit, the day had none.
 static bool isAtLimit (double beyond, double previousClose) { return beyond > -0.0049 && beyond < previousClose / 100; }
@@ -83,12 +84,11 @@ std::vector<LimitEvent> LimitUps::findNewEvents()
     for (auto& [code, share] : sharesAtLimit)
         for (const auto& trade : exchange.ticks (code, share.latestTrade))
         {
-            share.add (trade);
-            if (! share.hasNewEvent (trade))
-                continue;
-            share.wasAtLimitInLatestEvent = share.isAtLimit;
-            events.push_back ({ .code = code, .time = trade.time, .atLimit = share.isAtLimit, .daysInRow = share.daysInRow,
-                                .changePercent = 100 * (trade.price / share.previousClose - 1) });
+            const bool hadReachedLimit = share.hasReachedLimit;
+            share.update (trade);
+            if (share.hasReachedLimit != hadReachedLimit)
+                events.push_back ({ .code = code, .time = trade.time, .atLimit = share.hasReachedLimit, .daysInRow = share.daysInRow,
+                                    .changePercent = 100 * (trade.price / share.previousClose - 1) });
         }
     std::ranges::sort (events, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
     return events;
@@ -108,8 +108,8 @@ void LimitUps::findSharesAtLimit()
     }
 }
 
-// Takes note of a trade, and whether it was at the share's upper price limit.
-void LimitUps::Share::add (const v1::Tick& trade)
+// Takes note of a share's next trade.
+void LimitUps::Share::update (const v1::Tick& trade)
 {
     isAtLimit = trade.price >= limit - roundingError;
     if (isAtLimit && reachedLimitAt == 0)
@@ -118,16 +118,11 @@ void LimitUps::Share::add (const v1::Tick& trade)
         openedAtLimit = latestTrade == 0;
     }
     latestTrade = trade.time;
-}
-
-// Whether a share has just reached its upper price limit, or has clearly fallen away from it.
-bool LimitUps::Share::hasNewEvent (const v1::Tick& latest) const
-{
-    if (isAtLimit == wasAtLimitInLatestEvent)
-        return false;
-    const bool isFarBelow = latest.price < limit * (1 - 0.02);
-    const bool isDayOver = latest.time >= beijingMidnight (latest.time) + clock_times::close;
-    return isAtLimit || isFarBelow || isDayOver;
+    const bool isFarBelow = trade.price < limit * (1 - smallestFall), isDayOver = trade.time >= beijingMidnight (trade.time) + clock_times::close;
+    if (isAtLimit)
+        hasReachedLimit = true;
+    else if (isFarBelow || isDayOver)
+        hasReachedLimit = false;
 }
 
 // The shares that have been at their upper price limit today: first those still there, then those with the most days in a row, then the earliest.
@@ -142,18 +137,22 @@ std::vector<const LimitUps::Share*> LimitUps::rankLeaders() const
     return leadersFirst;
 }
 
-// Counts the shares of each sector that have been at their upper price limit today.
+// Regions and very large sectors don't tell what their companies have in common.
+static bool isTooBroad (const v1::stBlock& sector) { return sector.kind == blockKinds::region || sector.members.size() > 300; }
+
+// Counts the shares of each sector that have been at their upper price limit today, and names the one that leads them.
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
-    for (const auto* share : rankLeaders())
+    const auto leadersFirst = rankLeaders();
+    for (const auto* share : leadersFirst)
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
-            const bool isTooBroad = sector->kind == blockKinds::region || sector->members.size() > 300;
-            if (isTooBroad)
+            if (isTooBroad (*sector))
                 continue;
-            const LimitSector newSector { .code = sector->code, .leader = share->code };
-            auto& counts = sectors.try_emplace (sector->code, newSector).first->second;
+            auto& counts = sectors[sector->code];
+            if (counts.leader.empty())
+                counts = { .code = sector->code, .leader = share->code };
             counts.stillAtLimit += share->isAtLimit ? 1 : 0;
             counts.brokenAway += share->isAtLimit ? 0 : 1;
             counts.reachedAfterOpening += share->isAtLimit && ! share->openedAtLimit ? 1 : 0;

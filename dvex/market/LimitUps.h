@@ -49,9 +49,8 @@ private:
         int64_t reachedLimitAt = 0;                  // time of the first trade at the limit; 0: none yet, the highest price lay between two of them
         bool    openedAtLimit = false;
         bool    isAtLimit = false;                   // by its latest trade
-        bool    wasAtLimitInLatestEvent = false;
-        void    add (const v1::Tick& trade);
-        bool    hasNewEvent (const v1::Tick& latest) const;
+        bool    hasReachedLimit = false;             // and hasn't clearly fallen away from it since then
+        void    update (const v1::Tick& trade);
     };
 
     void beginDay (int64_t midnight);

@@ -26,12 +26,12 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The price that is `count` places above another one, or below it if `count` is negative. Of dear shares, only some prices are in use.
+// The price that is `count` steps above another one, or below it if `count` is negative. Dear shares have larger steps, of random sizes.
 inline int levelBeside (int price, int count)
 {
     const int bits = stretchBits (price), stretchLength = 1 << bits;
-    const bool isEveryPriceUsed = stretchLength == 1;
-    if (isEveryPriceUsed || count == 0)
+    const bool areStepsLarger = stretchLength > 1;
+    if (! areStepsLarger || count == 0)
         return price + count;
     const int stretch = (price >> bits) + count;
     const auto placeInStretch = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);

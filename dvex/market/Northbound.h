@@ -14,7 +14,7 @@ struct NorthboundMinute { int64_t time = 0; double bought = 0, sold = 0, netWith
 std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint64_t seed, Channel channel);  // today's minutes that are over
 
 // -100 to 100; the last four, up to 25 each, add up to the score of the money.
-struct PositionScores { int trend = 0, fundamentals = 0, sentiment = 0, balance = 0, purchase = 0, shanghaiVolume = 0, shenzhenVolume = 0; };
+struct PositionScores { int trend = 0, fundamentals = 0, sentiment = 0, netOfFiveDays = 0, netOfDay = 0, shanghaiVolume = 0, shenzhenVolume = 0; };
 struct PositionWeight { int64_t time = 0; int tenths = 0; };             // time 0: none
 
 class PositionAdvice

@@ -34,46 +34,41 @@ public:
     void run (Job& job)
     {
         std::unique_lock lock (mutex);
-        jobsToBegin.push_back (&job);
-        for (size_t partsForOthers = job.count - 1; partsForOthers > 0; --partsForOthers)
+        jobsWithPartsLeft.push_back (&job);
+        const size_t partsForOthers = job.count - 1;
+        for (size_t i = 0; i < partsForOthers; ++i)
             jobCame.notify_one();
         while (job.begun < job.count)
-            runNextPartUnlocked (job, lock);
+            runNextPart (job, lock);
         partDone.wait (lock, [&] { return job.done == job.count; });
         if (job.failure != nullptr)
             std::rethrow_exception (job.failure);
     }
 
 private:
-    // What each thread does as long as the program runs: it waits for a job, and runs a part of it.
+    // Lets a thread work on all jobs that come, as long as the program runs.
     void workForever()
     {
         std::unique_lock lock (mutex);
         while (true)
         {
-            jobCame.wait (lock, [this] { return ! jobsToBegin.empty(); });
-            runNextPartUnlocked (*jobsToBegin.back(), lock);
+            jobCame.wait (lock, [this] { return ! jobsWithPartsLeft.empty(); });
+            runNextPart (*jobsWithPartsLeft.back(), lock);
         }
     }
 
-    // Runs the next part of a job. The lock is open while the part runs, and closed again afterwards.
-    void runNextPartUnlocked (Job& job, std::unique_lock<std::mutex>& lock)
+    // Runs the next part of a job. While it runs, other threads may use the list of jobs.
+    void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
     {
         const auto part = job.begun;
         ++job.begun;
-        const bool isLastPart = job.begun == job.count;
-        if (isLastPart)
-            std::erase (jobsToBegin, &job);
+        const bool arePartsLeft = job.begun < job.count;
+        if (! arePartsLeft)
+            std::erase (jobsWithPartsLeft, &job);
         lock.unlock();
         std::exception_ptr failure;
-        try
-        {
-            job.work (part);
-        }
-        catch (...)
-        {
-            failure = std::current_exception();
-        }
+        try { job.work (part); }
+        catch (...) { failure = std::current_exception(); }
         lock.lock();
         if (failure != nullptr)
             job.failure = failure;
@@ -84,7 +79,7 @@ private:
 
     std::mutex mutex;
     std::condition_variable jobCame, partDone;
-    std::vector<Job*> jobsToBegin;        // with parts that nobody has begun
+    std::vector<Job*> jobsWithPartsLeft;  // that nobody has begun
 };
 } // namespace
 

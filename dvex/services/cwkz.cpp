@@ -21,7 +21,7 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
     {
         { "dapanzoushi", json::Object { { "score", scores.trend } } }, { "jibenmian", json::Object { { "score", scores.fundamentals } } },
         { "qingxumian", json::Object { { "emotionalFinalScores", scores.sentiment } } },
-        { "zijinmian", json::Object { { "balanceScores", scores.balance }, { "purchaseScores", scores.purchase },
+        { "zijinmian", json::Object { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
                                       { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } } },
     };
     const auto newestWeight = library.positionAdvice.weights (1);
