@@ -47,7 +47,8 @@ struct BlockMember;
 struct MinuteSums;
 struct BlockValues;
 struct MemberSums;
-struct MemberDay;
+struct CompanyDay;
+struct DailySums;
 
 struct BlockDay
 {
@@ -81,7 +82,6 @@ public:
 private:
     const Share& shareOf (int number) const { return directory.shares()[static_cast<size_t> (number)]; }
     struct State;
-    struct Sums;
     struct FormerDay;
     std::shared_ptr<const FormerDay> formerDay (int day) const;
     bool   isUpToDate (const State& state, int day) const;
@@ -101,16 +101,13 @@ private:
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
     static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);
     MemberSums addMembers (int block, int day, Progress now, unsigned figures) const;
-    std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
+    std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content = DailyModel::Content::wholeBars) const;
     void   makeUpRanges (std::vector<BlockDay>& days, int block) const;
-    Sums   sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
-    void   addCompany (Sums& sums, const Share& share, double valueOfAll, int first, int last, int presentDay, DailyModel::Content content) const;
-    std::vector<MemberDay> followCompanies (int block, int day, int presentDay) const;
+    DailySums sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
+    std::vector<CompanyDay> followCompanies (int block, int day, int presentDay) const;
     void   findExactRange (DayBar& bar, int block, int presentDay) const;
-    void   addValuesOfDay (const Share& share, double shareCount, const DayBar& bar, MinuteValues& values) const;
-    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const;
-    std::vector<MinuteValues> sumUpValuesByMinute (const std::vector<int>& companies, int firstDay, size_t dayCount, int presentDay) const;
-    void   findRangesByMinute (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const;
+    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& days) const;
+    void   estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int block, size_t count) const;
     void   completeDays (std::span<BlockDay> days, int block, int presentDay) const;
     void   extendHistory (State& state, int block, int first, int presentDay) const;

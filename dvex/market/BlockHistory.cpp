@@ -1,12 +1,10 @@
 // The past days of indices and sectors: their points follow what their members are worth, whatever day is asked for first.
 #include <algorithm>
-#include <array>
-#include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "BlockState.h"
 #include "Parts.h"
-#include "Random.h"
 
 namespace market
 {
@@ -15,8 +13,8 @@ namespace
 // Highest and lowest points are found less exactly the older a day is, because this takes long.
 constexpr int daysOfLargestCompanies = 500;
 constexpr int daysOfAllCompanies = 20;
-constexpr size_t largestFollowed = 100;
-int exactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
+constexpr size_t numLargestCompanies = 100;
+int numExactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
 
 struct KnownIndex { std::string_view code; double pointsIn2024; };       // at the beginning of the year
 constexpr KnownIndex knownIndices[] = {
@@ -41,155 +39,158 @@ double BlockDays::startingPoints (int block) const
 constexpr int sharesPerLot = 100;
 static bool areFlowsKnown (int day, int presentDay) { return day > presentDay - flowDays; }
 
-// What the companies of an index were worth on some days in a row, and what was traded of their shares.
-struct BlockDays::Sums
+// What the companies of an index were worth on a day, and what was traded of their shares.
+struct DaySum
 {
-    struct Day
+    double  valueAtOpen = 0, valueAtClose = 0;           // in yuan
+    int64_t volume = 0, amount = 0;
+    double  dividends = 0;                // paid on that day, as a part of the value of all companies
+    Flows   flows {};
+
+    // Adds what all shares of a company were worth at the beginning and at the end of the day.
+    void addValue (const DayBar& bar, double shareCount)
     {
-        double  valueAtOpen = 0, valueAtClose = 0;       // in yuan
-        int64_t volume = 0, amount = 0;
-        double  dividends = 0;            // paid on that day, as a part of the value of all companies
-        Flows   flows {};
-
-        // Adds what all shares of a company were worth at the beginning and at the end of the day.
-        void addValue (const DayBar& bar, double shareCount)
-        {
-            const int firstPrice = bar.traded ? bar.open : bar.previousClose;
-            valueAtOpen += shareCount * bar.scale.price (firstPrice);
-            valueAtClose += shareCount * bar.scale.price (bar.lastPrice());
-        }
-
-        // Adds what was traded of a company's shares on the day.
-        void addTrade (const DailyModel& model, const Share& share, const DayBar& bar, int presentDay)
-        {
-            volume += bar.scale.shares (bar.lots);
-            amount += bar.scale.wholeYuan (bar.amount);
-            if (! share.isBShare() && areFlowsKnown (bar.day, presentDay))
-                flows += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
-        }
-    };
-    std::vector<Day> days;
-    double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
-
-    // Sets the points with which an index began and ended each day, as if its companies had never paid dividends.
-    void setPoints (std::vector<BlockDay>& indexDays, double pointsPerYuan) const
-    {
-        double dividends = dividendsBefore;
-        int previousClose = 0;
-        for (size_t i = 0; i < days.size(); ++i)
-        {
-            dividends += days[i].dividends;
-            const double pointsWithDividends = pointsPerYuan * dividendFactor (dividends);
-            auto& bar = indexDays[i].bar;
-            bar.open = inHundredths (days[i].valueAtOpen * pointsWithDividends);
-            bar.close = inHundredths (days[i].valueAtClose * pointsWithDividends);
-            bar.previousClose = previousClose != 0 ? previousClose : bar.open;
-            previousClose = bar.close;
-        }
+        const int firstPrice = bar.traded ? bar.open : bar.previousClose;
+        valueAtOpen += shareCount * bar.scale.price (firstPrice);
+        valueAtClose += shareCount * bar.scale.price (bar.lastPrice());
     }
 
-    void operator+= (const Sums& other)
+    // Adds what was traded of a company's shares on the day.
+    void addTrade (const DailyModel& model, const Share& share, const DayBar& bar, int presentDay)
     {
-        dividendsBefore += other.dividendsBefore;
-        for (size_t i = 0; i < days.size(); ++i)
-        {
-            days[i].valueAtOpen += other.days[i].valueAtOpen;
-            days[i].valueAtClose += other.days[i].valueAtClose;
-            days[i].volume += other.days[i].volume;
-            days[i].amount += other.days[i].amount;
-            days[i].dividends += other.days[i].dividends;
-            days[i].flows += other.days[i].flows;
-        }
+        volume += bar.scale.shares (bar.lots);
+        amount += bar.scale.wholeYuan (bar.amount);
+        if (! share.isBShare() && areFlowsKnown (bar.day, presentDay))
+            flows += inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
+    }
+
+    void operator+= (const DaySum& other)
+    {
+        valueAtOpen += other.valueAtOpen;
+        valueAtClose += other.valueAtClose;
+        volume += other.volume;
+        amount += other.amount;
+        dividends += other.dividends;
+        flows += other.flows;
     }
 };
 
-static int priceBefore (int day, const std::vector<DayBar>& bars)
+// The same for some days in a row.
+struct DailySums
 {
-    int price = bars.empty() ? 0 : bars.front().previousClose;
-    for (const auto& bar : bars)
-        if (bar.day < day)
-            price = bar.lastPrice();
-    return price;
-}
+    DailySums (int first, int last) : firstDay (first), lastDay (last), days (static_cast<size_t> (last - first + 1)) {}
+    int firstDay, lastDay;
+    std::vector<DaySum> days;
+    double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
+
+    void operator+= (const DailySums& other)
+    {
+        dividendsBefore += other.dividendsBefore;
+        addEach (days, other.days);
+    }
+};
 
 // Gives a share a bar for each day from `first` to `last`. On a day without trade, the price stays the same.
 static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first, int last)
 {
-    const auto scale = bars.empty() ? Scale() : bars.front().scale;
-    int price = priceBefore (first, bars);
+    const auto firstBar = bars.empty() ? DayBar() : bars.front();
     auto nextBar = std::ranges::lower_bound (bars, first, {}, &DayBar::day);
+    int price = nextBar == bars.begin() ? firstBar.previousClose : std::prev (nextBar)->lastPrice();
     std::vector<DayBar> days;
     for (int day = first; day <= last; ++day)
     {
         if (nextBar != bars.end() && nextBar->day == day)
             days.push_back (*nextBar++);
         else
-            days.push_back ({ .day = day, .traded = false, .scale = scale, .previousClose = price });
+            days.push_back ({ .day = day, .traded = false, .scale = firstBar.scale, .previousClose = price });
         price = days.back().lastPrice();
     }
     return days;
 }
 
-// The bars of a share for each day from `first` to `last`.
+// The bars of a share for each day from `first` to `last`. Where it has none, the price is that of an earlier bar, or else of its first one.
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
-    auto bars = model.isFromFile (share) ? model.days (share, 0, presentDay, content) : model.days (share, first, last, content);
+    const bool isFromFile = model.isFromFile (share);
+    auto bars = isFromFile ? model.days (share, 0, presentDay, content) : model.days (share, first, last, content);
+    const bool hasEachDay = ! isFromFile && std::ssize (bars) == last - first + 1;
+    if (hasEachDay)
+        return bars;
     if (bars.empty())
         bars = model.days (share, first, model.listedDay (share), content);
-    const bool hasFirstAndLast = ! bars.empty() && bars.front().day == first && bars.back().day == last;
-    const bool hasEachDay = hasFirstAndLast && std::ssize (bars) == last - first + 1;
-    return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
+    return fillGaps (bars, first, last);
 }
 
 // The number of a company's shares on each of some days in a row.
-static std::vector<double> countShares (double countBefore, const std::vector<ExRights>& payouts, int firstDay, size_t dayCount)
+static std::vector<double> countShares (double countBefore, const std::vector<ExRights>& dividends, int firstDay, size_t dayCount)
 {
     std::vector<double> counts (dayCount, countBefore);
-    for (const auto& payout : payouts)
-        for (auto i = static_cast<size_t> (payout.day - firstDay); i < dayCount; ++i)
-            counts[i] *= 1 + payout.newSharesPerTen / 10.0;
+    for (const auto& dividend : dividends)
+        for (auto i = static_cast<size_t> (dividend.day - firstDay); i < dayCount; ++i)
+            counts[i] *= 1 + dividend.newSharesPerTen / 10.0;
     return counts;
 }
 
-// Adds what a company was worth on each day, what it paid to its owners, and what was traded of its shares.
-void BlockDays::addCompany (Sums& sums, const Share& share, double valueOfAll, int first, int last, int presentDay, DailyModel::Content content) const
+// Adds the dividends of a company that makes up a part of an index.
+static void addDividends (DailySums& sums, double dividendsBefore, const std::vector<ExRights>& dividends, double partOfIndex)
 {
-    const double weight = share.usualValue() / valueOfAll;
-    const auto changeBefore = model.capitalChange (share, first - 1);
-    const auto payouts = model.exRights (share, first, last);
-    sums.dividendsBefore += weight * changeBefore.dividends;
-    for (const auto& payout : payouts)
-        sums.days[static_cast<size_t> (payout.day - first)].dividends += weight * payout.yield;
+    sums.dividendsBefore += partOfIndex * dividendsBefore;
+    for (const auto& dividend : dividends)
+        sums.days[static_cast<size_t> (dividend.day - sums.firstDay)].dividends += partOfIndex * dividend.yield;
+}
 
-    const auto shareCounts = countShares (share.circulatingShares * changeBefore.shareFactor, payouts, first, sums.days.size());
-    for (const auto& bar : barsOfEachDay (model, share, first, last, presentDay, content))
+// Adds what a company was worth on each day, what dividends it paid, and what was traded of its shares.
+static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double partOfIndex, int presentDay, DailyModel::Content content)
+{
+    const auto earlier = model.capitalChange (share, sums.firstDay - 1);
+    const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
+    addDividends (sums, earlier.dividends, dividends, partOfIndex);
+
+    const auto shareCounts = countShares (share.circulatingShares * earlier.shareFactor, dividends, sums.firstDay, sums.days.size());
+    const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
+    for (size_t i = 0; i < bars.size(); ++i)
     {
-        const auto i = static_cast<size_t> (bar.day - first);
-        sums.days[i].addValue (bar, shareCounts[i]);
-        if (bar.traded && content == DailyModel::Content::wholeBars)
-            sums.days[i].addTrade (model, share, bar, presentDay);
+        sums.days[i].addValue (bars[i], shareCounts[i]);
+        if (bars[i].traded && content == DailyModel::Content::wholeBars)
+            sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
 }
 
-// Adds up what all companies of an index were worth on each day, and what was traded of their shares.
-// The companies are always in the same groups, because another order of adding would be rounded differently.
-BlockDays::Sums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
+// Adds up what the companies of an index were worth and traded on each day. Fixed groups of them keep the rounding the same on every computer.
+DailySums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
     const auto& companies = directory.memberShares (block);
-    const double valueOfAll = usualValueOf (block);
-    Sums total { .days = std::vector<Sums::Day> (static_cast<size_t> (last - first + 1)) };
+    const double valueOfIndex = usualValueOf (block);
     constexpr size_t groupSize = 700;
-    std::vector<Sums> groups ((companies.size() + groupSize - 1) / groupSize, total);
-    runInParallel (groups.size(), [&] (size_t group)
+    const size_t groupCount = (companies.size() + groupSize - 1) / groupSize;
+    DailySums total (first, last);
+    std::vector<DailySums> groups (groupCount, total);
+    runInParallel (groupCount, [&] (size_t group)
     {
-        const size_t end = std::min (companies.size(), (group + 1) * groupSize);
-        for (size_t i = group * groupSize; i < end; ++i)
-            addCompany (groups[group], shareOf (companies[i]), valueOfAll, first, last, presentDay, content);
+        for (const int number : companies | std::views::drop (group * groupSize) | std::views::take (groupSize))
+            addCompany (groups[group], model, shareOf (number), shareOf (number).usualValue() / valueOfIndex, presentDay, content);
     });
     for (const auto& group : groups)
         total += group;
     return total;
+}
+
+// Fills in with how many points an index began and ended each day. Dividends make its companies worth less, but don't lower its points.
+static void fillPoints (std::vector<BlockDay>& days, const DailySums& sums, double pointsPerYuan)
+{
+    double dividends = sums.dividendsBefore;
+    int previousClose = 0;
+    for (size_t i = 0; i < days.size(); ++i)
+    {
+        dividends += sums.days[i].dividends;
+        const double pointsWithDividends = pointsPerYuan * dividendFactor (dividends);
+        auto& bar = days[i].bar;
+        bar.open = inHundredths (sums.days[i].valueAtOpen * pointsWithDividends);
+        bar.close = inHundredths (sums.days[i].valueAtClose * pointsWithDividends);
+        bar.previousClose = previousClose != 0 ? previousClose : bar.open;
+        previousClose = bar.close;
+    }
 }
 
 // Multiplies the points of an index, which are counted in hundredths.
@@ -224,40 +225,52 @@ std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int p
         const DayBar bar { .day = day, .traded = sum.volume > 0, .lots = sum.volume / sharesPerLot, .amount = sum.amount };
         days.push_back ({ .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) });
     }
-    sums.setPoints (days, startingPoints (block) / usualValueOf (block));
+    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
+    fillPoints (days, sums, pointsPerYuan);
     makeUpRanges (days, block);
     return days;
 }
 
-// How the shares of a company were traded on a day.
-struct MemberDay
+// How the shares of a company were traded on a day. Prices are counted in the smallest steps that the exchange allows.
+struct CompanyDay
 {
     std::shared_ptr<const DayPath> path;  // null: they weren't traded
     int64_t valuePerPriceStep = 0;        // by so much all of them are worth more if the price rises by a step
     int     previousClose = 0;
     double  dividends = 0;                // paid since 2024 began, as a part of the value of all companies
 
+    int64_t valueAt (int price) const { return valuePerPriceStep * price; }
     bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
+    int  priceAfter (int minute) const { return path != nullptr ? (*path)[minute].last : previousClose; }
 
-    // The price after each three seconds of a minute.
-    SlotPrices pricesDuring (int minute) const
+    // The new price after each three seconds of a minute. It is 0 without a trade.
+    SlotPrices newPricesIn (int minute) const
     {
         SlotPrices prices {};
         if (tradedIn (minute))
             path->view().fillPrices (minute, prices);
-        int latestPrice = path != nullptr ? (*path)[minute - 1].last : previousClose;
-        for (int& price : prices)
-        {
-            if (price == 0)
-                price = latestPrice;
-            latestPrice = price;
-        }
         return prices;
     }
 };
 
 namespace
 {
+// Adds up companies with add (company, sums). Several threads share the work.
+template <typename Sum, typename Company, typename Add>
+std::vector<Sum> sumUp (const std::vector<Company>& companies, size_t sumCount, const Add& add, bool isMuchWork = true)
+{
+    std::vector<Sum> total (sumCount);
+    std::vector sumsOfThreads (numParallelParts, total);
+    parallelForParts (companies.size(), [&] (size_t thread, size_t first, size_t end)
+    {
+        for (size_t i = first; i < end; ++i)
+            add (companies[i], sumsOfThreads[thread]);
+    }, isMuchWork);
+    for (const auto& sums : sumsOfThreads)
+        addEach (total, sums);
+    return total;
+}
+
 // What all companies of an index are worth together at the end of a minute, and the limits of this value while the minute runs.
 struct MinuteValue
 {
@@ -269,97 +282,103 @@ struct MinuteValue
         highestPossible += other.highestPossible;
     }
 };
-using DayValues = std::array<MinuteValue, tradingMinutesPerDay>;
+
+// What a company is worth in a minute that begins with a known price.
+MinuteValue valueIn (int minute, const CompanyDay& company, int priceBefore)
+{
+    if (! company.tradedIn (minute))
+        return { company.valueAt (priceBefore), company.valueAt (priceBefore), company.valueAt (priceBefore) };
+    const auto& prices = (*company.path)[minute];
+    return { .atEnd = company.valueAt (prices.last),
+             .lowestPossible = company.valueAt (std::min (priceBefore, prices.low)),
+             .highestPossible = company.valueAt (std::max (priceBefore, prices.high)) };
+}
 
 // Adds what a company is worth in each minute of a day.
-void addValuesOf (const MemberDay& company, DayValues& values)
+void addValuesOf (const CompanyDay& company, std::vector<MinuteValue>& values)
 {
     int price = company.previousClose;
-    for (int m = 0; m < tradingMinutesPerDay; ++m)
+    for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
     {
-        int lowest = price, highest = price;
-        if (company.tradedIn (m))
-        {
-            const auto& minute = (*company.path)[m];
-            lowest = std::min (lowest, minute.low);
-            highest = std::max (highest, minute.high);
-            price = minute.last;
-        }
-        const auto valuePerStep = company.valuePerPriceStep;
-        values[static_cast<size_t> (m)] += { valuePerStep * price, valuePerStep * lowest, valuePerStep * highest };
+        values[static_cast<size_t> (minute)] += valueIn (minute, company, price);
+        if (company.tradedIn (minute))
+            price = company.priceAfter (minute);
     }
 }
 
-// What all companies together are worth in each minute of a day.
-DayValues sumUpMinutes (const std::vector<MemberDay>& companies)
-{
-    std::array<DayValues, numParallelParts> parts {};
-    parallelForParts (companies.size(), [&] (size_t part, size_t first, size_t end)
-    {
-        for (size_t i = first; i < end; ++i)
-            addValuesOf (companies[i], parts[part]);
-    });
-    DayValues sums {};
-    for (const auto& part : parts)
-        for (size_t m = 0; m < tradingMinutesPerDay; ++m)
-            sums[m] += part[m];
-    return sums;
-}
-
 // What all companies together are worth after each three seconds of a minute.
-std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<MemberDay>& companies)
+std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<CompanyDay>& companies)
 {
     std::array<int64_t, slotsPerMinute> values {};
     for (const auto& company : companies)
     {
-        const auto prices = company.pricesDuring (minute);
+        const auto newPrices = company.newPricesIn (minute);
+        int price = company.priceAfter (minute - 1);
         for (size_t i = 0; i < values.size(); ++i)
-            values[i] += company.valuePerPriceStep * prices[i];
+        {
+            if (newPrices[i] != 0)
+                price = newPrices[i];
+            values[i] += company.valueAt (price);
+        }
     }
     return values;
 }
 
-// The highest and the lowest value that all companies together reached on a day.
-std::pair<int64_t, int64_t> findHighestAndLowestValue (const std::vector<MemberDay>& companies)
+struct ValueRange
 {
-    const auto minutes = sumUpMinutes (companies);
-    int64_t highest = std::ranges::max (minutes, {}, &MinuteValue::atEnd).atEnd;
-    int64_t lowest = std::ranges::min (minutes, {}, &MinuteValue::atEnd).atEnd;
-    constexpr int firstAfterAuction = 1;
-    for (int m = firstAfterAuction; m < tradingMinutesPerDay; ++m)
+    int64_t lowest, highest;
+    bool mayGrowIn (const MinuteValue& minute) const { return minute.highestPossible > highest || minute.lowestPossible < lowest; }
+    void include (int64_t value)
     {
-        const auto& minute = minutes[static_cast<size_t> (m)];
-        const bool mayGoFurther = minute.highestPossible > highest || minute.lowestPossible < lowest;
-        if (! mayGoFurther)
-            continue;
-        const auto values = valuesDuring (m, companies);
-        highest = std::max (highest, std::ranges::max (values));
-        lowest = std::min (lowest, std::ranges::min (values));
+        lowest = std::min (lowest, value);
+        highest = std::max (highest, value);
     }
-    return { highest, lowest };
+};
+
+// The lowest and the highest value that all companies together reached on a day. To save time, only minutes that may matter are looked at closely.
+ValueRange findValueRange (const std::vector<CompanyDay>& companies)
+{
+    const auto minutes = sumUp<MinuteValue> (companies, tradingMinutesPerDay, addValuesOf);
+    ValueRange range { minutes[0].atEnd, minutes[0].atEnd };
+    for (const auto& minute : minutes)
+        range.include (minute.atEnd);
+
+    constexpr int openingAuction = 0;                    // has a single price
+    for (int minute = openingAuction + 1; minute < tradingMinutesPerDay; ++minute)
+        if (range.mayGrowIn (minutes[static_cast<size_t> (minute)]))
+            for (const int64_t value : valuesDuring (minute, companies))
+                range.include (value);
+    return range;
 }
 } // namespace
 
+// Finds how the shares of a company that makes up a part of an index were traded on a day.
+static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double partOfIndex, int day, int presentDay)
+{
+    const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
+    const auto change = model.capitalChange (share, day);
+    const double shareCount = std::floor (share.circulatingShares * change.shareFactor);
+    return { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (shareCount, bar.scale),
+             .previousClose = bar.previousClose, .dividends = change.dividends * partOfIndex };
+}
+
 // Finds how the shares of each company in an index were traded on a day.
-std::vector<MemberDay> BlockDays::followCompanies (int block, int day, int presentDay) const
+std::vector<CompanyDay> BlockDays::followCompanies (int block, int day, int presentDay) const
 {
     const auto& numbers = directory.memberShares (block);
-    const double valueOfAll = usualValueOf (block);
-    std::vector<MemberDay> companies (numbers.size());
+    const double valueOfIndex = usualValueOf (block);
+    std::vector<CompanyDay> companies (numbers.size());
     parallelFor (numbers.size(), [&] (size_t i)
     {
         const auto& share = shareOf (numbers[i]);
-        const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
-        const auto changeSince2024 = model.capitalChange (share, day);
-        const double shareCount = std::floor (share.circulatingShares * changeSince2024.shareFactor);
-        const double weight = share.usualValue() / valueOfAll;
-        companies[i] = { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (shareCount, bar.scale),
-                         .previousClose = bar.previousClose, .dividends = changeSince2024.dividends * weight };
+        companies[i] = followCompany (model, shareDays, share, share.usualValue() / valueOfIndex, day, presentDay);
     });
     return companies;
 }
 
-// Finds how high and how low an index went on a day, from every trade of its shares.
+static int rounded (double points) { return static_cast<int> (points + 0.5); }
+
+// Finds exactly how high and how low an index went on a day. Dividends make its companies worth less, but don't lower its points.
 void BlockDays::findExactRange (DayBar& bar, int block, int presentDay) const
 {
     const auto companies = followCompanies (block, bar.day, presentDay);
@@ -367,11 +386,9 @@ void BlockDays::findExactRange (DayBar& bar, int block, int presentDay) const
     for (const auto& company : companies)
         dividends += company.dividends;
     const double pointsForValue = pointsPerValue (block, dividends);
-    const auto pointsOf = [&] (int64_t value) { return static_cast<int> (static_cast<double> (value) * pointsForValue + 0.5); };
-
-    const auto [highestValue, lowestValue] = findHighestAndLowestValue (companies);
-    bar.high = std::max ({ pointsOf (highestValue), bar.open, bar.close });
-    bar.low = std::min ({ pointsOf (lowestValue), bar.open, bar.close });
+    const auto values = findValueRange (companies);
+    bar.high = std::max ({ rounded (static_cast<double> (values.highest) * pointsForValue), bar.open, bar.close });
+    bar.low = std::min ({ rounded (static_cast<double> (values.lowest) * pointsForValue), bar.open, bar.close });
 }
 
 std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
@@ -385,30 +402,35 @@ std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
     return companies;
 }
 
-// Bends a curve so that it begins at `open` and ends at `close`.
-static MinuteValues fitCurve (MinuteValues curve, int open, int close)
+// Converts what companies were worth in each minute into the points of an index that began the day at `open` and ended it at `close`.
+static MinuteValues convertToPoints (const MinuteValues& values, double open, double close)
 {
-    const double factor = close / curve.back();
-    const double shiftAtOpen = open - curve.front() * factor;
+    const double pointsPerYuan = close / values.back();
+    const double errorAtOpen = open - values.front() * pointsPerYuan;
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
-    for (size_t m = 0; m < curve.size(); ++m)
+    MinuteValues points;
+    for (size_t minute = 0; minute <= lastMinute; ++minute)
     {
-        const double shift = shiftAtOpen * static_cast<double> (lastMinute - m) / lastMinute;
-        curve[m] = curve[m] * factor + shift;
+        const auto minutesLeft = static_cast<double> (lastMinute - minute);
+        points[minute] = values[minute] * pointsPerYuan + errorAtOpen * minutesLeft / lastMinute;
     }
-    return curve;
+    return points;
 }
 
-// Finds how high and how low an index went on a day, from what its largest companies were worth in each minute.
-static void setRange (DayBar& bar, const MinuteValues& values)
+// Estimates how high and how low an index went on a day, from what its largest companies were worth in each minute.
+static void estimateRange (BlockDay& day, const MinuteValues& values)
 {
-    const auto [lowest, highest] = std::ranges::minmax (fitCurve (values, bar.open, bar.close));
-    bar.high = static_cast<int> (highest + 0.5);
-    bar.low = static_cast<int> (lowest + 0.5);
+    day.isComplete = true;
+    const bool hasValue = values.back() > 0;
+    if (! day.bar.traded || ! hasValue)
+        return;
+    const auto points = convertToPoints (values, day.bar.open, day.bar.close);
+    day.bar.high = rounded (std::ranges::max (points));
+    day.bar.low = rounded (std::ranges::min (points));
 }
 
 // Adds what the shares of a company were worth at the end of each minute of a day.
-void BlockDays::addValuesOfDay (const Share& share, double shareCount, const DayBar& bar, MinuteValues& values) const
+static void addValuesOfDay (const ShareDays& shareDays, const Share& share, double shareCount, const DayBar& bar, MinuteValues& values)
 {
     std::array<int, tradingMinutesPerDay> pricesInSteps;
     if (bar.traded)
@@ -421,52 +443,32 @@ void BlockDays::addValuesOfDay (const Share& share, double shareCount, const Day
 }
 
 // Adds what the shares of a company were worth at the end of each minute, on some days in a row.
-void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const
+void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& days) const
 {
-    const int lastDay = firstDay + static_cast<int> (values.size()) - 1;
-    const auto payouts = model.exRights (share, firstDay, lastDay);
-    double shareCount = model.circulatingShares (share, firstDay);
-    for (const auto& bar : barsOfEachDay (model, share, firstDay, lastDay, presentDay))
-    {
-        const bool mayHaveNewShares = std::ranges::find (payouts, bar.day, &ExRights::day) != payouts.end();
-        if (mayHaveNewShares)
-            shareCount = model.circulatingShares (share, bar.day);
-        addValuesOfDay (share, shareCount, bar, values[static_cast<size_t> (bar.day - firstDay)]);
-    }
+    const int lastDay = firstDay + static_cast<int> (days.size()) - 1;
+    std::vector<double> shareCounts (days.size(), model.circulatingShares (share, firstDay));
+    for (const auto& dividend : model.exRights (share, firstDay, lastDay))
+        std::fill (shareCounts.begin() + (dividend.day - firstDay), shareCounts.end(), model.circulatingShares (share, dividend.day));
+
+    const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
+    for (size_t i = 0; i < bars.size(); ++i)
+        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], days[i]);
 }
 
-// What some companies together were worth at the end of each minute, on some days in a row.
-std::vector<MinuteValues> BlockDays::sumUpValuesByMinute (const std::vector<int>& companies, int firstDay, size_t dayCount, int presentDay) const
+// Estimates how high and how low an index went on some days, from the prices of its largest companies at the end of each minute.
+void BlockDays::estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const
 {
-    std::vector<std::vector<MinuteValues>> sumsOfThreads (numParallelParts, std::vector<MinuteValues> (dayCount));
-    const bool isMuchWork = companies.size() * dayCount > 2000;
-    parallelForParts (companies.size(), [&] (size_t thread, size_t first, size_t end)
-    {
-        for (size_t i = first; i < end; ++i)
-            addValuesByMinute (shareOf (companies[i]), firstDay, presentDay, sumsOfThreads[thread]);
-    }, isMuchWork);
-
-    std::vector<MinuteValues> total (dayCount);
-    for (const auto& sums : sumsOfThreads)
-        for (size_t day = 0; day < dayCount; ++day)
-            std::ranges::transform (total[day], sums[day], total[day].begin(), std::plus());
-    return total;
-}
-
-// Finds how high and how low an index went on some days in a row, from the prices of its largest companies at the end of each minute.
-void BlockDays::findRangesByMinute (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const
-{
-    while (! days.empty() && days.front().isComplete)
-        days = days.subspan (1);
-    if (days.empty())
+    const std::span<BlockDay> newDays { std::ranges::find (days, false, &BlockDay::isComplete), days.end() };
+    if (newDays.empty())
         return;
-    const auto values = sumUpValuesByMinute (largestCompanies (block, companyCount), days.front().bar.day, days.size(), presentDay);
-    for (size_t i = 0; i < days.size(); ++i)
+    const auto companies = largestCompanies (block, companyCount);
+    const bool isMuchWork = companies.size() * newDays.size() > 2000;
+    const auto values = sumUp<MinuteValues> (companies, newDays.size(), [&] (int company, std::vector<MinuteValues>& sums)
     {
-        if (days[i].bar.traded && values[i].back() > 0)
-            setRange (days[i].bar, values[i]);
-        days[i].isComplete = true;
-    }
+        addValuesByMinute (shareOf (company), newDays.front().bar.day, presentDay, sums);
+    }, isMuchWork);
+    for (size_t i = 0; i < newDays.size(); ++i)
+        estimateRange (newDays[i], values[i]);
 }
 
 // The days from `first` up to the one before `end`.
@@ -481,12 +483,12 @@ static std::span<BlockDay> daysBetween (int first, int end, std::span<BlockDay> 
 void BlockDays::completeDays (std::span<BlockDay> days, int block, int presentDay) const
 {
     const size_t companyCount = directory.memberShares (block).size();
-    const int firstExactDay = presentDay - exactDays (companyCount);
+    const int firstExactDay = presentDay - numExactDays (companyCount);
     const int firstWithAllCompanies = std::min (presentDay - daysOfAllCompanies, firstExactDay);
-    const int firstWithLargest = presentDay - daysOfLargestCompanies;
+    const int firstEstimatedDay = presentDay - daysOfLargestCompanies;
 
-    findRangesByMinute (daysBetween (firstWithLargest, firstWithAllCompanies, days), block, largestFollowed, presentDay);
-    findRangesByMinute (daysBetween (firstWithAllCompanies, firstExactDay, days), block, companyCount, presentDay);
+    estimateRanges (daysBetween (firstEstimatedDay, firstWithAllCompanies, days), block, numLargestCompanies, presentDay);
+    estimateRanges (daysBetween (firstWithAllCompanies, firstExactDay, days), block, companyCount, presentDay);
     for (auto& day : daysBetween (firstExactDay, presentDay, days))
     {
         if (day.bar.traded && ! day.isComplete)
@@ -507,48 +509,48 @@ void BlockDays::extendHistory (State& state, int block, int first, int presentDa
     auto& history = state.history;
     const int oldestDay = history.front().bar.day;
     const int newOldestDay = std::max (1, std::min (first, oldestDay - fewestNewDays));
-    const auto newDays = makeDays (block, newOldestDay, oldestDay, presentDay, DailyModel::Content::wholeBars);
+    const auto newDays = makeDays (block, newOldestDay, oldestDay, presentDay);
     history.erase (history.begin());
     history.insert (history.begin(), newDays.begin(), newDays.end());
 }
 
-// The daily bars of an index from `first` to yesterday.
+// The daily bars of an index from `first` to yesterday. They are kept until the next day, or until somebody trades by hand, which changes prices.
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
-    const int dayBefore = std::max (1, first - 1);
+    const int dayOfPreviousClose = std::max (1, first - 1);
     if (! state.hasHistory (presentDay, shareDays.manualTradeCount()))
     {
-        state.history = makeDays (block, dayBefore, presentDay - 1, presentDay, DailyModel::Content::wholeBars);
+        state.history = makeDays (block, dayOfPreviousClose, presentDay - 1, presentDay);
         state.presentDayOfHistory = presentDay;
         state.manualTradesInHistory = shareDays.manualTradeCount();
     }
-    else if (state.history.front().bar.day > dayBefore)
-        extendHistory (state, block, dayBefore, presentDay);
+    else if (state.history.front().bar.day > dayOfPreviousClose)
+        extendHistory (state, block, dayOfPreviousClose, presentDay);
     const auto days = daysBetween (first, presentDay, state.history);
     return { days.begin(), days.end() };
 }
 
-// Puts complete days in the place of the newest days in the history, unless prices have changed since.
+// Puts complete days in the place of the newest days in the history, unless somebody has traded by hand since.
 void BlockDays::State::keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
     if (hasHistory (presentDay, manualTradeCount) && history.size() >= days.size())
-        std::ranges::copy (days, history.end() - std::ssize (days));
+        std::ranges::copy_backward (days, history.end());
 }
 
-// The daily bars of an index from `first` to yesterday. How high and how low it went is found for the days that are shown.
+// The daily bars of an index from `first` to yesterday, with its true highest and lowest points on the days that are shown.
 std::vector<BlockDay> BlockDays::completeHistoryFrom (State& state, int block, int first, int presentDay, DaySpan shown) const
 {
     std::lock_guard lock (state.rangesMutex);
-    const auto manualTradeCount = shareDays.manualTradeCount();
+    const auto manualTradesBefore = shareDays.manualTradeCount();
     auto days = historyFrom (state, block, first, presentDay);
     completeDays (daysBetween (shown.first, shown.last + 1, days), block, presentDay);
-    state.keepDays (days, presentDay, manualTradeCount);
+    state.keepDays (days, presentDay, manualTradesBefore);
     return days;
 }
 
-// The daily bars of an index from `first` on.
+// The daily bars of an index from `first` on. Its highest and lowest points take long to find, and are made up on days that aren't shown.
 std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, DaySpan shown) const
 {
     if (const auto* file = fixedBarsOf (block))
@@ -558,8 +560,8 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
             days.push_back ({ .bar = bar });
         return days;
     }
-    const bool isAnyDayShown = shown.first <= shown.last;
     auto& state = states[block];
+    const bool isAnyDayShown = shown.first <= shown.last;
     return isAnyDayShown ? completeHistoryFrom (state, block, first, presentDay, shown) : historyFrom (state, block, first, presentDay);
 }
 

@@ -32,6 +32,15 @@ inline double dividendFactor (double paid) { return exponential (paid); }
 // Ratios of prices to the close of the day before are added as whole numbers, too.
 constexpr int64_t relativePriceSteps = 100000000;
 
+inline void operator+= (MinuteValues& sums, const MinuteValues& more) { std::ranges::transform (sums, more, sums.begin(), std::plus()); }
+
+// Adds the numbers of a list to those at the same places in another one.
+template <typename List> void addEach (List& sums, const List& numbers)
+{
+    for (size_t i = 0; i < sums.size(); ++i)
+        sums[i] += numbers[i];
+}
+
 // What all members of an index or a sector do in some minutes. Whole numbers, so that the order of adding doesn't matter.
 struct MinuteSums
 {
@@ -41,7 +50,7 @@ struct MinuteSums
     static MinuteSums ofRunningMinute (int minute) { return { minute, 1, slotsPerMinute }; }
     bool isRunning() const { return ! relativePricesInMinute.empty(); }  // then its volume and amount aren't known yet
 
-    // Adds what other members do in the same minutes.
+    // Adds what other companies were worth in the same minutes, and what was traded of their shares.
     void operator+= (const MinuteSums& other)
     {
         for (size_t m = 0; m < values.size(); ++m)
@@ -50,11 +59,6 @@ struct MinuteSums
         addEach (relativePricesInMinute, other.relativePricesInMinute);
         addEach (volume, other.volume);
         addEach (amount, other.amount);
-    }
-    static void addEach (auto& sums, const auto& numbers)
-    {
-        for (size_t i = 0; i < sums.size(); ++i)
-            sums[i] += numbers[i];
     }
 
     int  firstMinute = 0;
