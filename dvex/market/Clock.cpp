@@ -48,16 +48,16 @@ void Clock::move (int64_t newTime, std::optional<double> newSpeed)
         speed = withinLimits (*newSpeed);
 }
 
-// Which trading day the quotes speak of at a time, and how far trade has come on that day.
+// Which trading day the quotes speak of at a time, and how far trade has come on that day. A new day begins at 9:00.
 Present presentAt (int64_t time)
 {
     Present present;
     present.time = time;
-    present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));        // until 9:00, it is still the day before
+    present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
-    const auto secondsAfterHours = time - present.midnight - clock_times::afterHoursStart;
-    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> ((secondsAfterHours + 60) / 60, 0, afterHoursMinutesPerDay));
+    const auto minutesBegun = (time - present.midnight - clock_times::afterHoursStart + 60) / 60;
+    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> (minutesBegun, 0, afterHoursMinutesPerDay));
     return present;
 }
 } // namespace market

@@ -144,39 +144,38 @@ Report Company::reportOn (const Share& share, int year, int lastQuarter) const
     return report;
 }
 
-// How much of the time from the beginning of 2024 to `time` lies in a year: below 0 if `time` is earlier.
-static double timeWithin (int year, double time) { return std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1); }
+// Which part of a year lies between the beginning of 2024 and `time`. If `time` is earlier, the part is below 0.
+static double partOfYearSince2024 (int year, double time) { return std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1); }
 
-// Makes up how much a company's equity grows from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
+// Makes up how much the money of a company's owners has grown from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
 double Company::equityGrowthSince2024 (const Share& share, double equityIn2024, double time) const
 {
-    const double years = time - 2024, returnOnEquity = usualProfit (share) / equityIn2024;
+    const double yearsSince2024 = time - 2024, usualReturn = usualProfit (share) / equityIn2024;
     if (share.losesEveryYear)
-        return -(steadyLossRatio * returnOnEquity * (exponential (steadyLossGrowth * years) - 1) / steadyLossGrowth);
-    const double yearlyGrowth = 0.03 + 0.5 * profitGrowthOf (share), yearlyLoss = singleLossRatio * returnOnEquity;
-    double growth = yearlyGrowth * years;
-    const int yearOfTime = static_cast<int> (time);
-    for (int year = std::min (yearOfTime, 2024); year <= std::max (yearOfTime, 2024); ++year)
+        return -(steadyLossRatio * usualReturn * (exponential (steadyLossGrowth * yearsSince2024) - 1) / steadyLossGrowth);
+    const double usualGrowth = 0.03 + 0.5 * profitGrowthOf (share), lossInBadYear = singleLossRatio * usualReturn;
+    double growth = usualGrowth * yearsSince2024;
+    const int yearOfTime = static_cast<int> (time), firstYear = std::min (yearOfTime, 2024), lastYear = std::max (yearOfTime, 2024);
+    for (int year = firstYear; year <= lastYear; ++year)
         if (model.losesMoneyIn (share, year))
-            growth -= (yearlyGrowth + yearlyLoss) * timeWithin (year, time);
+            growth -= (usualGrowth + lossInBadYear) * partOfYearSince2024 (year, time);
     return growth;
 }
 
-// Makes up a simulated company's equity at the end of a quarter, in yuan.
+// Makes up how much of a company's money belongs to its owners at the end of a quarter, in yuan.
 double Company::equityAfter (const Share& share, int year, int quarter) const
 {
-    const double yearlyReturnInPercent = industryOf (share).equityReturn * profitabilityOf (share);
-    const double equityIn2024 = 100 * usualProfit (share) / yearlyReturnInPercent;
-    const double growth = equityGrowthSince2024 (share, equityIn2024, year + 0.25 * quarter);
-    return rounded (equityIn2024 * exponential (growth));
+    const double profitInPercentOfEquity = industryOf (share).equityReturn * profitabilityOf (share);
+    const double equityIn2024 = 100 * usualProfit (share) / profitInPercentOfEquity;
+    const double endOfQuarter = year + quarter / 4.0;
+    return rounded (equityIn2024 * exponential (equityGrowthSince2024 (share, equityIn2024, endOfQuarter)));
 }
 
 // Makes up which part of its assets a simulated company owes to others.
 static double partOwed (const Share& share, const Report& report)
 {
-    const auto& industry = industryOf (share);
-    const double usualPart = industry.debt / 100;
-    if (isBank (industry))
+    const double usualPart = industryOf (share).debt / 100;
+    if (isBank (industryOf (share)))
         return std::min (0.95, usualPart * randomPart (98, 102, share, Trait::debt) * slowChange (share, Trait::debt, report, 0.005));
     return std::min (0.95, usualPart * randomPart (60, 125, share, Trait::debt) * slowChange (share, Trait::debt, report, 0.1));
 }
@@ -208,8 +207,8 @@ static void fillReserves (v1::Financial& f, const Share& share, const Report& re
 // Makes up the gross margin of a simulated company, in percent. It is close to what is usual in the industry.
 static double makeUpGrossMargin (const Share& share, const Report& report, double operatingMargin)
 {
-    const double usualMargin = industryOf (share).grossMargin * randomPart (80, 120, share, Trait::grossMargin) * profitabilityOf (share);
-    const double margin = usualMargin * slowChange (share, Trait::grossMargin, report, 0.1);
+    const double factorOfCompany = randomPart (80, 120, share, Trait::grossMargin), change = slowChange (share, Trait::grossMargin, report, 0.1);
+    const double margin = industryOf (share).grossMargin * factorOfCompany * profitabilityOf (share) * change;
     const double lowest = std::max (2.0, operatingMargin + 2), highest = 93;
     return roundToHundredths (std::clamp (margin, lowest, highest));
 }

@@ -21,6 +21,8 @@ enum Subject : uint64_t { marketMoves = 1, industryMoves = 2, flowSizes = 0x90, 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
 double traitOf (const Share& share, Trait trait) { return randomFraction (share.key, trait); }
+// A part between two percentages. `luck` is from 0 to 1: the more luck, the larger is the part.
+double partBetween (int least, int most, double luck) { return least / 100.0 + (most - least) / 100.0 * luck; }
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 // How far the price falls on an ex-rights day, as a logarithm.
@@ -38,13 +40,14 @@ int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 100
 // A few shares have a scenario: something happens to them whenever the program starts, so that users can look at it.
 bool hasScenario (const Share& share) { return share.scenario != Scenario::none; }
 
-// Something happens to all shares whose luck, a number from 0 to 1, lies between two numbers.
+// Something happens to all shares whose luck, a number from 0 to 1, lies between two numbers. The more luck, the later in the period.
 struct LuckRange
 {
     double from, end;
     bool   has (double luck) const { return luck >= from && luck < end; }
-    int    chooseDay (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * daysPerPeriod); }
+    int    dayFor (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * daysPerPeriod); }
 };
+constexpr LuckRange luckOfRise { 0, 0.25 }, luckOfFall { 0.25, 0.285 }, luckOfShortRise { 0.285, 0.395 }, luckOfSuspension { 0, 1 / 32.0 };
 
 // Makes up for how many days running buyers push a simulated share to its upper limit: mostly one, now and then up to five.
 int daysAtUpperLimit (uint64_t shareSeed, int period)
@@ -63,19 +66,19 @@ struct DailyModel::Jump
 
     bool touchesLimitOn (int day) const { return kind == Kind::touch && day == firstDay; }
 
-    // How far the price moves on a day, as a logarithm: by `usualMove`, or during the jump by about `limit`.
+    // How far the price moves on a day, as a logarithm. A jump begins a little beyond the daily limit, and the day after it takes this back.
     double moveOn (int day, double usualMove, double limit) const
     {
+        if (touchesLimitOn (day))
+            return 0.55 * limit;
         const int dayAfter = firstDay + days;
-        if (kind == Kind::none || day < firstDay || day > dayAfter)
+        if (kind == Kind::none || kind == Kind::touch || day < firstDay || day > dayAfter)
             return usualMove;
-        if (kind == Kind::touch)
-            return day == firstDay ? 0.55 * limit : usualMove;
         const int direction = kind == Kind::up ? 1 : -1;
-        const double overshoot = direction * 0.04;
+        const double excess = direction * 0.04;
         if (day == firstDay)
-            return direction * limit + overshoot;
-        return day < dayAfter ? direction * limit : usualMove - overshoot;
+            return direction * limit + excess;
+        return day == dayAfter ? usualMove - excess : direction * limit;
     }
 };
 
@@ -83,9 +86,10 @@ struct DailyModel::Jump
 struct DailyModel::Period
 {
     Jump jump, earlierJump;
-    Stretch suspension, earlierSuspension;
+    Stretch days, suspension, earlierSuspension;
     std::vector<ExRights> dividends;
-    double priceAtStart, priceAtEnd;
+    double priceAtStart, priceAtEnd, partOfMarketMove, partOfIndustryMove, usualTurnover;
+    const float* industryPath;                                 // null if the industry isn't known
     std::array<double, daysPerPeriod + 1> randomWalk;
     std::array<double, daysPerPeriod> closesWithoutLimits;     // in price steps
 
@@ -93,14 +97,14 @@ struct DailyModel::Period
     bool   isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
     double closeWithoutLimitsOn (int day) const { return closesWithoutLimits[at (day % daysPerPeriod)]; }
 
-    // The price on a random way from the start of the period to its end.
+    // The price on a random way from the start of the period to its end. The random walk is corrected day by day, so that it ends there.
     double priceOn (int day) const
     {
         const int daysSinceStart = day % daysPerPeriod;
-        const double elapsed = static_cast<double> (daysSinceStart) / daysPerPeriod;
-        const double priceOnStraightWay = priceAtStart + (priceAtEnd - priceAtStart) * elapsed;
-        const double driftOfWalk = elapsed * randomWalk.back();
-        return priceOnStraightWay + randomWalk[at (daysSinceStart)] - driftOfWalk;
+        const double partOfPeriod = static_cast<double> (daysSinceStart) / daysPerPeriod;
+        const double straightWay = priceAtStart + (priceAtEnd - priceAtStart) * partOfPeriod;
+        const double correction = randomWalk.back() * partOfPeriod;
+        return straightWay + randomWalk[at (daysSinceStart)] - correction;
     }
 };
 
@@ -108,16 +112,20 @@ struct DailyModel::Period
 struct CommonMoves { double dailyMove, remainingPart; };
 constexpr CommonMoves movesOfMarket { 0.0125, 0.9975 }, movesOfIndustry { 0.0075, 0.996 };
 
+// Makes up how nervous a market is for some weeks: mostly less than 1, but every ninth time much more.
+static double makeUpNervousness (Random& r) { return 0.55 + 0.9 * r.fraction() * r.fraction() + (r.below (9) == 0 ? 0.7 : 0); }
+
 // Makes up how far the prices of a market are from normal on each day, as logarithms.
 static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves)
 {
+    constexpr int daysOfSameMood = 32;
     std::vector<float> path (allTradingDays().size());
     Random random (key);
-    double distance = moves.dailyMove * 8 * random.normal(), nervousness = 1;
+    double distance = 8 * moves.dailyMove * random.normal(), nervousness = 1;
     for (size_t day = 0; day < path.size(); ++day)
     {
-        if (day % 32 == 0)
-            nervousness = 0.55 + 0.9 * random.fraction() * random.fraction() + (random.below (9) == 0 ? 0.7 : 0);
+        if (day % daysOfSameMood == 0)
+            nervousness = makeUpNervousness (random);
         distance = distance * moves.remainingPart + moves.dailyMove * nervousness * random.normal();
         path[day] = static_cast<float> (distance);
     }
@@ -143,15 +151,14 @@ const float* DailyModel::industryPath (int industry) const
     return found.path.data();
 }
 
-// The first day on which a simulated share was traded.
+// The first day on which a simulated share was traded. All but the newcomer are old enough for a long chart, also in the pictures of the manual.
 int DailyModel::listedDay (const Share& share) const
 {
-    constexpr int ageOfNewcomer = 15, leastAge = 120;
     if (share.scenario == Scenario::newcomer)
-        return std::max (0, programStartDay - ageOfNewcomer);
-    const int age = leastAge + static_cast<int> (share.key % 400);
-    const int latestDay = std::min (programStartDay, dayOfPictures()) - age;
-    return std::max (0, std::min (share.listedDay, latestDay));
+        return std::max (0, programStartDay - 15);
+    const int daysInChart = 120 + static_cast<int> (share.key % 400);
+    const int latestDay = std::min (programStartDay, dayOfPictures()) - daysInChart;
+    return std::clamp (share.listedDay, 0, std::max (0, latestDay));
 }
 
 // Whether a simulated company loses money in a year. Some companies always do, and some may do so in any year, with a chance of 5 percent.
@@ -171,12 +178,7 @@ static double dividendYield (const Share& share, int year, Random& random)
     return std::min (yield, halfOfProfit);
 }
 
-// Picks the day on which a company pays its dividend, but never the first of a period of 64 days.
-static int choosePaymentDay (int startOfSeason, Random& random)
-{
-    const int day = startOfSeason + random.below (paymentSeason);
-    return day % daysPerPeriod == 0 ? day + 1 : day;
-}
+static int avoidFirstOfPeriod (int day) { return day % daysPerPeriod == 0 ? day + 1 : day; }
 
 // Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
 std::optional<ExRights> DailyModel::dividendIn (const Share& share, int year, int startOfSeason) const
@@ -186,22 +188,22 @@ std::optional<ExRights> DailyModel::dividendIn (const Share& share, int year, in
     const int luck = random.below (100);
     if (luck >= percentWithDividend || share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1))
         return {};
-    ExRights dividend { .day = choosePaymentDay (startOfSeason, random) };
+    ExRights dividend { .day = avoidFirstOfPeriod (startOfSeason + random.below (paymentSeason)) };
     dividend.yield = dividendYield (share, year, random);
     if (luck < percentWithNewShares)
         dividend.newSharesPerTen = 2 + random.below (4);
     return dividend;
 }
 
-// Makes up the dividends of an example company: money every 240 trading days, but every eighth time new shares.
+// Makes up the dividends of an example company, also for the manual's pictures: money every 240 trading days, but every eighth time new shares.
 static std::vector<ExRights> dividendsOfExample (int lastDay)
 {
-    constexpr int interval = 240;
-    const int dayOfMoney = dayOfPictures() - 60, dayOfNewShares = dayOfMoney - interval;
+    constexpr int interval = 240, intervalOfNewShares = 8 * interval;
+    const int anyDayOfMoney = dayOfPictures() - 60, anyDayOfNewShares = anyDayOfMoney - interval;
     std::vector<ExRights> dividends;
-    for (int day = dayOfMoney % interval; day <= lastDay; day += interval)
+    for (int day = anyDayOfMoney % interval; day <= lastDay; day += interval)
     {
-        const bool givesNewShares = (day - dayOfNewShares) % (8 * interval) == 0;
+        const bool givesNewShares = day % intervalOfNewShares == anyDayOfNewShares % intervalOfNewShares;
         dividends.push_back (givesNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
     }
     return dividends;
@@ -214,9 +216,8 @@ std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDa
     for (int year = firstYear; year <= lastYear; ++year)
     {
         const int startOfSeason = firstPaymentDays[at (year - firstYear)], endOfSeason = startOfSeason + paymentSeason;
-        if (startOfSeason > lastDay || endOfSeason < firstDay)
-            continue;
-        if (const auto dividend = dividendIn (share, year, startOfSeason))
+        const bool isInSeason = startOfSeason <= lastDay && endOfSeason >= firstDay;
+        if (const auto dividend = isInSeason ? dividendIn (share, year, startOfSeason) : std::nullopt)
             dividends.push_back (*dividend);
     }
     return dividends;
@@ -233,40 +234,39 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
     return dividends;
 }
 
-// How dividends and new shares have changed a company's capital since the beginning of 2024.
+// How a company's capital on a day differs from that at the beginning of 2024, because of dividends and new shares.
 DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
     static const int startOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
-    const bool isEarlier = day < startOf2024;
+    const int earlierDay = std::min (day, startOf2024), laterDay = std::max (day, startOf2024);
     CapitalChange change;
-    for (const auto& dividend : isEarlier ? exRights (share, day + 1, startOf2024) : exRights (share, startOf2024 + 1, day))
+    for (const auto& dividend : exRights (share, earlierDay + 1, laterDay))
     {
         change.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
         change.dividends += dividend.yield;
     }
-    return isEarlier ? CapitalChange { 1 / change.shareFactor, -change.dividends } : change;
+    return day < startOf2024 ? CapitalChange { 1 / change.shareFactor, -change.dividends } : change;
 }
 
-// Makes up how far a share is from its usual price at the start of a period, as a logarithm.
+// Makes up how far a share is from its usual price at the start of a period, as a logarithm. Random moves of earlier periods still count a little.
 double DailyModel::priceAtStart (const Share& share, int period) const
 {
-    constexpr int numberOfFirstPeriod = 64, periodsThatCount = 6;
+    constexpr int numberOfFirstPeriod = 64;              // so that none is below 0
     const auto key = randomBits (seedOf (share), starts);
     double price = 0, weight = hasScenario (share) ? 0.05 : 0.16;
-    for (int ago = 0; ago < periodsThatCount; ++ago)
+    for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
     {
-        price += weight * randomNormal (key, static_cast<uint64_t> (numberOfFirstPeriod + period - ago));
+        price += weight * randomNormal (key, static_cast<uint64_t> (numberOfFirstPeriod + period - periodsAgo));
         weight *= 0.8;
     }
     return price;
 }
 
-// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares.
+// Makes up a share's luck in a period, from 0 to 1. Multiples of an irrational number spread it evenly over all shares.
 double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
 {
-    constexpr double fractionOfGoldenRatio = 0.6180339887498949, fractionOfRoot2 = 0.4142135623730950;
-    const double distance = subject == jumps ? fractionOfGoldenRatio : fractionOfRoot2;
-    const double luck = share.number * distance + randomFraction (seed, subject, static_cast<uint64_t> (period));
+    const double irrationalNumber = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
+    const double luck = share.number * irrationalNumber + randomFraction (seed, subject, static_cast<uint64_t> (period));
     return luck - std::floor (luck);
 }
 
@@ -276,12 +276,13 @@ DailyModel::Jump DailyModel::jumpOf (const Share& share, int period) const
     if (period < 0 || hasScenario (share) || share.isBShare())
         return {};
     const double luck = evenLuckOf (share, jumps, period);
-    using enum Jump::Kind;
-    constexpr std::pair<Jump::Kind, LuckRange> chances[] = { { up, { 0, 0.25 } }, { down, { 0.25, 0.285 } }, { touch, { 0.285, 0.395 } } };
-    for (const auto& [kind, range] : chances)
-        if (range.has (luck))
-            return { .kind = kind, .firstDay = range.chooseDay (luck, period * daysPerPeriod + 1),
-                     .days = kind == up ? daysAtUpperLimit (seedOf (share), period) : 1 };
+    const int earliestDay = period * daysPerPeriod + 1;
+    if (luckOfRise.has (luck))
+        return { Jump::Kind::up, luckOfRise.dayFor (luck, earliestDay), daysAtUpperLimit (seedOf (share), period) };
+    if (luckOfFall.has (luck))
+        return { Jump::Kind::down, luckOfFall.dayFor (luck, earliestDay), 1 };
+    if (luckOfShortRise.has (luck))
+        return { Jump::Kind::touch, luckOfShortRise.dayFor (luck, earliestDay), 1 };
     return {};
 }
 
@@ -293,21 +294,20 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-// Makes up how a share's price moves by itself in a period: at random, and much further on a day with news.
+static bool hasNews (uint64_t keyOfDay, int dayOfPeriod) { return keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55; }
+
+// Makes up how far a share's price has moved by itself until each day of a period, as logarithms. On days with news, it moves much further.
 void DailyModel::makeWalk (const Share& share, int periodNumber, Period& period) const
 {
-    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (periodNumber));
-    const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
     constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // of 0, 5, 10, 15 and 20 percent
-    const double limit = logsOfLimits[share.limitPercent / 5];
+    const double limit = logsOfLimits[share.limitPercent / 5], usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
+    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (periodNumber));
     period.randomWalk[0] = 0;
-    for (int i = 1; i <= daysPerPeriod; ++i)
+    for (int day = 1; day <= daysPerPeriod; ++day)
     {
-        const auto random = randomBits (key, static_cast<uint64_t> (i));
-        const bool mayHaveNews = i > 2 && i < daysPerPeriod - 8, hasNews = mayHaveNews && random % 61 == 0;
-        const double move = usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (random));
-        const int day = periodNumber * daysPerPeriod + i;
-        period.randomWalk[at (i)] = period.randomWalk[at (i - 1)] + period.jump.moveOn (day, move, limit);
+        const auto keyOfDay = randomBits (key, static_cast<uint64_t> (day));
+        const double move = usualMove * (hasNews (keyOfDay, day) ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
+        period.randomWalk[at (day)] = period.randomWalk[at (day - 1)] + period.jump.moveOn (periodNumber * daysPerPeriod + day, move, limit);
     }
 }
 
@@ -318,51 +318,55 @@ static double effectOf (const ExRights& event, int day)
     return priceFallOf (event) * (partRegained - partLost);
 }
 
-// How far buyers push up the price of an example share, as a logarithm: three days up to its limit, then it slowly comes back.
+// How far buyers push up the price of an example share, as a logarithm: for three days, until the program starts. Then most of this is lost.
 static double pushToUpperLimit (int daysSinceProgramStart)
 {
-    const int dayOfRise = daysSinceProgramStart + 3;
-    if (dayOfRise < 1)
+    if (daysSinceProgramStart < -2)
         return 0;
-    if (dayOfRise <= 3)
-        return 0.16 * dayOfRise + 0.2;
+    if (daysSinceProgramStart <= 0)
+        return 0.16 * (daysSinceProgramStart + 3) + 0.2;
     return 0.30 / (1 + 0.1 * daysSinceProgramStart);
 }
 
-// Makes up what happens to a share in a period, whatever its market does.
+// Makes up what happens to a share in a period. Jumps and suspensions of the period before may still go on.
 void DailyModel::makeEvents (const Share& share, int periodNumber, Period& period) const
 {
     const int firstDay = periodNumber * daysPerPeriod;
+    period.days = { .first = firstDay, .end = firstDay + daysPerPeriod };
     period.jump = jumpOf (share, periodNumber);
     period.earlierJump = jumpOf (share, periodNumber - 1);
     period.suspension = suspensionOf (share, periodNumber);
     period.earlierSuspension = suspensionOf (share, periodNumber - 1);
-    period.dividends = exRights (share, firstDay, firstDay + daysPerPeriod - 1);
+    period.dividends = exRights (share, firstDay, period.days.end - 1);
     period.priceAtStart = priceAtStart (share, periodNumber);
     period.priceAtEnd = priceAtStart (share, periodNumber + 1);
     makeWalk (share, periodNumber, period);
 }
 
-// Makes up where a share would close on the days of a period if prices had no daily limits.
-void DailyModel::fillPeriod (const Share& share, int periodNumber, int from, int to, Period& period) const
+// How far a share is from its usual price on a day, as a logarithm, if prices had no daily limits.
+double DailyModel::distanceFromUsualPrice (const Share& share, int day, const Period& period) const
 {
-    makeEvents (share, periodNumber, period);
-    const double partOfMarketMove = (0.7 + 0.6 * traitOf (share, moveWithMarket)) * restlessnessOf (share);
-    const double partOfIndustryMove = (0.6 + 0.8 * traitOf (share, moveWithIndustry)) * restlessnessOf (share);
-    const auto* industry = share.industry >= 0 ? industryPath (share.industry) : nullptr;
+    double distance = period.priceOn (day) + period.partOfMarketMove * marketPath[at (day)];
+    if (period.industryPath != nullptr)
+        distance += period.partOfIndustryMove * period.industryPath[day];
+    for (const auto& dividend : period.dividends)
+        distance += effectOf (dividend, day);
+    if (share.scenario == Scenario::limitRun)
+        distance += pushToUpperLimit (day - programStartDay);
+    return distance;
+}
+
+// Makes up how a share's price would move in a period if it had no daily limits: from `firstDay` to `lastDay`, or to the end of the period.
+void DailyModel::fillPeriod (const Share& share, int firstDay, int lastDay, Period& period) const
+{
+    makeEvents (share, firstDay / daysPerPeriod, period);
+    period.usualTurnover = usualTurnover (share);
+    period.partOfMarketMove = partBetween (70, 130, traitOf (share, moveWithMarket)) * restlessnessOf (share);
+    period.partOfIndustryMove = partBetween (60, 140, traitOf (share, moveWithIndustry)) * restlessnessOf (share);
+    period.industryPath = share.industry >= 0 ? industryPath (share.industry) : nullptr;
     const double usualPrice = share.usualPrice * stepsPerYuanOf (share);
-    const int firstDay = periodNumber * daysPerPeriod, lastDay = firstDay + daysPerPeriod - 1;
-    for (int day = std::max (from, firstDay); day <= std::min (to, lastDay); ++day)
-    {
-        double logarithm = period.priceOn (day) + partOfMarketMove * marketPath[at (day)];
-        if (industry != nullptr)
-            logarithm += partOfIndustryMove * industry[day];
-        for (const auto& dividend : period.dividends)
-            logarithm += effectOf (dividend, day);
-        if (share.scenario == Scenario::limitRun)
-            logarithm += pushToUpperLimit (day - programStartDay);
-        period.closesWithoutLimits[at (day - firstDay)] = usualPrice * exponential (logarithm);
-    }
+    for (int day = firstDay; day <= lastDay && period.days.has (day); ++day)
+        period.closesWithoutLimits[at (day % daysPerPeriod)] = usualPrice * exponential (distanceFromUsualPrice (share, day, period));
 }
 
 // Makes up on which days of a period trade in a share is suspended. This happens to one share in 32.
@@ -371,10 +375,9 @@ DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int period) co
     if (share.scenario == Scenario::suspended)
         return { .first = programStartDay - 9, .end = programStartDay + 6 };
     const double luck = evenLuckOf (share, suspensions, period);
-    constexpr LuckRange suspended { 0, 1 / 32.0 };
-    if (hasScenario (share) || ! suspended.has (luck))
+    if (hasScenario (share) || ! luckOfSuspension.has (luck))
         return {};
-    const int first = suspended.chooseDay (luck, period * daysPerPeriod);
+    const int first = luckOfSuspension.dayFor (luck, period * daysPerPeriod);
     const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9);
     return { .first = first, .end = first + days };
 }
@@ -393,19 +396,22 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
     return day;
 }
 
-// Makes up the last price of a simulated day.
+static int awayFromLimits (int price, const DayBar& bar)
+{
+    const int distance = std::max (1, bar.previousClose / 200);
+    if (price == bar.upperLimit)
+        return price - distance;
+    return price == bar.lowerLimit ? price + distance : price;
+}
+
+// Makes up the last price of a day. Example shares don't close at a daily limit, unless they are an example of just this.
 int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const
 {
-    constexpr double partOfLimit = 0.6 / 100;
     if (fallsBackFromLimitOn (bar.day, share))
-        return roundHalfUp (bar.previousClose * (1 + share.limitPercent * partOfLimit));
+        return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
     const int close = withinLimits (closeWithoutLimits, bar);
-    const bool isRisingExample = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
-    const bool mayCloseAtLimit = ! hasScenario (share) || isRisingExample;
-    if (mayCloseAtLimit || (close != bar.upperLimit && close != bar.lowerLimit))
-        return close;
-    const int distanceFromLimit = std::max (1, bar.previousClose / 200);
-    return close == bar.upperLimit ? close - distanceFromLimit : close + distanceFromLimit;
+    const bool isExampleOfLimit = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
+    return hasScenario (share) && ! isExampleOfLimit ? awayFromLimits (close, bar) : close;
 }
 
 // Which part of a simulated company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
@@ -429,83 +435,88 @@ static void makeRoomForManyPrices (DayBar& bar)
     bar.low = std::max (bar.lowerLimit, std::min (bar.low, bottom - room));
 }
 
-// Makes up the first, the highest and the lowest price of a simulated day from its last one.
-void DailyModel::addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const
+// Makes up the first, the highest and the lowest price of a day from its last one. The further the price has moved, the wider is their range.
+static void addPrices (const Share& share, Random& random, DayBar& bar)
 {
     const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;
-    const double surpriseAtOpening = 0.005 * restlessness * random.normal();
-    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + surpriseAtOpening), bar);
+    const double changeAtOpening = 0.3 * change, surpriseAtOpening = 0.005 * restlessness * random.normal();
+    bar.open = withinLimits (bar.previousClose * (1 + changeAtOpening + surpriseAtOpening), bar);
     const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);
     bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + range * random.fraction() * 1.4), bar);
     bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - range * random.fraction() * 1.4), bar);
     if (isLively (share))
         makeRoomForManyPrices (bar);
-    if (touchesLimit || fallsBackFromLimitOn (bar.day, share))
-        bar.high = bar.upperLimit;
 }
 
 // Makes up how many people trade a share on a day: 1 is usual. The further its price moves, the more they are.
-double DailyModel::interestIn (const Share& share, const DayBar& bar, Random& random) const
+static double makeUpInterest (uint64_t shareSeed, const DayBar& bar, Random& random)
 {
     const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    constexpr int daysOfMood = 12;
-    const double moodOfWeeks = randomNormal (seedOf (share), moods, static_cast<uint64_t> (bar.day / daysOfMood)), moodOfDay = random.normal();
+    const auto twoWeeks = static_cast<uint64_t> (bar.day / 12);
+    const double moodOfWeeks = randomNormal (shareSeed, moods, twoWeeks), moodOfDay = random.normal();
     return (0.45 + 9 * change + 8 * range) * exponential (0.35 * moodOfWeeks + 0.22 * moodOfDay);
 }
 
-// Makes up how many lots of a share are traded on a day, and for how much money.
-void DailyModel::addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const
+static double makeUpLots (const Share& share, double usualTurnover, double interest, bool hasFewSellers)
 {
-    const double interest = interestIn (share, bar, random), circulatingLots = share.circulatingShares / 100;
-    const double wantedLots = circulatingLots * usualTurnover * interest * (isSealed ? 0.2 : 1), mostLots = 0.35 * circulatingLots;
+    const double allLots = share.circulatingShares / 100, mostLots = 0.35 * allLots;
+    const double wantedLots = allLots * usualTurnover * interest * (hasFewSellers ? 0.2 : 1);
     const double fewestLots = (isLively (share) ? 30000 : 6500) + 5000 * interest, extraLots = isLively (share) ? 22000 : 0;
-    bar.lots = static_cast<int64_t> (std::max (fewestLots, std::min (mostLots, wantedLots) + extraLots));
-    const double averagePrice = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.normal();
+    return std::max (fewestLots, std::min (wantedLots, mostLots) + extraLots);
+}
+
+// Makes up how many lots of a share are traded on a day, and for how much money.
+static void addVolume (const Share& share, double usualTurnover, double interest, bool hasFewSellers, Random& random, DayBar& bar)
+{
+    bar.lots = static_cast<int64_t> (makeUpLots (share, usualTurnover, interest, hasFewSellers));
+    const double middle = (bar.open + bar.high + bar.low + bar.close) / 4.0;
+    const double averagePrice = middle + 0.05 * (bar.high - bar.low) * random.normal();
     bar.amount = static_cast<int64_t> (std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots));
 }
 
-// Makes up the prices and the volume of a simulated day from its last price.
-void DailyModel::completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const
+// Makes up whether a share that closes at its upper limit has been there since the morning. This is true for `count` of 16.
+static bool reachesLimitEarly (const Share& share, uint64_t key, const DayBar& bar, uint64_t count)
 {
-    const bool closesAtLimit = ! hasScenario (share) && bar.close == bar.upperLimit;
-    const auto luck = closesAtLimit ? randomBits (seedOf (share), sealedDays, static_cast<uint64_t> (bar.day)) % 16 : 15;
-    const bool isAtLimitAllDay = luck == 0, opensAtLimit = luck == 1 || luck == 2;
+    return ! hasScenario (share) && bar.close == bar.upperLimit && randomBits (key, sealedDays, static_cast<uint64_t> (bar.day)) % 16 < count;
+}
+
+// Makes up the prices and the volume of a day whose last price is known.
+void DailyModel::completeDay (const Share& share, const Period& period, DayBar& bar) const
+{
+    const auto key = seedOf (share);
+    const bool isAtLimitAllDay = reachesLimitEarly (share, key, bar, 1), opensAtLimit = reachesLimitEarly (share, key, bar, 3);
     const bool isExampleAtLimit = share.scenario == Scenario::limitRun && bar.day == programStartDay;
-    Random random (randomBits (seedOf (share), shapes, static_cast<uint64_t> (bar.day)));
+    Random random (randomBits (key, shapes, static_cast<uint64_t> (bar.day)));
     if (isAtLimitAllDay || isExampleAtLimit)
         bar.open = bar.high = bar.low = bar.close;
     else
-        addPrices (share, touchesLimit, random, bar);
+        addPrices (share, random, bar);
     if (opensAtLimit)
         bar.open = bar.high = bar.upperLimit;
-    addVolume (share, usualTurnover, isAtLimitAllDay, random, bar);
+    if (period.touchesLimitOn (bar.day) || fallsBackFromLimitOn (bar.day, share))
+        bar.high = bar.upperLimit;
+    const double interest = makeUpInterest (key, bar, random);
+    addVolume (share, period.usualTurnover, interest, isAtLimitAllDay, random, bar);
 }
 
-// The days of a share, from `first` on, that come from a file or were changed by a user's trade.
-DailyModel::GivenDays DailyModel::givenDaysOf (const Share& share, int first) const
+// The days of a share, from `first` on, that are stored instead of made up.
+DailyModel::StoredDays DailyModel::storedDaysOf (const Share& share, int first) const
 {
-    if (! isAnyDayGiven)
+    if (! isAnyDayStored)
         return {};
     std::shared_lock lock (mutex);
-    const auto begin = givenDays.lower_bound ({ share.number, first }), end = givenDays.lower_bound ({ share.number + 1, 0 });
-    return GivenDays (begin, end);
+    const std::pair firstDay (share.number, first), firstDayOfNextShare (share.number + 1, 0);
+    return StoredDays (storedDays.lower_bound (firstDay), storedDays.lower_bound (firstDayOfNextShare));
 }
 
-// What a share is worth after its company has paid a dividend or given new shares to its owners.
-static int priceAfter (const ExRights& dividend, int priceBefore)
-{
-    const double valueOfTenShares = 10.0 * (priceBefore - dividend.cash (priceBefore));
-    return std::max (1, roundHalfUp (valueOfTenShares / (10 + dividend.newSharesPerTen)));
-}
-
-// A simulated day before its first trade.
-static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
+// A day of a share on which nothing has been traded yet.
+static DayBar dayWithoutTrade (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
 {
     DayBar bar { .day = day, .scale = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
     const auto dividend = std::ranges::find (dividends, day, &ExRights::day);
     if (dividend != dividends.end())
     {
-        bar.previousClose = priceAfter (*dividend, closeBefore);
+        bar.previousClose = dividend->priceAfter (closeBefore);
         bar.exRightsFactor = static_cast<double> (bar.previousClose) / closeBefore;
     }
     bar.upperLimit = limitOf (bar.previousClose, share.limitPercent);
@@ -524,47 +535,45 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
         return bars;
     }
     const int latestKnownDay = static_cast<int> (marketPath.size()) - 1;
-    return makeDays (share, std::max (first, listedDay (share)), std::min (last, latestKnownDay), content);
+    const int firstDay = std::max (first, listedDay (share)), lastDay = std::min (last, latestKnownDay);
+    return firstDay <= lastDay ? makeDays (share, firstDay, lastDay, content) : std::vector<DayBar>();
 }
 
 // What a simulated share costs before its first made-up day. A new share is issued for less than it is worth.
 static int firstPrice (double worth, bool isNew) { return std::max (1, roundHalfUp (worth * (isNew ? 0.9 : 1))); }
 
-// Makes up a day of a share, or only its last price.
-DayBar DailyModel::makeDay (const Share& share, int day, int closeBefore, const Period& period, double usualTurnover, bool onlyClose) const
+// Makes up a day of a share, or only its last price, from the last price of the day before.
+DayBar DailyModel::makeDay (const Share& share, int day, int closeBefore, const Period& period, Content content) const
 {
-    auto bar = beginDay (share, day, closeBefore, period.dividends);
+    auto bar = dayWithoutTrade (share, day, closeBefore, period.dividends);
     if (period.isSuspendedOn (day))
         return bar;
     bar.traded = true;
     bar.close = closeOf (share, bar, period.closeWithoutLimitsOn (day));
-    if (! onlyClose)
-        completeDay (share, usualTurnover, period.touchesLimitOn (day), bar);
+    if (content == Content::wholeBars)
+        completeDay (share, period, bar);
     return bar;
 }
 
+// Makes up the days of a share. It begins some days before the first wanted one, because each price depends on the one before.
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
-    std::vector<DayBar> bars;
-    if (firstWanted > lastWanted)
-        return bars;
-    bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
-    const int listed = listedDay (share), start = std::max (listed, firstWanted - settlingDays);
-    const auto knownDays = givenDaysOf (share, start);
-    const double turnover = usualTurnover (share);
+    const int listed = listedDay (share), firstDay = std::max (listed, firstWanted - settlingDays);
+    const auto knownDays = storedDaysOf (share, firstDay);
     Period period;
-    fillPeriod (share, start / daysPerPeriod, start, lastWanted, period);
-    int latestClose = firstPrice (period.closeWithoutLimitsOn (start), start == listed);
-    for (int day = start; day <= lastWanted; ++day)
+    fillPeriod (share, firstDay, lastWanted, period);
+    int latestPrice = firstPrice (period.closeWithoutLimitsOn (firstDay), firstDay == listed);
+    std::vector<DayBar> bars;
+    bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
+    for (int day = firstDay; day <= lastWanted; ++day)
     {
-        const bool isNextPeriod = day % daysPerPeriod == 0 && day > start;
-        if (isNextPeriod)
-            fillPeriod (share, day / daysPerPeriod, start, lastWanted, period);
-        const bool isWanted = day >= firstWanted, onlyClose = ! isWanted || content == Content::closesOnly;
+        if (! period.days.has (day))
+            fillPeriod (share, day, lastWanted, period);
+        const auto neededContent = day < firstWanted ? Content::closesOnly : content;
         const auto knownDay = knownDays.find ({ share.number, day });
-        const auto bar = knownDay != knownDays.end() ? knownDay->second->bar : makeDay (share, day, latestClose, period, turnover, onlyClose);
-        latestClose = bar.lastPrice();
-        if (isWanted)
+        const auto bar = knownDay != knownDays.end() ? knownDay->second->bar : makeDay (share, day, latestPrice, period, neededContent);
+        latestPrice = bar.lastPrice();
+        if (day >= firstWanted)
             bars.push_back (bar);
     }
     return bars;
@@ -575,50 +584,49 @@ static Flows divideAmount (int64_t amount, const double (&weights)[4], const dou
 {
     const double sumOfWeights = std::accumulate (std::begin (weights), std::end (weights), 0.0);
     Flows flows;
+    auto flow = flows.begin();
     for (size_t size = 0; size < 4; ++size)
     {
         const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
-        const size_t purchases = 2 * size, sales = purchases + 1;
-        flows[purchases] = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
-        flows[sales] = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
+        *flow++ = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
+        *flow++ = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
     }
-    flows.back() += amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
+    const int64_t lostByRounding = amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
+    flows.back() += lostByRounding;
     return flows;
 }
 
-// Makes up how much was bought and sold on a day by orders of four sizes, the largest first.
+// Makes up how much was bought and sold on a day by orders of four sizes, the largest first. On a day of rising prices, large orders buy more.
 Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded)
         return {};
-    if (const auto givenDay = findGivenDay (share, bar.day))
-        return givenDay->flows;
+    if (const auto storedDay = findStoredDay (share, bar.day))
+        return storedDay->flows;
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
-    double surplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
-    if (fallsBackFromLimitOn (bar.day, share))
-        surplus = 0.26;
-    const double weightOfLargest = (0.12 + 0.1 * traitOf (share, largeOrders)) * (0.6 + 0.8 * random.fraction());
-    const double weights[] = { weightOfLargest, 0.2 + 0.08 * random.fraction(), 0.27 + 0.05 * random.fraction(), 0.3 };
-    const double surpluses[] = { surplus * 1.3, surplus * 0.8 + 0.02 * random.normal(), -0.25 * surplus + 0.02 * random.normal(), -0.7 * surplus };
-    return divideAmount (bar.amount, weights, surpluses);
+    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
+    const double surplus = fallsBackFromLimitOn (bar.day, share) ? 0.26 : usualSurplus;
+    const double largest = partBetween (12, 22, traitOf (share, largeOrders)) * partBetween (60, 140, random.fraction());
+    const double large = partBetween (20, 28, random.fraction()), medium = partBetween (27, 32, random.fraction()), small = 0.3;
+    const double surplusOfLarge = surplus * 0.8 + 0.02 * random.normal(), surplusOfMedium = -0.25 * surplus + 0.02 * random.normal();
+    return divideAmount (bar.amount, { largest, large, medium, small }, { surplus * 1.3, surplusOfLarge, surplusOfMedium, -0.7 * surplus });
 }
 
-// Keeps a day that isn't made up. Later days follow from its close.
-void DailyModel::setGivenDay (const Share& share, GivenDay day)
+void DailyModel::storeDay (const Share& share, StoredDay day)
 {
     std::unique_lock lock (mutex);
-    givenDays[{ share.number, day.bar.day }] = std::make_shared<const GivenDay> (std::move (day));
-    isAnyDayGiven = true;
+    storedDays[{ share.number, day.bar.day }] = std::make_shared<const StoredDay> (std::move (day));
+    isAnyDayStored = true;
 }
 
 // A day that isn't made up: its minutes come from a file, or somebody's trade has changed it. Null for all others.
-std::shared_ptr<const GivenDay> DailyModel::findGivenDay (const Share& share, int day) const
+std::shared_ptr<const StoredDay> DailyModel::findStoredDay (const Share& share, int day) const
 {
-    if (! isAnyDayGiven)
+    if (! isAnyDayStored)
         return nullptr;
     std::shared_lock lock (mutex);
-    const auto found = givenDays.find ({ share.number, day });
-    return found == givenDays.end() ? nullptr : found->second;
+    const auto found = storedDays.find ({ share.number, day });
+    return found == storedDays.end() ? nullptr : found->second;
 }
 
 // Finds the price step of a file: 0.01 yuan, or a smaller one if its prices have more decimals.
@@ -635,9 +643,8 @@ static Scale scaleOf (const std::vector<FixedBar>& rows)
 // Gives a day from a file the usual price limits, a little wider if its prices need it. If they lie far outside, it has none.
 static void setLimits (DayBar& bar, int limitPercent)
 {
-    const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent);
-    const int tolerance = bar.previousClose / 100;
-    const bool hasLimits = bar.high <= upper + tolerance && bar.low >= lower - tolerance;
+    const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent), margin = bar.previousClose / 100;
+    const bool hasLimits = bar.high <= upper + margin && bar.low >= lower - margin;
     bar.upperLimit = hasLimits ? std::max (upper, bar.high) : DayBar::noLimit;
     bar.lowerLimit = hasLimits ? std::min (lower, bar.low) : 0;
 }

@@ -69,12 +69,13 @@ struct ExRights
     int    newSharesPerTen = 0;           // new shares for ten old ones
 
     int cash (int close) const { return static_cast<int> (close * yield + 0.5); }        // in price steps, for the close of the day before
+    int priceAfter (int close) const { return std::max (1, static_cast<int> (10.0 * (close - cash (close)) / (10 + newSharesPerTen) + 0.5)); }
 };
 
 class DayPath;
 
 // A day that isn't made up: its minutes are given in a file, or somebody's trade has changed it.
-struct GivenDay
+struct StoredDay
 {
     DayBar bar;
     Flows  flows {};
@@ -109,8 +110,8 @@ public:
 
     const int programStartDay;                                   // when something happens to the shares with a scenario
 
-    void setGivenDay (const Share& share, GivenDay day);
-    std::shared_ptr<const GivenDay> findGivenDay (const Share& share, int day) const;
+    void storeDay (const Share& share, StoredDay day);
+    std::shared_ptr<const StoredDay> findStoredDay (const Share& share, int day) const;
 
 private:
     struct Period;
@@ -119,7 +120,8 @@ private:
     const float* industryPath (int industry) const;
     void   makeWalk (const Share& share, int periodNumber, Period& period) const;
     void   makeEvents (const Share& share, int periodNumber, Period& period) const;
-    void   fillPeriod (const Share& share, int periodNumber, int from, int to, Period& period) const;
+    double distanceFromUsualPrice (const Share& share, int day, const Period& period) const;
+    void   fillPeriod (const Share& share, int firstDay, int lastDay, Period& period) const;
     double priceAtStart (const Share& share, int period) const;
     double evenLuckOf (const Share& share, uint64_t subject, int period) const;
     std::optional<ExRights> dividendIn (const Share& share, int year, int startOfSeason) const;
@@ -130,13 +132,10 @@ private:
     bool   fallsBackFromLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     int    closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const;
     std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
-    DayBar makeDay (const Share& share, int day, int closeBefore, const Period& period, double usualTurnover, bool onlyClose) const;
-    void   completeDay (const Share& share, double usualTurnover, bool touchesLimit, DayBar& bar) const;
-    void   addPrices (const Share& share, bool touchesLimit, Random& random, DayBar& bar) const;
-    double interestIn (const Share& share, const DayBar& bar, Random& random) const;
-    void   addVolume (const Share& share, double usualTurnover, bool isSealed, Random& random, DayBar& bar) const;
-    using GivenDays = std::map<std::pair<int, int>, std::shared_ptr<const GivenDay>>;                    // by share and day
-    GivenDays givenDaysOf (const Share& share, int first) const;
+    DayBar makeDay (const Share& share, int day, int closeBefore, const Period& period, Content content) const;
+    void   completeDay (const Share& share, const Period& period, DayBar& bar) const;
+    using StoredDays = std::map<std::pair<int, int>, std::shared_ptr<const StoredDay>>;                    // by share and day
+    StoredDays storedDaysOf (const Share& share, int first) const;
 
     const FixedHistory& files;
     const uint64_t seed;
@@ -145,8 +144,8 @@ private:
     std::unique_ptr<IndustryPath[]> industryPaths;   // made when a share of the industry is first looked at
     std::vector<int> firstPaymentDays;               // by year: when the season of dividends begins
     mutable std::shared_mutex mutex;
-    GivenDays givenDays;
-    std::atomic<bool> isAnyDayGiven { false };
+    StoredDays storedDays;
+    std::atomic<bool> isAnyDayStored { false };
 };
 
 std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPercent, int first, int last);

@@ -39,11 +39,11 @@ struct Exchange::Inside
         const auto madeUpDay = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
         if (! madeUpDay)
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
-        GivenDay day;
+        StoredDay day;
         day.bar = *madeUpDay;
         day.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
         day.flows = model.flowsOf (*share, day.bar);
-        model.setGivenDay (*share, std::move (day));
+        model.storeDay (*share, std::move (day));
     }
 
     // What a company gives for each share on an ex-rights day. The cash depends on the share's price on the day before.

@@ -227,7 +227,7 @@ DayPath ShareDays::makeUpPath (const Share& share, const DayBar& bar) const
 // The minutes of a day that a file holds, or that a user has changed by trading. Null for all other days.
 std::shared_ptr<const DayPath> ShareDays::findStoredPath (const Share& share, int day) const
 {
-    const auto stored = model.findGivenDay (share, day);
+    const auto stored = model.findStoredDay (share, day);
     return stored != nullptr ? stored->path : nullptr;
 }
 
@@ -525,7 +525,7 @@ static bool canTrade (const DayFacts& today, double price, int64_t volume)
 }
 
 // Adds a user's trade to a simulated day, whose later prices go on from it.
-static GivenDay dayWithTrade (const GivenDay& oldDay, Progress now, int price, int64_t lots)
+static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
     auto newDay = oldDay;
     newDay.path = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newDay.bar));
@@ -547,8 +547,8 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
     if (! canTrade (state.facts, priceInSteps, volume))
         return false;
     const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
-    const GivenDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
-    model.setGivenDay (share, dayWithTrade (oldDay, now, static_cast<int> (priceInSteps), lots));
+    const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
+    model.storeDay (share, dayWithTrade (oldDay, now, static_cast<int> (priceInSteps), lots));
     state.reloadAtNextCall();
     ++manualTrades;
     return true;
