@@ -74,7 +74,7 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// The price-earnings ratio on each day from `first` to `last`. The last one is brought up to date each morning.
+// The price-earnings ratio on each day from `first` to `last`. Charts find today's ratio from the last one, so it counts this morning's reports.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> list;

@@ -34,7 +34,8 @@ static v1::HisQuote latestMinute (int64_t time, const std::vector<v1::HisQuote>&
     return latest;
 }
 
-// How much of the latest trading day was known at a time. While an index or a sector is traded, only its opening price counts.
+// How much of the latest trading day an article can speak of. On an index or a sector, it is only the opening price until the close: their minutes
+// are soon deleted, but the article must always read the same.
 static TradeAt::State stateAt (int64_t time, int64_t latestDay, const v1::ObjInfo& about)
 {
     if (latestDay != beijingMidnight (time))
@@ -120,6 +121,8 @@ void Trend::findStreak (double latestChange)
 // Counts for how many days in a row a share has been at its upper price limit. Days at the lower limit are counted below 0.
 void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade)
 {
+    if (trade.limit == 0)
+        return;
     if (! trade.isOver())
         daysAtLimit = trade.limit;
     for (const auto& day : finishedDays | std::views::reverse)

@@ -223,7 +223,7 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// Signs a user out on all devices but the one that has this token.
+// Signs a user out on all devices but the one that has this token. For some minutes, a device may have two tokens of the same sign-in.
 void signOutOtherDevices (Library& library, const Account& account, const std::string& token)
 {
     const auto ownSession = std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash);

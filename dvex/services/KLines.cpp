@@ -114,9 +114,10 @@ private:
     void deliverBars (const std::shared_ptr<norvek::KMessage>& message)
     {
         if (! message->unadjusted.empty())
+        {
             lastSent = message->unadjusted.back();
-        if (! message->forward.empty())
-            lastSentAdjusted = message->forward.back();
+            lastSentAdjusted = message->forward.empty() ? lastSent : message->forward.back();
+        }
         send ({ message }, Status::data);
     }
 
