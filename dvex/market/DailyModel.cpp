@@ -262,7 +262,7 @@ double DailyModel::priceAtStart (const Share& share, int period) const
     return price;
 }
 
-// Makes up a share's luck in a period, from 0 to 1. Multiples of an irrational number spread it evenly over all shares.
+// Makes up a share's luck in a period, from 0 to 1. Multiples of an irrational number spread it evenly over all shares. Each subject has its own.
 double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
 {
     const double irrationalNumber = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
@@ -469,22 +469,22 @@ static double makeUpLots (const Share& share, double usualTurnover, double inter
 static void addVolume (const Share& share, double usualTurnover, double interest, bool hasFewSellers, Random& random, DayBar& bar)
 {
     bar.lots = static_cast<int64_t> (makeUpLots (share, usualTurnover, interest, hasFewSellers));
-    const double middle = (bar.open + bar.high + bar.low + bar.close) / 4.0;
-    const double averagePrice = middle + 0.05 * (bar.high - bar.low) * random.normal();
+    const double averagePrice = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.normal();
     bar.amount = static_cast<int64_t> (std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots));
 }
 
-// Makes up whether a share that closes at its upper limit has been there since the morning. This is true for `count` of 16.
-static bool reachesLimitEarly (const Share& share, uint64_t key, const DayBar& bar, uint64_t count)
+enum Chance : uint64_t { oneIn16 = 1, threeIn16 = 3 };
+// Makes up whether a share that closes at its upper limit has been there since the morning.
+static bool isAtLimitEarly (const Share& share, uint64_t key, const DayBar& bar, Chance chance)
 {
-    return ! hasScenario (share) && bar.close == bar.upperLimit && randomBits (key, sealedDays, static_cast<uint64_t> (bar.day)) % 16 < count;
+    return ! hasScenario (share) && bar.close == bar.upperLimit && randomBits (key, sealedDays, static_cast<uint64_t> (bar.day)) % 16 < chance;
 }
 
 // Makes up the prices and the volume of a day whose last price is known.
 void DailyModel::completeDay (const Share& share, const Period& period, DayBar& bar) const
 {
     const auto key = seedOf (share);
-    const bool isAtLimitAllDay = reachesLimitEarly (share, key, bar, 1), opensAtLimit = reachesLimitEarly (share, key, bar, 3);
+    const bool isAtLimitAllDay = isAtLimitEarly (share, key, bar, oneIn16), opensAtLimit = isAtLimitEarly (share, key, bar, threeIn16);
     const bool isExampleAtLimit = share.scenario == Scenario::limitRun && bar.day == programStartDay;
     Random random (randomBits (key, shapes, static_cast<uint64_t> (bar.day)));
     if (isAtLimitAllDay || isExampleAtLimit)
@@ -559,7 +559,7 @@ DayBar DailyModel::makeDay (const Share& share, int day, int closeBefore, const 
 std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
 {
     const int listed = listedDay (share), firstDay = std::max (listed, firstWanted - settlingDays);
-    const auto knownDays = storedDaysOf (share, firstDay);
+    const auto stored = storedDaysOf (share, firstDay);
     Period period;
     fillPeriod (share, firstDay, lastWanted, period);
     int latestPrice = firstPrice (period.closeWithoutLimitsOn (firstDay), firstDay == listed);
@@ -570,8 +570,8 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
         if (! period.days.has (day))
             fillPeriod (share, day, lastWanted, period);
         const auto neededContent = day < firstWanted ? Content::closesOnly : content;
-        const auto knownDay = knownDays.find ({ share.number, day });
-        const auto bar = knownDay != knownDays.end() ? knownDay->second->bar : makeDay (share, day, latestPrice, period, neededContent);
+        const auto storedDay = stored.find ({ share.number, day });
+        const auto bar = storedDay != stored.end() ? storedDay->second->bar : makeDay (share, day, latestPrice, period, neededContent);
         latestPrice = bar.lastPrice();
         if (day >= firstWanted)
             bars.push_back (bar);
