@@ -1,5 +1,4 @@
-// How a day runs from its open to its close: 241 minutes that add up to the day's bar, and the trades of each minute that add
-// up to the minute. Everything follows from the bar and a key, for any bar.
+// How a day runs from its open to its close: its minutes, and the trades of each minute. Everything follows from the day's bar and a key.
 #pragma once
 
 #include <algorithm>
@@ -43,13 +42,9 @@ struct SlotTrade
     uint32_t lots = 0;                   // all of them; 0: no trade
     uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0;
     int      otherPrice = 0, thirdPrice = 0;
-
     bool    hasTrade() const { return lots > 0; }
     int64_t lotsAtLastPrice() const { return int64_t { lots } - lotsAtOtherPrice - lotsAtThirdPrice; }
-    int64_t amount() const
-    {
-        return price * lotsAtLastPrice() + int64_t { otherPrice } * lotsAtOtherPrice + int64_t { thirdPrice } * lotsAtThirdPrice;
-    }
+    int64_t amount() const { return price * lotsAtLastPrice() + int64_t (otherPrice) * lotsAtOtherPrice + int64_t (thirdPrice) * lotsAtThirdPrice; }
     int highest() const { return std::max ({ price, lotsAtOtherPrice > 0 ? otherPrice : price, lotsAtThirdPrice > 0 ? thirdPrice : price }); }
     int lowest() const { return std::min ({ price, lotsAtOtherPrice > 0 ? otherPrice : price, lotsAtThirdPrice > 0 ? thirdPrice : price }); }
 };
@@ -67,7 +62,6 @@ struct PathView
     int firstMinute = 0;
     uint64_t key = 0;
     const std::map<int, SlotTrades>* minutesWithManualTrade = nullptr;
-
     const Minute& operator[] (int minute) const { return minutes[minute - firstMinute]; }
     int  firstPriceOf (int minute) const;                // needs the minute before
     int  countSlotsWithTrade (int minute) const;
@@ -119,7 +113,6 @@ public:
 
 private:
     int64_t countBoughtLots (const Minute& minute, int64_t amount) const;
-
     Flows moneyLeft {}, flowsSoFar {}, latestFlows {};
     int64_t boughtLots = 0, latestBoughtLots = 0;
     int upperLimit = 0, lowerLimit = 0, minutes = 0;

@@ -10,7 +10,7 @@
 
 namespace market
 {
-constexpr int openingAuction = 0, minutesBeforeNoon = 120, secondsPerSlot = 3;
+constexpr int openingAuction = 0, minuteAfterAuction = 1, minutesBeforeNoon = 120, secondsPerSlot = 3;
 
 // When a minute of the trading day ends.
 int64_t endOfMinute (int64_t midnight, int minute)
@@ -37,7 +37,7 @@ static int secondsOpenBy (int timeOfDay)
     return 60 * minutesBeforeNoon + std::max (0, timeOfDay - clock_times::afternoonStart);
 }
 
-// How many minutes of a trading day are over, and how many three-second slots of the next minute. The opening auction counts as a minute.
+// How many minutes of a trading day are over, and how many three-second slots of the next one. The opening auction counts as a minute.
 Progress progressAt (int64_t midnight, int64_t time)
 {
     const auto timeOfDay = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
@@ -46,28 +46,29 @@ Progress progressAt (int64_t midnight, int64_t time)
     if (timeOfDay >= clock_times::close)
         return wholeDay;
     const int secondsOpen = secondsOpenBy (timeOfDay);
-    return { .minute = openingAuction + 1 + secondsOpen / 60, .slots = secondsOpen % 60 / secondsPerSlot };
+    return { .minute = minuteAfterAuction + secondsOpen / 60, .slots = secondsOpen % 60 / secondsPerSlot };
 }
 
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
 static uint64_t seedOfPrices (uint64_t key, int minute) { return randomBits (key ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 
+using Slots = std::bitset<slotsPerMinute>;
+static Slots pickMost (uint64_t random) { return random | random >> 20 | random >> 40; }
+static Slots pickFew (uint64_t random) { return random & random >> 20; }
+
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
-static std::bitset<slotsPerMinute> chooseSlotsWithTrade (uint32_t lots, uint64_t seed)
+static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t seed)
 {
-    using Slots = std::bitset<slotsPerMinute>;
+    static constexpr size_t firstToRemove[] = { 0, 7, 14, 2, 9, 16, 4, 11, 18, 6, 13, 1, 8, 15, 3, 10, 17, 5, 12 };
+    static constexpr size_t firstToAdd[] = { 0, 5, 10, 15, 1 };
     const size_t fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
-    const Slots some (seed), others (seed >> 20), more (seed >> 40);
-    const bool isBusy = mostSlots >= 16;
-    Slots chosen = isBusy ? some | others | more : some & others;
-    chosen.set (slotsPerMinute - 1);
-    static constexpr size_t slotsToRemove[] = { 0, 7, 14, 2, 9, 16, 4, 11, 18, 6, 13, 1, 8, 15, 3, 10, 17, 5, 12 };
-    for (size_t i = 0; chosen.count() > mostSlots; ++i)
-        chosen.reset (slotsToRemove[i]);
-    static constexpr size_t slotsToAdd[] = { 0, 5, 10, 15, 1 };
-    for (size_t i = 0; chosen.count() < fewestSlots; ++i)
-        chosen.set (slotsToAdd[i]);
-    return chosen;
+    auto slots = mostSlots >= 16 ? pickMost (seed) : pickFew (seed);
+    slots.set (slotsPerMinute - 1);
+    for (size_t i = 0; slots.count() > mostSlots; ++i)
+        slots.reset (firstToRemove[i]);
+    for (size_t i = 0; slots.count() < fewestSlots; ++i)
+        slots.set (firstToAdd[i]);
+    return slots;
 }
 
 using QuickRandom = std::linear_congruential_engine<uint64_t, 6364136223846793005u, 1442695040888963407u, 0>;
@@ -80,16 +81,13 @@ static int levelsBetween (int from, int to) { return std::abs (to - from) >> str
 // Makes up the next price on the way to `target`. It mostly comes closer, but may also stay or go back.
 static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
-    const int direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
-    const bool hasTimeToGoBack = 2 * distance < tradesToGo;
     static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 };
-    const int speed = speeds[random >> 58 & 7];
-    if (speed < 0 && hasTimeToGoBack)
-        return levelBeside (price, -direction);
-    if (speed <= 0)
-        return price;
-    const int levels = divideAtRandom (distance * speed, tradesToGo, static_cast<int> (random >> 61));
-    return levelBeside (price, direction * std::min (distance, levels));
+    const int speed = speeds[random >> 58 & 7], randomEighths = static_cast<int> (random >> 61);
+    const int direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
+    if (speed > 0)
+        return levelBeside (price, direction * std::min (distance, divideAtRandom (distance * speed, tradesToGo, randomEighths)));
+    const bool hasTimeToGoBack = 2 * distance < tradesToGo;
+    return speed < 0 && hasTimeToGoBack ? levelBeside (price, -direction) : price;
 }
 
 // The trades of a minute, if they are stored because a user took part in them. Null otherwise.
@@ -101,7 +99,7 @@ inline const SlotTrades* PathView::findStoredTrades (int minute) const
     return found != minutesWithManualTrade->end() ? &found->second : nullptr;
 }
 
-// The price of a minute's first trade.
+// The price of a minute's first trade. If the minute has several prices, it begins with the last one before it.
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
@@ -116,10 +114,9 @@ int PathView::countSlotsWithTrade (int minute) const
     if (const auto* trades = findStoredTrades (minute))
         return static_cast<int> (std::ranges::count_if (*trades, &SlotTrade::hasTrade));
     const auto& m = (*this)[minute];
-    if (m.lots == 0)
-        return 0;
-    const bool isSingleTrade = hasOnePrice (minute, m);
-    return isSingleTrade ? 1 : static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (key, minute)).count());
+    if (hasOnePrice (minute, m))
+        return m.lots > 0 ? 1 : 0;
+    return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (key, minute)).count());
 }
 
 // Makes up the prices between two trades whose prices are known.
@@ -165,27 +162,23 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
 {
     out.fill (0);
     const auto& m = (*this)[minute];
-    const bool isSingleTrade = hasOnePrice (minute, m);
     if (const auto* trades = findStoredTrades (minute))
         std::ranges::transform (*trades, out.begin(), &SlotTrade::price);
-    else if (! isSingleTrade)
+    else if (hasOnePrice (minute, m))
+        out.back() = m.lots > 0 ? m.last : 0;
+    else
         makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (key, minute), out);
-    else if (m.lots > 0)
-        out.back() = m.last;
 }
 
-// Makes up how large the trades of a minute are, compared with each other. Most are small, and a few are very large.
+// Makes up how large a trade is, compared with others. Most are small, and a few are very large.
+static int64_t makeWeight (uint64_t random) { return static_cast<int64_t> ((32 + random % 32) << (random / 32 % 8)); }
+
 static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& prices, uint64_t key, int minute)
 {
     std::array<int64_t, slotsPerMinute> weights {};
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-    {
-        if (prices[slot] == 0)
-            continue;
-        const auto random = randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot);
-        const auto smallWeight = 32 + random % 32, timesDoubled = random / 32 % 8;
-        weights[slot] = static_cast<int64_t> (smallWeight << timesDoubled);
-    }
+        if (prices[slot] != 0)
+            weights[slot] = makeWeight (randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot));
     return weights;
 }
 
@@ -194,36 +187,36 @@ static void divideLots (int64_t lots, const std::array<int64_t, slotsPerMinute>&
 {
     const auto sumOfWeights = std::accumulate (weights.begin(), weights.end(), int64_t { 0 });
     const int64_t tradeCount = slotsPerMinute - std::ranges::count (weights, 0), lotsToDivide = lots - tradeCount;
-    int64_t weightSoFar = 0, startOfShare = 0;
+    int64_t weightSoFar = 0, dividedBefore = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
     {
         if (weights[i] == 0)
             continue;
         weightSoFar += weights[i];
-        const auto endOfShare = lotsToDivide * weightSoFar / sumOfWeights;
-        trades[i].lots = static_cast<uint32_t> (1 + endOfShare - startOfShare);
-        startOfShare = endOfShare;
+        const auto dividedSoFar = lotsToDivide * weightSoFar / sumOfWeights;
+        trades[i].lots = static_cast<uint32_t> (1 + dividedSoFar - dividedBefore);
+        dividedBefore = dividedSoFar;
     }
 }
 
-// How much more a minute's trades must cost to reach its turnover, if each lot has the last price of its trade. Negative: how much less.
+// How much money is missing if all lots of a minute have the last price of their trade. Below 0: they cost too much.
 static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trades)
 {
-    int64_t cost = 0;
+    int64_t missingMoney = minute.amount;
     for (const auto& trade : trades)
-        cost += int64_t { trade.price } * trade.lots;
-    return minute.amount - cost;
+        missingMoney -= int64_t { trade.price } * trade.lots;
+    return missingMoney;
 }
 
-// How many lots get a new price, and whether a single one gets a price between the old and the new one.
+// How many lots get another price, and whether a single one gets a third price.
 struct PriceChange
 {
-    uint32_t lotsAtNewPrice = 0, lotsBetween = 0;
-    int      priceBetween = 0;
+    uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0;
+    int      thirdPrice = 0;
     int64_t  stillMissing = 0;                           // money
 };
 
-// Finds out how many lots must change from the old to the new price so that they cost `missingMoney` more.
+// Finds out how many lots must change to the new price so that they cost `missingMoney` more. A last one may get a price between, for the rest.
 static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots, int64_t missingMoney)
 {
     const int64_t gainPerLot = newPrice - oldPrice;
@@ -232,8 +225,8 @@ static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots
     const auto lots = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
     const int64_t rest = missingMoney - gainPerLot * lots;
     if (rest == 0 || lots == mostLots)
-        return { .lotsAtNewPrice = lots, .stillMissing = rest };
-    return { .lotsAtNewPrice = lots, .lotsBetween = 1, .priceBetween = oldPrice + static_cast<int> (rest) };
+        return { .lotsAtOtherPrice = lots, .stillMissing = rest };
+    return { .lotsAtOtherPrice = lots, .lotsAtThirdPrice = 1, .thirdPrice = oldPrice + static_cast<int> (rest) };
 }
 
 // Gives some lots of a trade another price, so that it costs `missingMoney` more. Returns how much is still missing.
@@ -241,9 +234,9 @@ static int64_t changePrice (SlotTrade& trade, int newPrice, int64_t mostLots, in
 {
     const auto change = findPriceChange (trade.price, newPrice, mostLots, missingMoney);
     trade.otherPrice = newPrice;
-    trade.lotsAtOtherPrice = change.lotsAtNewPrice;
-    trade.thirdPrice = change.priceBetween;
-    trade.lotsAtThirdPrice = change.lotsBetween;
+    trade.lotsAtOtherPrice = change.lotsAtOtherPrice;
+    trade.thirdPrice = change.thirdPrice;
+    trade.lotsAtThirdPrice = change.lotsAtThirdPrice;
     return change.stillMissing;
 }
 
@@ -254,42 +247,47 @@ static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPr
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missingMoney)
 {
     const bool hasOtherPrice = from.lotsAtOtherPrice > 0;
-    const auto change = findPriceChange (hasOtherPrice ? from.otherPrice : from.price, to.price, mostLots, missingMoney);
-    const auto movedLots = change.lotsAtNewPrice + change.lotsBetween;
+    const int oldPrice = hasOtherPrice ? from.otherPrice : from.price;
+    const auto change = findPriceChange (oldPrice, to.price, mostLots, missingMoney);
+    const auto movedLots = change.lotsAtOtherPrice + change.lotsAtThirdPrice;
     from.lots -= movedLots;
-    if (hasOtherPrice)
-        from.lotsAtOtherPrice -= movedLots;
+    from.lotsAtOtherPrice -= hasOtherPrice ? movedLots : 0;
     to.lots += movedLots;
-    to.lotsAtThirdPrice = change.lotsBetween;
-    to.thirdPrice = change.priceBetween;
+    to.lotsAtThirdPrice = change.lotsAtThirdPrice;
+    to.thirdPrice = change.thirdPrice;
     return change.stillMissing;
 }
 
-// Moves lots to the first trade at `price`, so that they cost `missingMoney` more. Returns how much is still missing.
+// Moves lots to the first trade at `price`, so that they cost `missingMoney` more: a third of each earlier trade, or all if this isn't enough.
 static int64_t moveLotsToPrice (int price, SlotTrades& trades, int64_t missingMoney)
 {
     const auto target = std::ranges::find (trades, price, &SlotTrade::price);
     if (target == trades.end())
         return missingMoney;
-    constexpr int aThird = 3, all = 1;
-    for (const int part : { aThird, all })
+    for (const int divisor : { 3, 1 })
         for (auto trade = trades.begin(); trade != target && missingMoney != 0; ++trade)
-            missingMoney = moveLots (*trade, *target, movableLots (*trade) / part, missingMoney);
+            missingMoney = moveLots (*trade, *target, movableLots (*trade) / divisor, missingMoney);
     return missingMoney;
+}
+
+// The highest price that a minute has had until each of its trades, or the lowest.
+static SlotPrices extremesSoFar (bool areHighest, int firstPrice, const SlotTrades& trades)
+{
+    SlotPrices extremes;
+    int extreme = firstPrice;
+    for (size_t i = 0; i < slotsPerMinute; ++i)
+    {
+        if (trades[i].hasTrade())
+            extreme = areHighest ? std::max (extreme, trades[i].price) : std::min (extreme, trades[i].price);
+        extremes[i] = extreme;
+    }
+    return extremes;
 }
 
 // Gives lots a price that their minute has had before, so that they cost `missingMoney` more. Returns how much is still missing.
 static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t missingMoney)
 {
-    const bool needsHighPrices = missingMoney > 0;
-    SlotPrices bestPrices;
-    int bestPrice = firstPrice;
-    for (size_t i = 0; i < slotsPerMinute; ++i)
-    {
-        if (trades[i].hasTrade())
-            bestPrice = needsHighPrices ? std::max (bestPrice, trades[i].price) : std::min (bestPrice, trades[i].price);
-        bestPrices[i] = bestPrice;
-    }
+    const auto bestPrices = extremesSoFar (missingMoney > 0, firstPrice, trades);
     for (size_t i = slotsPerMinute; i-- > 0;)
         missingMoney = changePrice (trades[i], bestPrices[i], int64_t { trades[i].lots } - 1, missingMoney);
     return missingMoney;
@@ -316,38 +314,53 @@ static void meetTurnover (const Minute& minute, int firstPrice, SlotTrades& trad
         useHighestOrLowestPrice (minute, trades);
 }
 
-void PathView::fillTrades (int minute, SlotTrades& out) const
+// Makes up the trades of a minute: when they happen, at which prices, and how large they are.
+static void makeTrades (const PathView& path, int minute, SlotTrades& out)
 {
-    if (const auto* trades = findStoredTrades (minute))
-    {
-        out = *trades;
-        return;
-    }
-    out.fill ({});
-    const auto& m = (*this)[minute];
-    if (m.lots == 0)
-        return;
+    const auto& m = path[minute];
     SlotPrices prices;
-    fillPrices (minute, prices);
+    path.fillPrices (minute, prices);
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         out[slot].price = prices[slot];
-    divideLots (m.lots, weightsOfTrades (prices, key, minute), out);
-    meetTurnover (m, firstPriceOf (minute), out);
+    divideLots (m.lots, weightsOfTrades (prices, path.key, minute), out);
+    meetTurnover (m, path.firstPriceOf (minute), out);
 }
 
-// Makes up how a minute's money is shared among eight groups of orders: purchases and sales of four sizes. More is bought while the price rises.
+// Gives the trades of a minute, at most one in three seconds.
+void PathView::fillTrades (int minute, SlotTrades& out) const
+{
+    out.fill ({});
+    if (const auto* trades = findStoredTrades (minute))
+        out = *trades;
+    else if ((*this)[minute].lots > 0)
+        makeTrades (*this, minute, out);
+}
+
+static double randomFactor (uint64_t random, size_t number) { return static_cast<double> (128 + (random >> (8 * number) & 0xff)); }
+
+// Makes up how a minute's money is shared among purchases and sales of four sizes. More is bought while the price rises.
 static std::array<double, 8> makeWeights (const Flows& moneyLeft, int priceRise, uint64_t random)
 {
-    const double surplusOfPurchases = priceRise > 0 ? 0.25 : priceRise < 0 ? -0.25 : 0;
+    const double surplus = priceRise > 0 ? 0.25 : priceRise < 0 ? -0.25 : 0;
     std::array<double, 8> weights;
-    for (size_t i = 0; i < 8; ++i)
+    for (size_t purchase = 0; purchase < 8; purchase += 2)
     {
-        const bool isPurchase = i % 2 == 0;
-        const double factor = isPurchase ? 1 + surplusOfPurchases : 1 - surplusOfPurchases;
-        const auto randomByte = random >> (8 * i) & 0xff;
-        weights[i] = static_cast<double> (moneyLeft[i]) * factor * static_cast<double> (128 + randomByte);
+        const size_t sale = purchase + 1;
+        weights[purchase] = static_cast<double> (moneyLeft[purchase]) * (1 + surplus) * randomFactor (random, purchase);
+        weights[sale] = static_cast<double> (moneyLeft[sale]) * (1 - surplus) * randomFactor (random, sale);
     }
     return weights;
+}
+
+// Adds money to the parts that are smaller than the same part of `most`.
+static void addRest (int64_t rest, const Flows& most, Flows& parts)
+{
+    for (size_t i = parts.size(); i-- > 0;)
+    {
+        const auto added = std::min (rest, most[i] - parts[i]);
+        parts[i] += added;
+        rest -= added;
+    }
 }
 
 // Divides an amount of money by weight. No part becomes larger than the same part of `most`.
@@ -356,21 +369,16 @@ static Flows divideMoney (int64_t amount, const std::array<double, 8>& weights, 
     const double moneyPerWeight = static_cast<double> (amount) / std::accumulate (weights.begin(), weights.end(), 0.0);
     Flows parts;
     int64_t rest = amount;
-    for (size_t i = 0; i < 8; ++i)
+    for (size_t i = 0; i < parts.size(); ++i)
     {
         parts[i] = std::min ({ most[i], rest, static_cast<int64_t> (weights[i] * moneyPerWeight) });
         rest -= parts[i];
     }
-    for (size_t i = 8; i-- > 0;)
-    {
-        const auto added = std::min (rest, most[i] - parts[i]);
-        parts[i] += added;
-        rest -= added;
-    }
+    addRest (rest, most, parts);
     return parts;
 }
 
-// How many of a minute's lots were sold to a buyer who accepted the price of a waiting seller.
+// How many of a minute's lots were bought from a waiting seller. At the upper price limit only buyers wait, at the lower one only sellers.
 int64_t FlowsByMinute::countBoughtLots (const Minute& minute, int64_t amount) const
 {
     const bool onlyBuyersWait = minute.low == upperLimit, onlySellersWait = minute.high == lowerLimit;
@@ -389,10 +397,12 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
 {
     ++minutes;
     latestFlows.fill (0);
-    const auto amount = std::min (minute.amount, std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 }));
+    const auto restOfDay = std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 });
+    const auto amount = std::min (minute.amount, restOfDay);
     if (amount > 0)
     {
-        latestFlows = divideMoney (amount, makeWeights (moneyLeft, minute.last - firstPrice, random), moneyLeft);
+        const auto weights = makeWeights (moneyLeft, minute.last - firstPrice, random);
+        latestFlows = divideMoney (amount, weights, moneyLeft);
         moneyLeft -= latestFlows;
         flowsSoFar += latestFlows;
     }
