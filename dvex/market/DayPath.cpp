@@ -101,6 +101,7 @@ struct PricedMinute { double averagePrice; Minute* minute; };
 struct DayAverage { double price, volume; };
 struct Range { int least, most; };
 int pickFrom (Range range, uint64_t random) { return range.least + randomUpTo (range.most - range.least, random); }
+int pickMostlySmall (Range range, double luck) { return range.least + static_cast<int> ((range.most - range.least) * luck * luck); }
 int upTo65535 (uint64_t random) { return static_cast<int> (random & 0xffff); }
 std::array<int, 4> fourNumbersUpTo65535 (uint64_t r) { return { upTo65535 (r), upTo65535 (r >> 16), upTo65535 (r >> 32), upTo65535 (r >> 48) }; }
 } // namespace
@@ -140,8 +141,7 @@ static void fitIntoHeight (double height, MinuteValues& curve)
     const double start = curve.front(), risePerMinute = (curve.back() - start) / lastMinute;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
         curve[at (m)] -= start + risePerMinute * m;
-    constexpr double almostZero = 1e-9;
-    const double highest = std::max (almostZero, std::ranges::max (curve)), lowest = std::min (-almostZero, std::ranges::min (curve));
+    const double tiny = 1e-9, highest = std::max (tiny, std::ranges::max (curve)), lowest = std::min (-tiny, std::ranges::min (curve));
     const double stretch = height / (highest - lowest);
     for (auto& value : curve)
         value *= stretch;
@@ -195,8 +195,7 @@ static void reachBothSides (const DayBar& bar, uint64_t key, DayPlan& plan)
 static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& firstHour, DayPlan& plan)
 {
     constexpr Range inMorning { 62, 70 }, inAfternoon { 140, 160 };
-    const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1;
-    const bool isHighFirst = (key >> 57 & 1) != 0;
+    const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1, isHighFirst = (key >> 57 & 1) != 0;
     if (isHighMissing && isHighFirst)
         leadToHigh (bar, key, inMorning, plan);
     if (isLowMissing)
@@ -228,8 +227,9 @@ static void squeeze (std::span<const double> prices, int limit, std::span<double
     const size_t length = prices.size(), newLength = fewerMinutes.size();
     for (size_t m = 0; m < newLength; ++m)
         fewerMinutes[m] = prices[m * length / newLength];
-    const auto farthestPrice = std::ranges::max_element (prices, {}, [&] (double price) { return std::abs (price - limit); });
-    fewerMinutes[static_cast<size_t> (farthestPrice - prices.begin()) * newLength / length] = *farthestPrice;
+    const auto distance = [&] (double price) { return std::abs (price - limit); };
+    const auto farthest = static_cast<size_t> (std::ranges::max_element (prices, {}, distance) - prices.begin());
+    fewerMinutes[farthest * newLength / length] = prices[farthest];
 }
 
 // The first minute after the opening in which a made-up price comes to the day's price limit. If none does: the number of minutes in a day.
@@ -257,8 +257,7 @@ static void holdLimit (const DayBar& bar, uint64_t key, DayPlan& plan)
     const int plannedMinutes = staysOnceThere ? firstMinuteAtLimit (bar.close, plan.prices) : lastMinute;
     plan.leavesLimit = opensAtLimit ? randomUpTo (89, random) : 0;
     const int mostMinutes = plan.leavesLimit > 0 ? mostIfItOpensThere : std::max (fewestMinutes, plannedMinutes);
-    const double luck = randomFraction (randomBits (random));
-    const int minutesAway = fewestMinutes + static_cast<int> ((mostMinutes - fewestMinutes) * luck * luck);
+    const int minutesAway = pickMostlySmall ({ fewestMinutes, mostMinutes }, randomFraction (randomBits (random)));
     stayAtLimit (bar.close, plannedMinutes, minutesAway, plan);
 }
 
@@ -535,22 +534,28 @@ static int64_t addMoney (int64_t missingMoney, double part, Minutes& minutes)
     return missingMoney;
 }
 
-// Makes up how much money was paid in each minute of a simulated day, so that it adds up to the day's turnover. Returns what is still missing.
+// How much the turnover of all minutes can change towards the missing money, without other prices.
+static int64_t roomOfDay (const Minutes& minutes, int64_t missingMoney)
+{
+    int64_t room = 0;
+    for (const auto& minute : minutes)
+        room += roomOf (minute, missingMoney);
+    return room;
+}
+
+// Makes up how much money was paid in each minute of a simulated day. If it can't add up to the day's turnover, trades move to other minutes.
 static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
 {
-    for (int attemptsLeft = 20;; --attemptsLeft)
+    auto missingMoney = bar.amount - payAveragePrices (minutes), room = roomOfDay (minutes, missingMoney);
+    for (int attempt = 0; attempt < 20 && std::abs (missingMoney) > std::abs (room); ++attempt)
     {
-        const auto missingMoney = bar.amount - payAveragePrices (minutes);
-        int64_t room = 0;
-        for (const auto& minute : minutes)
-            room += roomOf (minute, missingMoney);
-        if (std::abs (missingMoney) <= std::abs (room) || attemptsLeft == 0)
-        {
-            const double fairPart = room != 0 ? std::min (1.0, static_cast<double> (missingMoney) / static_cast<double> (room)) : 0;
-            return addMoney (addMoney (missingMoney, fairPart, minutes), 1, minutes);
-        }
         moveLots (missingMoney - room / 2, minutes);
+        missingMoney = bar.amount - payAveragePrices (minutes);
+        room = roomOfDay (minutes, missingMoney);
     }
+    const double partOfRoom = room != 0 ? std::min (1.0, static_cast<double> (missingMoney) / static_cast<double> (room)) : 0;
+    const auto rest = addMoney (missingMoney, partOfRoom, minutes);
+    return addMoney (rest, 1, minutes);
 }
 
 // Makes up the minutes of a simulated day, so that they add up to its bar, which is given.

@@ -208,13 +208,8 @@ static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trad
     return missingMoney;
 }
 
-// How many lots get another price, and whether a single one gets a third price.
-struct PriceChange
-{
-    uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0;
-    int      thirdPrice = 0;
-    int64_t  stillMissing = 0;                           // money
-};
+// How many lots get another price, whether a single one gets a third price, and how much money is missing then.
+struct PriceChange { uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0; int thirdPrice = 0; int64_t stillMissing = 0; };
 
 // Finds out how many lots must change to the new price so that they cost `missingMoney` more. A last one may get a price between, for the rest.
 static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots, int64_t missingMoney)
