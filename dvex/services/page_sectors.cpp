@@ -60,7 +60,7 @@ json::Array leaderCards (const Sector& sector)
     return json::Array (leadersOf (sector) | std::views::transform ([] (const v1::Dyna* share) { return stockCard (*share); }));
 }
 
-// How much a sector changed on the latest day and in five days, in percent.
+// How much a sector changed on the latest day and in five days, in percent. These are the same numbers as in the program's own lists.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
     if (! hasTradeBegun (exchange))

@@ -394,7 +394,7 @@ double indexChangeAfter (int64_t day, const std::vector<v1::HisQuote>& bars)
 }
 }
 
-struct IndexComparison { double averageIndexChange, picksAheadOfIndex; };        // both in percent
+struct IndexComparison { double averageIndexChange, picksAheadOfIndex; };        // both in percent; NaN without picks, which answers leave out
 
 // How the index did on average in the 20 trading days after each pick, and how many of the picks did better.
 IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPicks& picks, int64_t lastClosed)
