@@ -58,7 +58,7 @@ static WebKitWebView* makeWebView (WebKitWebContext* context)
     return view;
 }
 
-// The window of the page. The main program puts it into one of its own windows.
+// Makes the window of the page. GTK would delete it when the main program moves it from one of its own windows into another.
 static GtkWidget* makePageWindow (WebKitWebView* view)
 {
     auto* window = gtk_plug_new (0);
@@ -78,7 +78,7 @@ static void keepPagePainted (GtkWidget* window)
     g_signal_emit_by_name (window, "focus-in-event", &keyboardArrived, &unusedResult);
 }
 
-// Shows the window where the user can't see it, until the main program takes it into one of its own.
+// Shows the window outside the screen until the main program takes it. No window manager may frame it: taken out of a frame, it might stay hidden.
 static void showOutsideScreen (GtkWidget* window)
 {
     gdk_window_set_override_redirect (gtk_widget_get_window (window), TRUE);
@@ -87,7 +87,7 @@ static void showOutsideScreen (GtkWidget* window)
     gdk_display_sync (gtk_widget_get_display (window));
 }
 
-// Shows an empty page in a window of its own, and then waits for the main program.
+// Shows an empty page, so that the first real one comes sooner, and then waits for the main program.
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), trustedPages (settings.trustedHosts, settings.mainProgramFolder + "/Page/html"),
       mainProgram (settings.browserId), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView)),
@@ -179,7 +179,7 @@ void Browser::setSkin (const std::string& name)
     giveSkinToPage();
 }
 
-// Sets the colour that the user sees until the page is painted.
+// Sets the colour that the user sees until the page is painted, also while this process is too busy to paint.
 void Browser::setBackground (const std::string& colourCode)
 {
     gtk_css_provider_load_from_data (backgroundStyle, ("window { background: " + colourCode + " }").c_str(), -1, nullptr);
@@ -191,6 +191,7 @@ void Browser::setBackground (const std::string& colourCode)
     G_GNUC_END_IGNORE_DEPRECATIONS
 }
 
+// WebKit's own command would empty the clipboard if no text is marked.
 void Browser::copyMarkedText() { runScript ("getSelection().type == 'Range' && document.execCommand ('copy')", ownWorld); }
 
 // Ends this process. The page may have a function viewportOnClose, which runs before.
@@ -542,7 +543,7 @@ void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
         perform (navigation.processBroke (getAddress(), seconds));
 }
 
-// Ends this process. The main program then starts another one.
+// Ends this process, in which WebKit could never fill the screen again. The main program starts another one.
 void Browser::restartBrowser()
 {
     fullScreenVideo.close();

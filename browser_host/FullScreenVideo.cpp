@@ -52,7 +52,7 @@ FullScreenVideo::~FullScreenVideo()
         gtk_widget_destroy (videoWindow);
 }
 
-// The user wants a video on the full screen. The page moves into a new window, which WebKit then makes as large as the screen.
+// Moves the page into a new window, where a video fills the screen. Without accelerated painting, WebKit would leave the video black.
 void FullScreenVideo::open()
 {
     if (isOpen())
@@ -152,7 +152,7 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// Moves the page from the video's window back into its own.
+// Moves the page back into its own window. The video's window must be gone before the main program hears of it: it could keep the keyboard.
 void FullScreenVideo::close()
 {
     if (! isOpen())
@@ -164,7 +164,7 @@ void FullScreenVideo::close()
     endAcceleratedPainting();
 }
 
-// Ends accelerated painting as soon as the page has taken on its new size.
+// Ends accelerated painting after the page has run an empty script in its new size. WebKit crashes if the size changes at the same time.
 void FullScreenVideo::endAcceleratedPainting()
 {
     gtk_container_check_resize (GTK_CONTAINER (pageWindow));
@@ -187,7 +187,7 @@ void FullScreenVideo::movePageTo (GtkWidget* newWindow)
     g_object_unref (webView);
 }
 
-// Has a video on the full screen come forward after each click into this widget.
+// Brings a video on the full screen forward after each click into this widget, such as the second one of a double click.
 void FullScreenVideo::keepVideoInFrontOfClicked (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);

@@ -29,7 +29,7 @@ bool PageKeys::mayPageGet (const GdkEventKey& key) const
     return key.keyval != GDK_KEY_Escape || (! isForeignPageOnShow() && webkit_web_view_get_is_web_process_responsive (webView));
 }
 
-// Offers a key to the page, and once more if WebKit misses a new key. False: the page has no use for it.
+// Offers a key to the page. After some Tabs, WebKit takes the next key only the second time. False: the page has no use for it.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
     const bool isNewKey = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastTakenKeyTime) > 0;
@@ -70,7 +70,7 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
 // The click may have led to a field where the user can type. The page only knows after it has got the click, too.
 void PageKeys::mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
 
-// Asks the page whether the user can type where he has clicked, and tells the main program.
+// Tells the main program whether the user can type where he has clicked. A script that asks for this would keep the click from opening a video.
 void PageKeys::reportWhetherUserCanType()
 {
     auto* question = webkit_user_message_new (typingMessage, nullptr);
@@ -85,7 +85,7 @@ void PageKeys::reportWhetherUserCanType()
     }, this);
 }
 
-// Presses and releases a key in the page, such as Page Down or Tab.
+// Presses and releases a key in the page, such as Page Down. After some Tabs, WebKit accepts the next key only the second time.
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)

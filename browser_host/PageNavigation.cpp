@@ -157,7 +157,7 @@ bool PageNavigation::isWantedPage (const std::string& address) const
     return isRedirected || decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
 }
 
-// Whether the page that the user is leaving has led to another page than the wanted one.
+// Whether another page has come instead of the wanted one. If it comes twice, it is the wanted one, and only WebKit writes its address differently.
 bool PageNavigation::hasOtherPageComeInstead (const std::string& address)
 {
     return state == State::wantedPageLoads && ! isWantedPage (address) && ! isSameObstacleAgain (address);
@@ -243,7 +243,7 @@ BrowserActions PageNavigation::blankPageAppeared()
     return {};
 }
 
-// Requests an interrupted page once more. After a second interruption, the page on show stays.
+// Requests an interrupted page once more. A second interruption means that the address leads to a file, and the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)

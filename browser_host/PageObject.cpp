@@ -114,7 +114,7 @@ std::string toArgument (JSCValue* value)
     return jsc_value_is_array (value) ? joinTexts (value) : std::string();
 }
 
-// A function of the object qzClient in one page.
+// A function of the object qzClient. It belongs to the page that got it, even if another page has come since.
 struct PageFunctionCall
 {
     const browser_host::PageFunction* function;
@@ -225,7 +225,7 @@ void addFunction (JSCContext* context, JSCValue* pageObject, const PageFunctionC
     jsc_value_object_set_property (pageObject, name, function.get());
 }
 
-// Gives a new page the JavaScript object qzClient, with which it can call the main program.
+// Gives a new page the object qzClient, to call the main program. The page itself tells its address, as WebKit may already name the next one.
 void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const ScriptContext context (webkit_frame_get_js_context_for_script_world (frame, world));

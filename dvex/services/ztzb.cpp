@@ -57,7 +57,7 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today.
+    // Answers with all limit-ups of today. Only the first answer counts as sent: otherwise, subscribers would miss what is new in later ones.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
