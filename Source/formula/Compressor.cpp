@@ -413,7 +413,7 @@ std::string lzhufCompress (std::string_view text)
     return writer.bytes;
 }
 
-// Gives the text that lzhufCompress has compressed.
+// Gives the text that lzhufCompress has compressed. Its first matches may repeat the zeros and blanks that are thought to stand before it.
 std::string lzhufExpand (std::string_view source)
 {
     uint32_t textLength = 0;

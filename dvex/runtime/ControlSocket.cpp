@@ -35,10 +35,11 @@ ControlSocket::ControlSocket (Answer answerTo) : answer (std::move (answerTo))
         log (std::string ("dvexctl can't reach this program: ") + std::strerror (errno));
         return;
     }
-    ownInode = findInodeOfSocket();              // the destructor removes this file, but not that of a later program
+    ownInode = findInodeOfSocket();                     // the destructor removes this file, but not that of a later program
     thread = std::thread ([this] { serveUntilStopped(); });
 }
 
+// The thread waits for the next connection, and only shutdown() wakes it.
 ControlSocket::~ControlSocket()
 {
     if (thread.joinable())

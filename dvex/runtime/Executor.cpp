@@ -50,7 +50,7 @@ void Executor::postAfter (Milliseconds delay, Task task)
         state->wakeTimerThread();
 }
 
-// Waits for the tasks that run. Tasks that haven't begun are dropped.
+// Waits for the tasks that run. All others are dropped, and destroyed without the lock, because what they hold may use this executor.
 void Executor::stop()
 {
     std::deque<Task> droppedReadyTasks;
@@ -135,7 +135,7 @@ void Executor::State::sleepUntilWoken (std::unique_lock<std::mutex>& lock)
 
 bool Executor::State::needsTimerThread() const { return ! delayedTasks.empty() && ! hasTimerThread; }
 
-// Runs the next task, while other threads can take further ones.
+// Runs the next task, and destroys it, while other threads can take further ones.
 void Executor::State::runNextTask (std::unique_lock<std::mutex>& lock)
 {
     auto task = std::move (readyTasks.front());

@@ -17,7 +17,7 @@ void Registration::runInTurn (std::function<void()> step)
     executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
-// Runs the steps that wait, one after the other.
+// Runs the next step, and destroys it before another one can begin. Other registrations get their turn between two steps.
 void Registration::runNextStep()
 {
     auto step = takeNextStep();
@@ -73,7 +73,7 @@ void Registration::endCall()
     callEnded.notify_all();
 }
 
-// Destroys the callback as soon as it no longer runs. It is never called again.
+// Destroys the callback as soon as it no longer runs. Steps that wait are destroyed without the lock, as they may use this registration.
 void Registration::close()
 {
     std::deque<std::function<void()>> droppedSteps;
