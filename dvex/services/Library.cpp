@@ -25,9 +25,13 @@ static std::shared_ptr<Library> replaceRunning (std::shared_ptr<Library> library
     return std::exchange (current().library, std::move (library));
 }
 
-static void keepForever (const std::shared_ptr<Library>& library) { new std::shared_ptr<Library> (library); }
+// Keeps the library in memory if one of its own threads has ended it, as this thread still needs it.
+static void keepIfInUse (const std::shared_ptr<Library>& library)
+{
+    if (Executor::isOwnThread())
+        new std::shared_ptr<Library> (library);
+}
 
-constexpr uint64_t notConnected = 0;                     // in place of a connection's number
 constexpr Outcome failure { .kind = Outcome::Kind::failed };
 constexpr unsigned minThreads = 4, maxThreads = 6;
 
@@ -74,9 +78,7 @@ void Library::finish()
     library->executor.stop();
     library->remembered.save();
     log ("Ended");
-    const bool isStillNeeded = Executor::isOwnThread();
-    if (isStillNeeded)
-        keepForever (library);
+    keepIfInUse (library);
 }
 
 Library::Library (Settings chosen)
@@ -95,33 +97,44 @@ Milliseconds Library::delay() const
     return std::max (leastDelay, Milliseconds (std::uniform_int_distribution (settings.shortestDelay, settings.longestDelay) (random)));
 }
 
-// Answers a request of the program after a delay. Requests to the market need a connection.
+// Answers a request of the program as a server would, or with the outcome that a test has planned.
 void Library::request (const std::string& name, const Arguments& arguments, std::function<void (const Outcome&)> answer, Server server)
 {
     calls.record (name, arguments);
     const auto outcome = calls.takePlannedOutcome (name);
     const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : delay();
-    const auto presentConnection = connection.number();
     if (server == Server::account)
         executor.postAfter (wait, [=] { answer (outcome); });
-    else if (presentConnection != notConnected)
-        executor.postAfter (wait, [=, this] { answer (connection.number() == presentConnection ? outcome : failure); });
+    else if (connection.isConnected())
+        answerIfStillConnected (wait, outcome, answer);
     else
     {
-        constexpr int mostPauses = 20;
         connection.connectIfPossible();
-        executor.postAfter (wait, [=, this] { answerOnceConnected (outcome, answer, mostPauses); });
+        answerOnceConnected (wait, outcome, answer);
     }
 }
 
-// Waits a little for a connection, and answers a request then. Without a connection, the request fails.
-void Library::answerOnceConnected (const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft)
+// Answers a request after a while. If the connection is lost in the meantime, the request fails.
+void Library::answerIfStillConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer)
 {
-    const bool isConnected = connection.isConnected();
-    if (isConnected || connection.isBlocked() || pausesLeft == 0)
-        return answer (isConnected ? outcome : failure);
-    constexpr Milliseconds pause { 20 };
-    executor.postAfter (pause, [=, this] { answerOnceConnected (outcome, answer, pausesLeft - 1); });
+    executor.postAfter (wait, [=, this, connectionBefore = connection.number()]
+    {
+        const bool isStillConnected = connection.isConnected() && connection.number() == connectionBefore;
+        answer (isStillConnected ? outcome : failure);
+    });
+}
+
+// Answers a request after a while, as soon as there is a connection. If none comes, the request fails.
+void Library::answerOnceConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int retries)
+{
+    executor.postAfter (wait, [=, this]
+    {
+        const bool isConnected = connection.isConnected(), canRetry = retries > 0 && ! connection.isBlocked();
+        if (! isConnected && canRetry)
+            answerOnceConnected (Milliseconds (20), outcome, answer, retries - 1);
+        else
+            answer (isConnected ? outcome : failure);
+    });
 }
 }
 

@@ -55,7 +55,8 @@ public:
     service::Adviser adviser;
 
 private:
-    void answerOnceConnected (const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int pausesLeft);
+    void answerIfStillConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer);
+    void answerOnceConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int retries = 20);
 
     std::unique_ptr<ControlSocket> control;
 };

@@ -38,7 +38,6 @@ private:
             deliverMinutes (std::move (day));
     }
 
-    // Sends the chart of the new day.
     bool beginNewDay() override
     {
         deliverMinutes (exchange.minutes (code, today));

@@ -42,14 +42,10 @@ int64_t lastScheduledUpdate (int64_t now, Pool::Schedule schedule)
 }
 
 Pool::Pool (std::string nameInRequests, FindItems functionForItems, Schedule whenUpdated)
-    : name (std::move (nameInRequests)), findItems (std::move (functionForItems)), schedule (whenUpdated)
-{
-    pools().push_back (this);
-}
+    : name (std::move (nameInRequests)), findItems (std::move (functionForItems)), schedule (whenUpdated) { pools().push_back (this); }
 
 const std::vector<Pool*>& Pool::all() { return pools(); }
 
-// The pool with this name in requests; null if there is none.
 Pool* Pool::find (const std::string& name)
 {
     const auto found = std::ranges::find (pools(), name, &Pool::name);

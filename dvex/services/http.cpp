@@ -9,38 +9,40 @@
 
 namespace service
 {
-using runtime::Outcome;
-using runtime::Status;
+using runtime::Outcome, runtime::Status;
 
 bool isSimulatedHost (const std::string& base) { return runtime::hostOf (base).ends_with (".test"); }
 
-static TextCallback delayed (TextCallback callback, runtime::Executor& executor, runtime::Milliseconds delay)
+static TextCallback delayed (TextCallback callback, runtime::Executor& executor, int milliseconds)
 {
+    const auto delay = std::max (Library::leastDelay, runtime::Milliseconds (milliseconds));
     return [&executor, delay, callback = std::move (callback)] (const std::string& text, Status status)
     {
         executor.postAfter (delay, [callback, text, status] { if (callback) callback (text, status); });
     };
 }
 
-// Sends a request to a web server, unless a tester has ordered an answer for it.
+static void answerWithContent (const runtime::HttpAnswer& received, const TextCallback& answer)
+{
+    const bool hasSucceeded = received.status == 200;
+    answer (hasSucceeded ? received.body : "", hasSucceeded ? Status::data : Status::failed);
+}
+
+// Sends a request to a web server, or answers it with the outcome that a test has planned.
 void forwardToHost (const std::string& call, const Arguments& arguments, runtime::HttpRequest request, TextCallback callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
     library->calls.record (call, arguments);
-    const auto orderedAnswer = library->calls.takePlannedOutcome (call);
-    const auto delay = std::max (Library::leastDelay, runtime::Milliseconds (orderedAnswer.delay.value_or (0)));
-    const auto answer = delayed (std::move (callback), library->executor, delay);
-    if (request.url.empty() || orderedAnswer.kind == Outcome::Kind::failed)
-        return answer (orderedAnswer.text, Status::failed);
-    if (orderedAnswer.kind != Outcome::Kind::normal)
-        return answer (orderedAnswer.text, Status::data);
-    library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received)
-    {
-        const bool hasSucceeded = received.status == 200;
-        answer (hasSucceeded ? received.body : "", hasSucceeded ? Status::data : Status::failed);
-    });
+    auto outcome = library->calls.takePlannedOutcome (call);
+    if (request.url.empty())
+        outcome.kind = Outcome::Kind::failed;
+    const auto answer = delayed (std::move (callback), library->executor, outcome.delay.value_or (0));
+    if (outcome.kind == Outcome::Kind::normal)
+        library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received) { answerWithContent (received, answer); });
+    else
+        answer (outcome.text, outcome.kind == Outcome::Kind::failed ? Status::failed : Status::data);
 }
 
 // Reads a file below market/www/. Its path comes from a web address, so hidden files and ways out of the folder are refused.

@@ -26,18 +26,22 @@ int publishedQuarter (int64_t time) { return market::monthNumber (time - publish
 // The midnight after the last day of a quarter.
 int64_t endOf (int quarter) { return market::firstDayOfMonth (3 * quarter); }
 
+// Makes up how large a holding is at the end of a quarter: from 0.05 to 1, the largest.
+double sizeOfHolding (uint64_t seed, int quarter)
+{
+    const double least = 0.05, lastingPart = 0.75 * market::randomFraction (seed, 1);
+    const double changingPart = 0.2 * market::randomFraction (seed, static_cast<uint64_t> (quarter));
+    return least + lastingPart + changingPart;
+}
+
 // Makes up which part of a company's shares one kind of institution holds at the end of a quarter.
 double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
 {
-    constexpr uint64_t seedOfHoldings = 0x6a63;
-    const auto key = market::randomBits (market::hashText (code), library.settings.market.seed, seedOfHoldings + kind);
-    const auto lastSecondOfQuarter = endOf (quarter) - 1;
-    const bool isHeld = market::randomFraction (key) < kinds[kind].likelihood && library.exchange.wasListed (code, lastSecondOfQuarter);
-    if (! isHeld)
-        return 0;
-    const double sameInAllQuarters = market::randomFraction (key, 1);
-    const double ofThisQuarter = market::randomFraction (key, static_cast<uint64_t> (quarter));
-    return kinds[kind].largestPart * (0.05 + 0.75 * sameInAllQuarters + 0.2 * ofThisQuarter);
+    constexpr uint64_t holdings = 0x6a63;
+    const auto& institution = kinds[kind];
+    const auto seed = market::randomBits (market::hashText (code), library.settings.market.seed, holdings + kind);
+    const bool isHeld = market::randomFraction (seed) < institution.likelihood && library.exchange.wasListed (code, endOf (quarter) - 1);
+    return isHeld ? institution.largestPart * sizeOfHolding (seed, quarter) : 0;
 }
 
 // All shares that one kind of institution holds, with the number of shares at the end of the latest published quarter, and how it has changed.
@@ -65,10 +69,7 @@ PoolItems holdings (Library& library, int64_t time, size_t kind)
 
 PoolUpdates updates { "jgcc", { kinds[0].node, kinds[1].node, kinds[2].node, kinds[3].node, kinds[4].node } };
 
-Pool poolOf (size_t kind)
-{
-    return Pool { kinds[kind].node, [kind] (Library& library, int64_t time) { return holdings (library, time, kind); } };
-}
+Pool poolOf (size_t kind) { return Pool { kinds[kind].node, [kind] (Library& library, int64_t time) { return holdings (library, time, kind); } }; }
 std::array<Pool, 5> pools { { poolOf (0), poolOf (1), poolOf (2), poolOf (3), poolOf (4) } };
 
 // Which percentage of a share northbound investors held at the end of a quarter. `days` are all days of which that is known.

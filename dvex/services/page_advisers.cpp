@@ -23,37 +23,42 @@ struct Paper
     int64_t firstDay = 0;                                // of that close; 0: no result yet
     double  firstClose = 0, latestClose = 0;             // adjusted for what happened since
     double  change = 0, indexChange = 0;                 // percent; the index is the CSI 300
-    std::vector<double> percentAheadByDay;               // how far the share was ahead of the index after 0, 1, 2 ... trading days
+    std::vector<double> dailyLeads;                      // percent by which the share was ahead of the index after 0, 1, 2 ... trading days
 };
 
-// How far a share was ahead of the index at the end of each day, in percent. Both are compared with their close on the first day.
-std::vector<double> percentAheadByDay (std::span<const v1::HisQuote> share, std::span<const v1::HisQuote> index)
+using DayBars = std::span<const v1::HisQuote>;
+
+// The days that closed at this time or later.
+DayBars daysSince (int64_t time, DayBars days)
+{
+    const auto closesLater = [time] (const v1::HisQuote& day) { return day.time + market::clock_times::close >= time; };
+    return { std::ranges::find_if (days, closesLater), days.end() };
+}
+
+DayBars daysUntil (int64_t lastDay, DayBars days) { return { days.begin(), std::ranges::upper_bound (days, lastDay, {}, &v1::HisQuote::time) }; }
+
+// How much more a share has grown than the index by the end of each day, in percent. A suspended share keeps its price.
+std::vector<double> compareWithIndex (DayBars share, DayBars index)
 {
     std::vector<double> leads;
-    for (const auto& indexBar : index)
+    for (const auto& day : index)
     {
-        // A suspended share has no bar of this day. It keeps the close of its latest bar.
-        const auto firstLaterBar = std::ranges::upper_bound (share, indexBar.time, {}, &v1::HisQuote::time);
-        const auto latestBar = std::prev (firstLaterBar);
-        const double shareGrowth = latestBar->close / share.front().close;
-        const double indexGrowth = indexBar.close / index.front().close;
-        leads.push_back (100 * (shareGrowth - indexGrowth));
+        const double latestPrice = daysUntil (day.time, share).back().close;
+        const double growthOfShare = latestPrice / share.front().close, growthOfIndex = day.close / index.front().close;
+        leads.push_back (100 * (growthOfShare - growthOfIndex));
     }
     return leads;
 }
 
-int64_t closingTimeOf (const v1::HisQuote& dayBar) { return dayBar.time + market::clock_times::close; }
-
 // Finds out how a share has done since a research paper on it, compared with the index.
-void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const std::vector<v1::HisQuote>& indexBars)
+void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
 {
-    const auto firstBar = std::ranges::find_if (shareBars, [&] (const auto& bar) { return closingTimeOf (bar) >= paper.article.time; });
-    if (firstBar == shareBars.end())
+    const auto share = daysSince (paper.article.time, shareDays);
+    if (share.empty())
         return;
-    const std::span share (firstBar, shareBars.end());
-    const std::span index (std::ranges::find (indexBars, firstBar->time, &v1::HisQuote::time), indexBars.end());
-    const bool hasMarketOpenedSince = index.size() > 1;
-    if (! hasMarketOpenedSince)
+    const auto index = daysSince (share.front().time, indexDays);
+    const bool hasSecondDay = index.size() > 1;
+    if (! hasSecondDay)
         return;
 
     paper.firstDay = share.front().time;
@@ -61,7 +66,7 @@ void findResult (Paper& paper, const std::vector<v1::HisQuote>& shareBars, const
     paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
     paper.indexChange = 100 * (index.back().close / index.front().close - 1);
-    paper.percentAheadByDay = percentAheadByDay (share, index);
+    paper.dailyLeads = compareWithIndex (share, index);
 }
 
 // The first of the latest trading days, which include today.
@@ -76,10 +81,7 @@ std::vector<Paper> latestPapers (Library& library, int days)
     for (auto& article : library.articles.between (Subject::research, firstOfLatestDays (exchange, days), tomorrow))
         papers.push_back ({ std::move (article) });
 
-    const auto barsOf = [&] (const std::string& code)
-    {
-        return exchange.dayBars (code, static_cast<size_t> (days), tomorrow, market::Adjustment::forward);
-    };
+    const auto barsOf = [&] (const auto& code) { return exchange.dayBars (code, static_cast<size_t> (days), tomorrow, market::Adjustment::forward); };
     constexpr auto csi300 = "SH000300";
     const auto indexBars = barsOf (csi300);
     market::parallelFor (papers.size(), [&] (size_t i)
@@ -135,24 +137,25 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 {
     std::vector<double> leads;
     for (const auto& paper : papers)
-        if (days < paper.percentAheadByDay.size())
-            leads.push_back (paper.percentAheadByDay[days]);
+        if (days < paper.dailyLeads.size())
+            leads.push_back (paper.dailyLeads[days]);
     return leads;
 }
 
 // How far an adviser's shares were ahead of the index on average, day by day after each paper.
 json::Object averageLeadsOf (const std::vector<Paper>& papers)
 {
+    const auto papersWithResult = leadsAfter (papers, 0).size();
+    const auto enoughForAverage = std::max<size_t> (4, papersWithResult / 2);
     json::Array averages, counts;
-    auto leads = leadsAfter (papers, 0);
-    const auto fewestPapers = std::max<size_t> (4, leads.size() / 2);
-    for (size_t days = 1; leads.size() >= fewestPapers; ++days)
+    for (size_t days = 0; ; ++days)
     {
+        const auto leads = leadsAfter (papers, days);
+        if (leads.size() < enoughForAverage)
+            return { { "leads", averages }, { "counts", counts } };
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
-        leads = leadsAfter (papers, days);
     }
-    return { { "leads", averages }, { "counts", counts } };
 }
 
 // The industries that most of the papers are about.
@@ -225,14 +228,12 @@ void rankPicks (Library& library, const std::string&, FigureTable& table)
         const auto& article = paper.article;
         table.rows.push_back ({ article.code, article.name, article.link,
                                 { market::dateText (article.time), article.source, article.author, paper.industryName(), paper.firstClose,
-                                  paper.latestClose, paper.change, paper.indexChange, paper.leadOverIndex() },
-                                reasonOf (paper) });
+                                  paper.latestClose, paper.change, paper.indexChange, paper.leadOverIndex() }, reasonOf (paper) });
     }
 
     const auto average = averageResultOf (papers);
     table.facts = { { "研报", std::to_string (average.countedPapers) + "篇", "近" + std::to_string (days) + "个交易日" },
-                    percentFact ("平均涨跌", average.change),
-                    percentFact ("同期沪深300", average.indexChange),
+                    percentFact ("平均涨跌", average.change), percentFact ("同期沪深300", average.indexChange),
                     { "上涨", market::fixedText (average.percentThatRose, 0) + "%", "的研报" },
                     { "跑赢沪深300", market::fixedText (average.percentAheadOfIndex, 0) + "%", "的研报" } };
     table.note = "每篇研报自发布后首个收盘价计至今，前复权，下跌的同样计入。过往表现不预示未来。";
@@ -246,10 +247,8 @@ json::Value makePapers (Library& library)
     for (const auto& paper : latestPapers (library, days))
     {
         auto card = articleCard (paper.article);
-        card.add ("thesis", titleWithoutName (paper.article));
-        card.add ("industry", paper.industry != nullptr ? paper.industry->name : "其他");
-        card.add ("isFirst", library.articles.isFirstPaper (paper.article));
-        card.add ("change", paper.resultOrNone (paper.change));
+        card.add ("thesis", titleWithoutName (paper.article)).add ("industry", paper.industry != nullptr ? paper.industry->name : "其他");
+        card.add ("isFirst", library.articles.isFirstPaper (paper.article)).add ("change", paper.resultOrNone (paper.change));
         list.add (card);
     }
     return json::Object { { "since", market::dateText (firstOfLatestDays (library.exchange, days)) }, { "papers", list } };

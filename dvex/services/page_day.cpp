@@ -195,10 +195,8 @@ json::Value makeDaySummary (Library& library, int64_t wantedDay)
     const auto industries = tradedSectors (shares, v1::eBlockType::industry);
     const auto concepts = tradedSectors (shares, v1::eBlockType::conceptBlock);
     answer.add ("indices", indices).add ("turnover", turnoverOf (shares)).add ("breadth", breadthOf (shares)).add ("tiles", heatMapOf (industries));
-    answer.add ("industries", bestAndWorst (industries, &Sector::change));
-    answer.add ("money", bestAndWorst (industries, &Sector::mainForceNet));
-    answer.add ("concepts", bestAndWorst (concepts, &Sector::change));
-    answer.add ("limitUps", sharesAtLimits (shares));
+    answer.add ("industries", bestAndWorst (industries, &Sector::change)).add ("money", bestAndWorst (industries, &Sector::mainForceNet));
+    answer.add ("concepts", bestAndWorst (concepts, &Sector::change)).add ("limitUps", sharesAtLimits (shares));
     return answer;
 }
 

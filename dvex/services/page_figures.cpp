@@ -59,7 +59,6 @@ static json::Value makeFigures (Library& library, const std::string& name, const
     };
 
     if (name == "clock")      return makeClock (library.exchange);
-
     if (name == "company")    return makeCompany (library, field ("code"));
     if (name == "peers")      return makePeers (library.exchange, field ("code")).toJson();
     if (name == "analysis")   return makeAnalysis (library, field ("code"));

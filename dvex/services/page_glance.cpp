@@ -35,8 +35,7 @@ Facts factsOf (const market::Exchange& exchange, const v1::ObjInfo& info)
 {
     const auto snapshot = exchange.snapshot (info.code);
     const auto& quote = snapshot.quote;
-    const auto* sector = exchange.findBlock (info.code);
-    const bool isShare = sector == nullptr, isTradedToday = quote.last > 0;
+    const bool isShare = exchange.findBlock (info.code) == nullptr, isTradedToday = quote.last > 0;
     Facts facts;
     if (isTradedToday)
         addTrade (facts, snapshot, isShare);

@@ -294,7 +294,6 @@ json::Value makeScreening (Library& library)
     return json::Object { { "day", market::dateText (day) }, { "steps", steps } };
 }
 
-// One minute of a chart.
 static json::Object minuteRecord (const v1::HisQuote& minute, const v1::ObjInfo& info)
 {
     const double average = info.isIndex() ? minute.leadingLine : minute.averagePrice;

@@ -101,8 +101,7 @@ json::Array nearestLevels (Bars bars, int decimals)
         if (level.price < price && (below == nullptr || level.price > below->price))
             below = &level;
     }
-    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals),
-                                     levelRecord ("支撑", below, "创60日新低", price, decimals) });
+    return json::Array (std::array { levelRecord ("压力", above, "创60日新高", price, decimals), levelRecord ("支撑", below, "创60日新低", price, decimals) });
 }
 
 bool haveSameSign (double a, double b) { return (a > 0 && b > 0) || (a < 0 && b < 0); }
