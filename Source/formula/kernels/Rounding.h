@@ -32,7 +32,7 @@ inline double roundToScale (double value, double scale)
     return (value * scale + withoutFraction - withoutFraction) / scale;
 }
 
-// Whether all these numbers, multiplied by the factor, are rounded to the same number of decimals.
+// Whether all these numbers, multiplied by the factor, are rounded to the same number of decimals. To look at all is quicker than to stop early.
 inline bool haveOneScale (const double* numbers, int count, double factor)
 {
     const double scale = getScale (std::abs (numbers[0] * factor));

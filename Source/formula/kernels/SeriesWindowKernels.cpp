@@ -11,7 +11,7 @@ namespace {
 // The first of the last `length` bars that have a value.
 int getWindowStart (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
-// COUNT (X, N): at how many of the last N bars the condition X held. Each bar has its own N.
+// COUNT (X, N): how many of the last N values are positive, or for N = 0, how many so far aren't 0. Each bar has its own N.
 int count (const KernelCall& call)
 {
     const ValueCounter holdingBars (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
@@ -225,6 +225,7 @@ template <auto isBetter> int findBestBar (const double* values, int firstBar, in
 }
 
 // HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was. Each bar has its own N.
+// Of equal values the earliest counts, but for N = 0 the latest.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;

@@ -1,4 +1,5 @@
-// Windows that slide over a series in constant time per bar. Results can't be written over the series itself.
+// Windows that slide over a series in constant time per bar. Old values are never subtracted from a sum, as that would leave rounding errors.
+// Results can't be written over the series itself.
 #pragma once
 
 #include "formula/kernels/Kernels.h"
@@ -48,6 +49,7 @@ template <typename Join, typename GetValue> void slideWindow (GetValue getValue,
     }
 }
 
+// Missing values are stored as huge numbers. Where other values are subtracted from them, they must stay huge.
 inline double zeroIfMissing (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
 // Adds up the values on both sides of a bar, and keeps the sums of every step.

@@ -280,6 +280,7 @@ std::vector<double> getLogarithmicReturns (const double* prices, int firstPrice,
     return returns;
 }
 
+// Unlike Deviation::sampleVariance, this is no number for a single value: VOLO (X, 1, M) has no result.
 double getSampleVariance (const double* values, int length) { return getDeviation<Deviation::squares> (values, length) / (length - 1); }
 
 // Writes at each bar how much the price has varied lately: its volatility in percent a year.
