@@ -51,7 +51,7 @@ bool FormulaChange::write (std::initializer_list<Writer> writers)
     return finished.size() == writers.size();
 }
 
-// Restores all formulas and groups as they were before the change.
+// Restores all formulas and groups. Names that haven't changed aren't written, because other threads may be reading them.
 void FormulaChange::takeBack()
 {
     const std::unique_lock lock (store.mutex);

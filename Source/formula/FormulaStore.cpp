@@ -42,6 +42,7 @@ CFormulaMgr* CFormulaMgr::getInstance()
     return instance.get();
 }
 
+// Hands over the formulas. Their files are written when they are deleted, and nobody should have to wait for that.
 static std::unique_ptr<CFormulaMgr> takeInstance()
 {
     const std::lock_guard lock (instanceMutex);

@@ -67,7 +67,7 @@ int findFirstChoice (const KernelCall& call)
     return firstResult;
 }
 
-// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B.
+// IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
 int choose (const KernelCall& call)
 {
     const double *condition = call.argument1.values, *a = call.argument2.values, *b = call.argument3.values;
