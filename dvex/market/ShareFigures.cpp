@@ -25,9 +25,6 @@ enum Occasion : uint64_t { afterReport, summer, autumn, weeksLater };           
 
 int randomBelow (uint64_t count, uint64_t random) { return static_cast<int> ((random >> 8) % count); }
 
-// Analysts write about a company that may lose money only after its first report of the year.
-int64_t forecastsBegin (const Share& share, int year) { return share.mayLoseSomeYears ? Company::publishedOn (share, year, 1) + secondsPerDay : 0; }
-
 // Makes up the earliest day on which analysts write about a company after its annual report.
 int64_t earliestForecast (Occasion occasion, int64_t reportDay, int64_t firstDayAllowed, uint64_t random)
 {
@@ -39,6 +36,15 @@ int64_t earliestForecast (Occasion occasion, int64_t reportDay, int64_t firstDay
     if (occasion == summer)
         return timeOfDate (year, 8, 20 + randomBelow (8, random));
     return timeOfDate (year, 11, 5 + randomBelow (8, random));
+}
+
+// Makes up when analysts write about a company after its annual report, if they do. If it may lose money, they wait for its next report.
+std::optional<int64_t> dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
+{
+    const auto firstDayAllowed = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), 1) + secondsPerDay : 0;
+    const auto day = midnightOf (firstTradingDayFrom (earliestForecast (occasion, reportDay, firstDayAllowed, random)));
+    const bool isLeftOut = occasion == autumn && random % 2 != 0;
+    return isLeftOut || day < firstDayAllowed ? std::nullopt : std::optional (day);
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -80,12 +86,14 @@ std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int fi
     std::vector<DayFigure> list;
     for (const auto& bar : model.days (share, first, clock.present().day))
     {
-        const bool isOver = bar.day <= last;
-        const double price = bar.scale.price (isOver ? bar.lastPrice() : bar.previousClose);
+        const bool isToday = bar.day > last;
+        const double price = bar.scale.price (isToday ? bar.previousClose : bar.lastPrice());
         const double ratio = priceEarningsAt (price, share, bar.day, midnightOf (bar.day));
-        if (isOver && ratio != 0)
+        if (ratio == 0)
+            continue;
+        if (! isToday)
             list.push_back ({ midnightOf (bar.day), ratio });
-        else if (ratio != 0 && ! list.empty())
+        else if (! list.empty())
             list.back().value = ratio;
     }
     return list;
@@ -144,7 +152,6 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
     return list;
 }
 
-// What a company earned in some quarters of a year, from the first to the last.
 static double profitOfQuarters (const Company& company, const Share& share, int year, int first, int last)
 {
     double profit = 0;
@@ -202,17 +209,17 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
-// By how many percent a share gained between the days before two times, dividends included.
+// By how many percent a share gained between the days before two times. Dividends count as gains: each lowers the price to compare with.
 double ShareFigures::change (const std::string& code, int64_t from, int64_t to) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return 0;
-    const auto bars = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (to), DailyModel::Content::closesOnly);
-    double firstPriceWithoutDividends = bars.empty() ? 0 : bars[0].lastPrice();
-    for (size_t i = 1; i < bars.size(); ++i)
-        firstPriceWithoutDividends *= bars[i].exRightsFactor;
-    return firstPriceWithoutDividends > 0 ? 100 * (bars.back().lastPrice() / firstPriceWithoutDividends - 1) : 0;
+    const auto days = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (to), DailyModel::Content::closesOnly);
+    double firstPrice = days.empty() ? 0 : days[0].lastPrice();
+    for (size_t i = 1; i < days.size(); ++i)
+        firstPrice *= days[i].exRightsFactor;
+    return firstPrice > 0 ? 100 * (days.back().lastPrice() / firstPrice - 1) : 0;
 }
 
 int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarter) const
@@ -221,15 +228,15 @@ int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarte
     return share == nullptr ? 0 : company.publishedOn (*share, year, quarter);
 }
 
-// The price-earnings ratio on the latest days before `time`. The last one includes all reports that are out by then.
+// The price-earnings ratio on the latest days before `time`. The last one counts all reports that are out by then.
 std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Share& share, int count) const
 {
-    const int lastDay = lastDayBefore (time);
+    const int lastDay = lastDayBefore (time), firstDay = firstDayOf (count, lastDay);
     std::vector<DayFigure> list;
-    for (const auto& bar : model.days (share, firstDayOf (count, lastDay), lastDay, DailyModel::Content::closesOnly))
+    for (const auto& bar : model.days (share, firstDay, lastDay, DailyModel::Content::closesOnly))
     {
-        const double price = bar.scale.price (bar.lastPrice());
-        const double ratio = priceEarningsAt (price, share, bar.day, bar.day == lastDay ? time : midnightOf (bar.day));
+        const auto timeOfReports = bar.day == lastDay ? time : midnightOf (bar.day);
+        const double ratio = priceEarningsAt (bar.scale.price (bar.lastPrice()), share, bar.day, timeOfReports);
         if (ratio != 0)
             list.push_back ({ midnightOf (bar.day), ratio });
     }
@@ -254,20 +261,20 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     if (share == nullptr || ! share->isInStockConnect)
         return {};
     const int last = clock.present().day - 1, first = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, last));
-    const double shareCount = model.circulatingShares (*share, last);
+    const double sharesToday = model.circulatingShares (*share, last);
     std::vector<DayHolding> list;
     for (int day = first; day <= last; ++day)
-        list.push_back (holdingOn (*share, day, shareCount));
+        list.push_back (holdingOn (*share, day, sharesToday));
     return list;
 }
 
-// What part of a company's shares foreign investors owned at the end of a day. It is unknown before the company was listed.
-DayHolding ShareFigures::holdingOn (const Share& share, int day, double shareCount) const
+// What foreign investors owned of a company at the end of a day, in percent and in shares of today. It is unknown before the company was listed.
+DayHolding ShareFigures::holdingOn (const Share& share, int day, double sharesToday) const
 {
     if (day < model.listedDay (share))
         return { .percent = dvex::unknown };
     const double partHeld = buyers.northboundPart (share, day);
-    return { midnightOf (day), std::floor (partHeld * shareCount), roundToHundredths (partHeld * 100) };
+    return { midnightOf (day), std::floor (partHeld * sharesToday), roundToHundredths (partHeld * 100) };
 }
 
 // What foreign investors own of a share, and how this has changed.
@@ -277,12 +284,13 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     const int lastDay = clock.present().day - 1;
     if (share == nullptr || ! share->isInStockConnect || lastDay < model.listedDay (*share))
         return std::nullopt;
-    const double shareCount = model.circulatingShares (*share, lastDay);
-    const auto newest = holdingOn (*share, lastDay, shareCount), dayBefore = holdingOn (*share, lastDay - 1, shareCount);
-    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - dayBefore.shares, .percent = newest.percent,
-                             .percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, lastDay)) };
+    const double sharesToday = model.circulatingShares (*share, lastDay);
+    const auto holdingDaysAgo = [&] (int days) { return holdingOn (*share, lastDay - days, sharesToday); };
+    const auto newest = holdingDaysAgo (0);
+    HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - holdingDaysAgo (1).shares, .percent = newest.percent };
+    figures.percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, lastDay));
     for (size_t i = 0; i < holdingPeriods.size(); ++i)
-        figures.changes[i] = roundToHundredths (newest.percent - holdingOn (*share, lastDay - holdingPeriods[i], shareCount).percent);
+        figures.changes[i] = roundToHundredths (newest.percent - holdingDaysAgo (holdingPeriods[i]).percent);
     return figures;
 }
 
@@ -359,12 +367,12 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
 // Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
 MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    const size_t last = days.size() - 1;
-    const double debt = marginBalance (share, days[last]), amount = days[last].scale.yuan (days[last].amount);
-    const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, days[last - std::min (count, last)]); };
-    const double growth = growthIn (1), partBorrowed = 0.03 + 0.05 * randomFraction (random);
-    const double borrowedAndRepaid = std::floor (amount * partBorrowed);
-    return { .balance = debt, .bought = borrowedAndRepaid + std::max (growth, 0.0), .repaid = borrowedAndRepaid + std::max (-growth, 0.0),
+    const double debt = marginBalance (share, days.back()), amount = days.back().scale.yuan (days.back().amount);
+    const size_t mostDays = days.size() - 1;
+    const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, days[mostDays - std::min (count, mostDays)]); };
+    const double growth = growthIn (1), newDebt = std::max (growth, 0.0), oldDebtRepaid = std::max (-growth, 0.0);
+    const double partBorrowed = 0.03 + 0.05 * randomFraction (random), repaidSameDay = std::floor (amount * partBorrowed);
+    return { .balance = debt, .bought = repaidSameDay + newDebt, .repaid = repaidSameDay + oldDebtRepaid,
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
 
@@ -375,10 +383,11 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double mostLotsOwed = model.circulatingShares (share, today.day) * mostLotsOwedPerShare;
     const auto owedOn = [&] (int day) { return 100 * std::floor (mostLotsOwed * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
     const double owed = owedOn (today.day), growth = owed - owedOn (dayBefore.day);
+    const double newDebt = std::max (growth, 0.0), oldDebtReturned = std::max (-growth, 0.0);
     const double volume = static_cast<double> (today.scale.shares (today.lots));
-    const double soldAndReturned = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
-    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = soldAndReturned + std::max (growth, 0.0),
-             .covered = soldAndReturned + std::max (-growth, 0.0), .volume = volume };
+    const double returnedSameDay = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
+    return { .shortBalance = std::floor (owed * today.scale.price (today.close)),
+             .sold = returnedSameDay + newDebt, .covered = returnedSameDay + oldDebtReturned, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
@@ -410,21 +419,19 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Makes up what analysts have written about the year after some results, and adds it to a list.
+// Makes up what analysts have written so far about the year after these results, and adds it to the list.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const
 {
-    const int year = yearOf (results.year) + 1;
-    const auto firstDayAllowed = forecastsBegin (share, year);
-    const double actualProfit = profitOfQuarters (company, share, year, 1, 4);
+    const int nextYear = yearOf (results.year) + 1;
+    const double actualProfit = profitOfQuarters (company, share, nextYear, 1, 4);
     for (const auto occasion : { afterReport, weeksLater, summer, autumn })
     {
-        const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (year) * 4 + occasion);
-        const auto day = midnightOf (firstTradingDayFrom (earliestForecast (occasion, results.published, firstDayAllowed, random)));
-        const bool isLeftOut = occasion == autumn && random % 2 != 0;
-        if (isLeftOut || day < firstDayAllowed || day > clock.now())
+        const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (nextYear) * 4 + occasion);
+        const auto day = dayOfForecast (occasion, share, results.published, random);
+        if (! day || *day > clock.now())
             continue;
         const double expectedProfit = std::floor (actualProfit * (1 + 0.04 * randomNormal (random)));
-        list.push_back ({ results.year, day, expectedProfit, expectedIncome (results, expectedProfit) });
+        list.push_back ({ results.year, *day, expectedProfit, expectedIncome (results, expectedProfit) });
     }
 }
 

@@ -245,44 +245,50 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
     return names;
 }
 
-// Puts together what was traded of a share on a day. The prices are multiplied by a factor.
-static TradedDay tradedDay (int day, const auto& prices, int close, double priceFactor, double volume, const Flows& flows)
+static ShareSnapshot endOfDay (const DayBar& bar, const Flows& flows)
 {
-    return { .number = day, .open = prices.open * priceFactor, .high = prices.high * priceFactor, .low = prices.low * priceFactor,
-             .close = close * priceFactor, .volume = volume,
-             .mainForceNet = static_cast<double> (mainForceNetOf (flows)), .amount = static_cast<double> (prices.amount) };
+    return { .opened = true, .open = bar.open, .high = bar.high, .low = bar.low, .last = bar.close,
+             .lots = bar.lots, .amount = bar.amount, .flows = flows };
 }
 
-// Gives what was traded of a share on a day up to a time, if anything.
+// What was traded of a share on a day up to a time, if anything. Of a share that is read from a file, only whole days are known.
 std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const
 {
     if (! bar.traded)
         return std::nullopt;
     const auto progress = progressAt (midnightOf (bar.day), time);
-    const bool isComplete = progress >= wholeDay || model.isFromFile (share);
-    if (isComplete)
-        return tradedDay (bar.day, bar, bar.close, priceFactor, static_cast<double> (bar.lots), withFlows ? model.flowsOf (share, bar) : Flows());
-    const auto soFar = shares.snapshot (share, bar.day, progress, withFlows ? ShareDays::flows : ShareDays::prices);
-    if (! soFar.opened)
+    const bool isOver = progress >= wholeDay || model.isFromFile (share);
+    const auto trade = isOver ? endOfDay (bar, withFlows ? model.flowsOf (share, bar) : Flows())
+                              : shares.snapshot (share, bar.day, progress, withFlows ? ShareDays::flows : ShareDays::prices);
+    if (! trade.opened)
         return std::nullopt;
-    const double expectedVolume = static_cast<double> (soFar.lots) / usualPartOfVolume (progress);
-    return tradedDay (bar.day, soFar, soFar.last, priceFactor, expectedVolume, soFar.flows);
+    const double expectedVolume = static_cast<double> (trade.lots) / (isOver ? 1 : usualPartOfVolume (progress));
+    return TradedDay { .number = bar.day, .open = trade.open * priceFactor, .high = trade.high * priceFactor, .low = trade.low * priceFactor,
+                       .close = trade.last * priceFactor, .volume = expectedVolume,
+                       .mainForceNet = static_cast<double> (mainForceNetOf (trade.flows)), .amount = static_cast<double> (trade.amount) };
 }
 
-// Gives the days on which a share was traded up to a time, with prices that can be compared in spite of dividends.
+// The factors that turn the prices of each day into yuan, and make them comparable with the latest in spite of dividends.
+static std::vector<double> priceFactors (const std::vector<DayBar>& days)
+{
+    if (days.empty())
+        return {};
+    std::vector<double> factors (days.size(), days.back().scale.price (1));
+    for (size_t day = days.size() - 1; day > 0; --day)
+        factors[day - 1] = factors[day] * days[day].exRightsFactor;
+    return factors;
+}
+
+// The days on which a share was traded up to a time.
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const
 {
     const auto bars = model.days (share, firstDay, tradingDayNumber (time));
+    const auto factors = priceFactors (bars);
     ShareHistory history;
     history.days.reserve (bars.size());
-    double priceFactor = bars.empty() ? 0 : bars.back().scale.price (1);
-    for (const auto& bar : std::views::reverse (bars))
-    {
-        if (const auto day = dayUntil (time, share, bar, priceFactor, withFlows))
+    for (size_t i = 0; i < bars.size(); ++i)
+        if (const auto day = dayUntil (time, share, bars[i], factors[i], withFlows))
             history.days.push_back (*day);
-        priceFactor *= bar.exRightsFactor;
-    }
-    std::ranges::reverse (history.days);
     history.sumUp();
     return history;
 }
@@ -294,32 +300,39 @@ std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, i
     const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
     if (share.isBShare() || days <= 0 || lastDay < 0)
         return signalsByDay;
-    const auto history = historyOf (share, std::max (0, firstDay - daysNeededByRules), time, needFlows (wanted));
-    for (size_t i = 0; i < history.days.size(); ++i)
+    const int firstDayOfHistory = std::max (0, firstDay - daysNeededByRules);
+    const auto history = historyOf (share, firstDayOfHistory, time, needFlows (wanted));
+    for (size_t today = 0; today < history.days.size(); ++today)
     {
-        const int day = history.days[i].number;
-        if (day >= firstDay)
-            signalsByDay[static_cast<size_t> (day - firstDay)] = signalsOn (i, history, wanted);
+        const int daysSinceFirst = history.days[today].number - firstDay;
+        if (daysSinceFirst >= 0)
+            signalsByDay[static_cast<size_t> (daysSinceFirst)] = signalsOn (today, history, wanted);
     }
     return signalsByDay;
 }
 
 struct SignalSearch { SignalSet wanted = 0; int firstDay = 0; int64_t endTime = 0; int quietDaysBefore = 0, withinDays = 1; };
 
-// On which days all wanted signals had been given lately, but not on the days before.
+// Whether all wanted signals were given on a day or shortly before.
+static bool areAllGiven (const std::vector<SignalSet>& signalsByDay, int day, const SignalSearch& search)
+{
+    SignalSet recentSignals = 0;
+    for (int recentDay = day - search.withinDays + 1; recentDay <= day; ++recentDay)
+        recentSignals |= signalsByDay[static_cast<size_t> (recentDay)];
+    return (recentSignals & search.wanted) == search.wanted;
+}
+
+// On which days all wanted signals are given, after enough days on which they weren't.
 static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signalsByDay, const SignalSearch& search)
 {
     std::vector<int> days;
-    int quietDays = 0;
+    int daysWithout = 0;
     for (int day = search.withinDays - 1; day < std::ssize (signalsByDay); ++day)
     {
-        SignalSet recentSignals = 0;
-        for (int daysAgo = 0; daysAgo < search.withinDays; ++daysAgo)
-            recentSignals |= signalsByDay[static_cast<size_t> (day - daysAgo)];
-        const bool areAllGiven = (recentSignals & search.wanted) == search.wanted;
-        if (areAllGiven && quietDays >= search.quietDaysBefore)
+        const bool isFound = areAllGiven (signalsByDay, day, search);
+        if (isFound && daysWithout >= search.quietDaysBefore)
             days.push_back (day);
-        quietDays = areAllGiven ? 0 : quietDays + 1;
+        daysWithout = isFound ? 0 : daysWithout + 1;
     }
     return days;
 }
@@ -330,11 +343,11 @@ std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, c
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return {};
-    const int earlierDaysNeeded = search.quietDaysBefore + search.withinDays - 1, firstDay = search.firstDay - earlierDaysNeeded;
-    const auto signalsByDay = findSignals (*share, search.endTime, tradingDayNumber (search.endTime) - firstDay + 1, search.wanted);
+    const int lastDay = tradingDayNumber (search.endTime), firstDayNeeded = search.firstDay - search.quietDaysBefore - search.withinDays + 1;
+    const auto signalsByDay = findSignals (*share, search.endTime, lastDay - firstDayNeeded + 1, search.wanted);
     std::vector<Pick> picks;
-    for (const int day : daysWithAllSignals (signalsByDay, search))
-        picks.push_back ({ code, midnightOf (firstDay + day) });
+    for (const int daysLater : daysWithAllSignals (signalsByDay, search))
+        picks.push_back ({ code, midnightOf (firstDayNeeded + daysLater) });
     return picks;
 }
 
@@ -364,9 +377,7 @@ std::vector<std::string> Signals::codesWithNewSignal (std::span<const std::strin
 // The shares that gave a signal on the latest trading day. If no signal is named, these are all shares.
 std::vector<std::string> Signals::codesWithSignal (std::span<const std::string> codes, std::string_view signal, int64_t time) const
 {
-    if (signal.empty())
-        return { codes.begin(), codes.end() };
-    return codesWithNewSignal (codes, signal, time, 0);
+    return signal.empty() ? std::vector (codes.begin(), codes.end()) : codesWithNewSignal (codes, signal, time, 0);
 }
 
 // Finds the days on which shares gave all signals with these names.
@@ -387,31 +398,22 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
 
-// The prices of a share since it was picked.
-struct PricesSincePick
-{
-    double ofPick = 0, highest = ofPick, lowest = ofPick, latest = ofPick;
-    double dividendFactor = 1;
+struct PricesSincePick { double ofPick = 0, highest = ofPick, lowest = ofPick, latest = ofPick; };
 
-    // Adds the prices of a day, raised by the dividends that were paid since the pick.
-    void addDay (const DayBar& day)
-    {
-        dividendFactor /= day.exRightsFactor;
-        if (! day.traded)
-            return;
-        highest = std::max (highest, day.high * dividendFactor);
-        lowest = std::min (lowest, day.low * dividendFactor);
-        latest = day.close * dividendFactor;
-    }
-};
-
-// The prices of a share on the first days after it was picked.
+// The prices of a share on the first days after it was picked, raised by the dividends that were paid since.
 static PricesSincePick pricesAfterPick (int dayOfPick, int days, const std::vector<DayBar>& bars)
 {
     PricesSincePick prices { static_cast<double> (bars[0].lastPrice()) };
-    for (const auto& bar : bars | std::views::drop (1))
-        if (bar.day <= dayOfPick + days)
-            prices.addDay (bar);
+    double dividendFactor = 1;
+    for (size_t i = 1; i < bars.size() && bars[i].day <= dayOfPick + days; ++i)
+    {
+        dividendFactor /= bars[i].exRightsFactor;
+        if (! bars[i].traded)
+            continue;
+        prices.highest = std::max (prices.highest, bars[i].high * dividendFactor);
+        prices.lowest = std::min (prices.lowest, bars[i].low * dividendFactor);
+        prices.latest = bars[i].close * dividendFactor;
+    }
     return prices;
 }
 

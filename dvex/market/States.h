@@ -17,18 +17,16 @@ public:
             delete place.load();
     }
 
-    // The state of the share or block with this number, made when it is first asked for.
+    // The state of the share or block with this number, made when it is first asked for. If two threads ask at once, both get the same.
     State& operator[] (int number)
     {
         auto& place = places[static_cast<size_t> (number)];
-        State* state = place.load (std::memory_order_acquire);
-        if (state == nullptr)
-        {
-            auto newState = std::make_unique<State>();
-            if (place.compare_exchange_strong (state, newState.get()))
-                state = newState.release();
-        }
-        return *state;
+        if (State* state = place.load (std::memory_order_acquire))
+            return *state;
+        auto newState = std::make_unique<State>();
+        State* stateOfOtherThread = nullptr;
+        const bool isFirst = place.compare_exchange_strong (stateOfOtherThread, newState.get());
+        return isFirst ? *newState.release() : *stateOfOtherThread;
     }
 
 private:

@@ -19,8 +19,8 @@ static int limitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
     return isLimitDown (bar, about) ? -1 : 0;
 }
 
-// The latest minute of a share at a time, with the amount of the whole day so far. Empty if there is none.
-static v1::HisQuote latestMinute (int64_t time, const std::vector<v1::HisQuote>& minutes)
+// The prices and the trade of a share on a day up to a time, from its minutes. An empty record if there are none.
+static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& minutes)
 {
     v1::HisQuote latest;
     double amountOfDay = 0;
@@ -34,8 +34,7 @@ static v1::HisQuote latestMinute (int64_t time, const std::vector<v1::HisQuote>&
     return latest;
 }
 
-// How much of the latest trading day an article can speak of. On an index or a sector, it is only the opening price until the close: their minutes
-// are soon deleted, but the article must always read the same.
+// How much of the latest trading day an article can tell. As minutes of an index or a sector are soon deleted, it tells only their opening price.
 static TradeAt::State stateAt (int64_t time, int64_t latestDay, const v1::ObjInfo& about)
 {
     if (latestDay != beijingMidnight (time))
@@ -62,19 +61,19 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
 {
     day = latestOpenedDay (time);
     state = stateAt (time, day, about);
-    const auto latest = state == State::duringTrade ? latestMinute (time, exchange.minutes (about.code, day).minutes)
-                                                    : latestDayBar (exchange, about.code, day);
-    hasTrade = beijingMidnight (latest.time) == day && latest.previousClose > 0;
+    const auto bar = state == State::duringTrade ? dayBarUntil (time, exchange.minutes (about.code, day).minutes)
+                                                 : latestDayBar (exchange, about.code, day);
+    hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
     if (! hasTrade)
         return;
     const bool isOnlyOpeningKnown = state == State::onlyOpeningKnown;
-    price = isOnlyOpeningKnown ? latest.open : latest.close;
-    change = 100 * (price / latest.previousClose - 1);
+    price = isOnlyOpeningKnown ? bar.open : bar.close;
+    change = 100 * (price / bar.previousClose - 1);
     if (isOnlyOpeningKnown)
         return;
-    amount = latest.amount;
-    mainForceNet = mainForceNetOf (latest);
-    limit = limitReached (latest, about);
+    amount = bar.amount;
+    mainForceNet = mainForceNetOf (bar);
+    limit = limitReached (bar, about);
 }
 
 // Finds how the price of a security had moved in the weeks before an article about it was written.
@@ -90,8 +89,16 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
     if (! trade.isOver())
         return;
     compareCloses();
-    compareAmounts (finishedDays, trade.amount);
+    if (finishedDays.size() < 6)
+        return;
+    const auto latestSixDays = std::span (finishedDays).last (6);
+    compareAmounts (latestSixDays.first (5), trade.amount);
+    for (const auto& day : latestSixDays.last (5))
+        mainForceNet5Days += mainForceNetOf (day);
 }
+
+// The close before a day, found from that of the day itself: comparable with it in spite of dividends.
+static double closeBefore (const v1::HisQuote& day, double close) { return close * day.previousClose / day.close; }
 
 // Collects the closing prices of up to 60 days, adjusted for dividends, and the latest price as the last of them.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
@@ -105,7 +112,7 @@ void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const Tra
         firstDay = day.time;
         if (closes.size() == mostDays)
             break;
-        closes.push_back (closes.back() * day.previousClose / day.close);
+        closes.push_back (closeBefore (day, closes.back()));
     }
     std::ranges::reverse (closes);
 }
@@ -123,8 +130,7 @@ void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, con
 {
     if (trade.limit == 0)
         return;
-    if (! trade.isOver())
-        daysAtLimit = trade.limit;
+    daysAtLimit = trade.isOver() ? 0 : trade.limit;
     for (const auto& day : finishedDays | std::views::reverse)
     {
         if (limitReached (day, about) != trade.limit)
@@ -143,20 +149,14 @@ void Trend::compareCloses()
     isLowest = closes.back() == lowest;
 }
 
-// Compares the money traded on the last day with the five days before.
-void Trend::compareAmounts (const std::vector<v1::HisQuote>& days, double latestAmount)
+// Compares the money traded on the latest day with the five days before.
+void Trend::compareAmounts (std::span<const v1::HisQuote> fiveDaysBefore, double latestAmount)
 {
-    if (days.size() < 6)
-        return;
-    const auto sixDays = std::span (days).last (6);
-    const auto fiveDaysBefore = sixDays.first (5), latestFiveDays = sixDays.last (5);
     double averageAmount = 0;
     for (const auto& day : fiveDaysBefore)
         averageAmount += day.amount / 5;
     amountRatio = latestAmount / averageAmount;
     amountBefore = fiveDaysBefore.back().amount;
-    for (const auto& day : latestFiveDays)
-        mainForceNet5Days += mainForceNetOf (day);
 }
 
 double Trend::since (int count) const { return 100 * (closes.back() / closes[closes.size() - 1 - static_cast<size_t> (count)] - 1); }

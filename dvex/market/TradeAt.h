@@ -45,6 +45,6 @@ private:
     void findStreak (double latestChange);
     void countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade);
     void compareCloses();
-    void compareAmounts (const std::vector<v1::HisQuote>& days, double latestAmount);
+    void compareAmounts (std::span<const v1::HisQuote> fiveDaysBefore, double latestAmount);
 };
 } // namespace market

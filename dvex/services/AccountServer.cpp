@@ -16,7 +16,6 @@ struct Refusal { int code; std::string message; };
 const Refusal missingField { 400, "请求信息不完整" }, badToken { 401, "登录已失效，请重新登录" }, wrongCode { 410, "验证码错误或已过期" },
               unknownPhone { 404, "该手机号尚未注册" }, takenPhone { 409, "该手机号已注册" };
 
-// A field that the request must have: without it, the request is refused.
 const std::string& requiredField (const Fields& fields, const char* name)
 {
     const auto field = fields.find (name);
@@ -34,7 +33,6 @@ const std::string& requiredPhone (const Fields& fields)
     return phone;
 }
 
-// The password that a user has chosen, if it isn't too short or too long.
 const std::string& requiredNewPassword (const Fields& fields)
 {
     const auto& password = requiredField (fields, "password");

@@ -140,11 +140,11 @@ void AccountStore::loadOnce()
     makeSamples();
 }
 
-// Reads the file of accounts. Its entries have to be like this example.
 void AccountStore::readAccounts()
 {
     const Account example { .rights = { { "*", "" } }, .sessions = { Session() } };
-    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
+    const auto expectedFormat = fileText (0, { example });
+    const auto root = runtime::readOwnJson (accountsFile, expectedFormat);
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");

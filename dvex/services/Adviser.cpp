@@ -137,7 +137,7 @@ struct Adviser::OpenRoom
     Request request;
     Room details;
     std::unique_ptr<platform::ScreenServer> server;
-    bool answered = false;
+    bool hasUserAnswered = false;
 };
 
 // The screen of a user who lets the adviser control his computer. The viewer brings each change of it, on a thread of its own.
@@ -192,19 +192,22 @@ std::optional<Adviser::Room> Adviser::findWaitingRoom (Request request, const st
 {
     const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
-        if (room->isFor (request, phone) && ! room->answered)
+        if (room->isFor (request, phone) && ! room->hasUserAnswered)
             return room->details;
     return {};
 }
 
+// Closes the rooms in which the adviser waits for a user. This may take a moment, so the lock is free meanwhile.
 void Adviser::closeRooms (Request request, const std::string& phone)
 {
-    std::vector<std::unique_ptr<OpenRoom>> closedRooms;  // destroyed after the lock is free: rooms wait for their threads
-    const std::lock_guard lock (mutex);
+    std::vector<std::unique_ptr<OpenRoom>> closedRooms;
+    std::unique_lock lock (mutex);
     for (auto& room : rooms)
         if (room->isFor (request, phone))
             closedRooms.push_back (std::move (room));
     std::erase (rooms, nullptr);
+    lock.unlock();
+    closedRooms.clear();
 }
 
 // Shows the adviser the screen of a user who has accepted remote control.
@@ -212,12 +215,14 @@ void Adviser::startControl (const std::string& phone, const std::string& address
 {
     if (! findWaitingRoom (Request::control, phone))
         return;
-    auto screen = std::make_shared<UserScreen> (address, password);
-    const std::lock_guard lock (mutex);
+    const auto newScreen = std::make_shared<UserScreen> (address, password);
+    std::unique_lock lock (mutex);
     for (const auto& room : rooms)
         if (room->isFor (Request::control, phone))
-            room->answered = true;
-    userScreen.swap (screen);
+            room->hasUserAnswered = true;
+    auto formerScreen = std::exchange (userScreen, newScreen);
+    lock.unlock();
+    formerScreen.reset();
 }
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }

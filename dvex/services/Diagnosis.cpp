@@ -170,10 +170,7 @@ double incomeGrowth (const JudgedShare& share) { return share.figures != nullptr
 double yearsWithProfit (const JudgedShare& share) { return share.figures != nullptr ? share.yearsWithProfit : dvex::unknown; }
 
 // Price to profit, in percent of the industry's median.
-double priceToProfitInIndustry (const JudgedShare& share)
-{
-    return share.isProfitable() ? 100 * share.priceToProfit / share.medianPriceToProfit : share.lossOrUnknown();
-}
+double priceToProfitInIndustry (const JudgedShare& s) { return s.isProfitable() ? 100 * s.priceToProfit / s.medianPriceToProfit : s.lossOrUnknown(); }
 
 // On how many days of the past year the share was cheaper than now, compared with its profit: in percent.
 double percentOfCheaperDays (const JudgedShare& share)
@@ -186,10 +183,7 @@ double percentOfCheaperDays (const JudgedShare& share)
 }
 
 // Price to book value, in percent of the industry's median.
-double priceToBookInIndustry (const JudgedShare& share)
-{
-    return share.figures != nullptr ? 100 * share.priceToBook / share.medianPriceToBook : dvex::unknown;
-}
+double priceToBookInIndustry (const JudgedShare& s) { return s.figures != nullptr ? 100 * s.priceToBook / s.medianPriceToBook : dvex::unknown; }
 
 // A figure gets half of the points from one limit on, and all of them from the other. diagnose.html explains each part in a sentence.
 enum class Unit { percent, change, times, days, years, money };
@@ -299,7 +293,6 @@ std::string titleOf (const Rule& rule, const JudgedShare& share)
     return period.substr (period.find (endOfYear) + endOfYear.size()) + titleAfterPeriod;
 }
 
-// The points that a figure gets by a rule: all, half or none of them.
 int pointsFor (double figure, const Rule& rule)
 {
     if (figure == companyMadeLoss)

@@ -37,11 +37,12 @@ static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& excha
     return message;
 }
 
-// Whether the exchange has bars of this security and period.
 static bool isKnown (const market::Exchange& exchange, const LabelExK& label)
 {
     return label.period >= 0 && label.period <= quarter && exchange.find (label.code) != nullptr;
 }
+
+static bool isAnswerEmpty (const Outcome& outcome) { return outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced; }
 
 static std::string labelText (const LabelExK& label) { return label.code + " " + std::to_string (label.period); }
 
@@ -68,9 +69,9 @@ private:
         const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
-        const auto wasSent = [time = firstToSend->time] (const v1::HisQuote& bar) { return bar.time < time; };
+        const auto isOlder = [firstTime = firstToSend->time] (const v1::HisQuote& bar) { return bar.time < firstTime; };
         for (auto* bars : { &message->unadjusted, &message->forward, &message->backward })
-            std::erase_if (*bars, wasSent);
+            std::erase_if (*bars, isOlder);
         deliverBars (message);
     }
 
@@ -87,27 +88,25 @@ private:
         return message;
     }
 
-    // Begins a new day. A chart whose old bars change with it has to subscribe again.
+    // Ends the subscription if the new day changes bars that were sent, so that the chart subscribes again. False: it has ended.
     bool beginNewDay() override
     {
-        const bool haveOldBarsChanged = asked.period >= week || haveOldPricesChanged();
-        if (! haveOldBarsChanged)
-            return true;
-        const bool hadEnded = ended.exchange (true);
-        if (! hadEnded)
+        const bool newestBarGetsNewDate = asked.period >= week;
+        const bool goesOn = ! newestBarGetsNewDate && ! haveSentPricesChanged();
+        if (! goesOn && ! ended.exchange (true))
             send ({}, Status::ended);
-        return false;
+        return goesOn;
     }
 
-    // Whether a dividend has changed the adjusted prices of bars that were sent.
-    bool haveOldPricesChanged() const
+    // Whether the last bar that was sent has other prices now, as a dividend was paid.
+    bool haveSentPricesChanged() const
     {
         const bool wasAnyBarSent = lastSent.time != 0;
         if (! wasAnyBarSent)
             return false;
-        const auto justAfterBar = lastSent.time + 1;
-        const auto bars = exchange.bars (upperCase (asked.code), asked.period, 1, justAfterBar, market::Adjustment::forward);
-        return ! bars.empty() && bars.back().time == lastSent.time && bars.back().open != lastSentAdjusted.open;
+        const auto newestBars = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
+        const bool isSameBar = ! newestBars.empty() && newestBars.back().time == lastSent.time;
+        return isSameBar && newestBars.back().open != lastSentAdjusted.open;
     }
 
     // Sends bars to the chart, and remembers the last one.
@@ -138,12 +137,11 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
     {
         if (! callback)
             return;
-        const norvek::GluedK noBars { std::make_shared<norvek::KMessage> (norvek::KMessage { label }) };
-        const bool isEmptyForTest = outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced;
-        if (isEmptyForTest)
-            return callback (noBars, Status::complete);
+        const auto noBars = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
+        if (isAnswerEmpty (outcome))
+            return callback ({ noBars }, Status::complete);
         if (outcome.kind == Outcome::Kind::failed || ! isKnown (exchange, label))
-            return callback (noBars, Status::failed);
+            return callback ({ noBars }, Status::failed);
         const auto message = readBars (exchange, label, count, time);
         callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
     });
