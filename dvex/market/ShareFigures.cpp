@@ -364,15 +364,19 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     return figures;
 }
 
+// What was borrowed and returned on a day: some of it on the same day, and besides what the debt has grown or shrunk by.
+struct Loans { double borrowed = 0, returned = 0; };
+static Loans loansOf (double sameDay, double growth) { return { sameDay + std::max (growth, 0.0), sameDay + std::max (-growth, 0.0) }; }
+
 // Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
 MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
     const double debt = marginBalance (share, days.back()), amount = days.back().scale.yuan (days.back().amount);
     const size_t mostDays = days.size() - 1;
     const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, days[mostDays - std::min (count, mostDays)]); };
-    const double growth = growthIn (1), newDebt = std::max (growth, 0.0), oldDebtRepaid = std::max (-growth, 0.0);
-    const double partBorrowed = 0.03 + 0.05 * randomFraction (random), repaidSameDay = std::floor (amount * partBorrowed);
-    return { .balance = debt, .bought = repaidSameDay + newDebt, .repaid = repaidSameDay + oldDebtRepaid,
+    const double partRepaidSameDay = 0.03 + 0.05 * randomFraction (random);
+    const auto loans = loansOf (std::floor (amount * partRepaidSameDay), growthIn (1));
+    return { .balance = debt, .bought = loans.borrowed, .repaid = loans.returned,
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
 
@@ -382,12 +386,11 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const auto &today = days.back(), &dayBefore = days[days.size() - 2];
     const double mostLotsOwed = model.circulatingShares (share, today.day) * mostLotsOwedPerShare;
     const auto owedOn = [&] (int day) { return 100 * std::floor (mostLotsOwed * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
-    const double owed = owedOn (today.day), growth = owed - owedOn (dayBefore.day);
-    const double newDebt = std::max (growth, 0.0), oldDebtReturned = std::max (-growth, 0.0);
-    const double volume = static_cast<double> (today.scale.shares (today.lots));
+    const double owed = owedOn (today.day), volume = static_cast<double> (today.scale.shares (today.lots));
     const double returnedSameDay = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
+    const auto loans = loansOf (returnedSameDay, owed - owedOn (dayBefore.day));
     return { .shortBalance = std::floor (owed * today.scale.price (today.close)),
-             .sold = returnedSameDay + newDebt, .covered = returnedSameDay + oldDebtReturned, .volume = volume };
+             .sold = loans.borrowed, .covered = loans.returned, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.

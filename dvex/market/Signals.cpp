@@ -337,7 +337,7 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
     return days;
 }
 
-// Finds the days on which a share gave all signals that are looked for.
+// Finds the days on which a share gave all wanted signals, after enough days on which it didn't.
 std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
     const auto* share = directory.findShare (code);
@@ -351,7 +351,6 @@ std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, c
     return picks;
 }
 
-// Finds the days on which shares gave all signals that are looked for.
 std::vector<Signals::Pick> Signals::findPicks (std::span<const std::string> codes, const SignalSearch& search) const
 {
     if (search.wanted == unknownSignal || search.firstDay > tradingDayNumber (search.endTime))

@@ -115,7 +115,6 @@ std::unique_ptr<platform::SharedScreen> openScreen (Adviser::Request request, co
     return platform::openDisplay (display, withMouseAndKeys);
 }
 
-// The characters of a text in UTF-8.
 std::u32string charactersOf (const std::string& text)
 {
     std::u32string characters;
