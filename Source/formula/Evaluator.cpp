@@ -296,7 +296,7 @@ double Evaluator::getElementOfSeries (Value& value, int bar)
     return value.series->values[static_cast<size_t> (bar)];
 }
 
-// Gives a variable the value on top of the stack, or the drawing that was just made.
+// Gives a variable the value on top of the stack, or the drawing that was just made. As variables are read often, a lazy series is computed now.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
     auto& variable = getVariableToSet (instruction.index());

@@ -236,7 +236,8 @@ Value Evaluator::callSetLowerBound (int, Arguments arguments)
     return static_cast<double> (barNumber);
 }
 
-// IF (condition, yes, no): chooses between two values, for each bar or once for all.
+// IF (condition, yes, no): chooses between two values, for each bar or once for all. It reads all bars even of a series without values, so such a
+// series borrows those of the condition.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
