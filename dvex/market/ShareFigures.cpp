@@ -389,8 +389,7 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double owed = owedOn (today.day), volume = static_cast<double> (today.scale.shares (today.lots));
     const double returnedSameDay = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
     const auto loans = loansOf (returnedSameDay, owed - owedOn (dayBefore.day));
-    return { .shortBalance = std::floor (owed * today.scale.price (today.close)),
-             .sold = loans.borrowed, .covered = loans.returned, .volume = volume };
+    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = loans.borrowed, .covered = loans.returned, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
