@@ -365,7 +365,7 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
 }
 
 // What was borrowed and returned on a day: some of it on the same day, and besides what the debt has grown or shrunk by.
-struct Loans { double borrowed = 0, returned = 0; };
+struct Loans { double taken = 0, returned = 0; };
 static Loans loansOf (double sameDay, double growth) { return { sameDay + std::max (growth, 0.0), sameDay + std::max (-growth, 0.0) }; }
 
 // Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
@@ -376,7 +376,7 @@ MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector
     const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, days[mostDays - std::min (count, mostDays)]); };
     const double partRepaidSameDay = 0.03 + 0.05 * randomFraction (random);
     const auto loans = loansOf (std::floor (amount * partRepaidSameDay), growthIn (1));
-    return { .balance = debt, .bought = loans.borrowed, .repaid = loans.returned,
+    return { .balance = debt, .bought = loans.taken, .repaid = loans.returned,
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
 
@@ -389,7 +389,7 @@ MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vecto
     const double owed = owedOn (today.day), volume = static_cast<double> (today.scale.shares (today.lots));
     const double returnedSameDay = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
     const auto loans = loansOf (returnedSameDay, owed - owedOn (dayBefore.day));
-    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = loans.borrowed, .covered = loans.returned, .volume = volume };
+    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = loans.taken, .covered = loans.returned, .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
