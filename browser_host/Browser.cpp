@@ -224,6 +224,7 @@ void Browser::sendDataToPages (const char* name, const std::string& value)
     webkit_web_view_send_message_to_page (webView, message, nullptr, nullptr, nullptr);
 }
 
+// Carries out these actions. If the page on show hangs while the next one is to load, it is ended.
 void Browser::perform (const BrowserActions& actions)
 {
     if (actions.empty())
@@ -241,7 +242,7 @@ void Browser::perform (const BrowserAction& action)
         case BrowserAction::load:            return load (action.text, action.content);
         case BrowserAction::reload:          return webkit_web_view_reload (webView);
         case BrowserAction::goBack:          return goBackInHistory (action.number);
-        case BrowserAction::goBackAgain:     return goToFormerPage();
+        case BrowserAction::goBackAgain:     return webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
         case BrowserAction::endPage:         return endPage();
         case BrowserAction::scroll:          return scrollTo (action.number);
     }
@@ -259,10 +260,8 @@ void Browser::goBackInHistory (int pageCount)
 {
     auto* history = webkit_web_view_get_back_forward_list (webView);
     g_set_object (&formerPage, webkit_back_forward_list_get_nth_item (history, -pageCount));
-    goToFormerPage();
+    webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
 }
-
-void Browser::goToFormerPage() { webkit_web_view_go_to_back_forward_list_item (webView, formerPage); }
 
 // Goes back to the page before, or from the first page to the main program.
 void Browser::goBack() { perform (navigation.goBack (getAddress(), getHistory())); }

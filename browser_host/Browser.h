@@ -48,7 +48,6 @@ private:
     void perform (const BrowserAction& action);
     void load (const std::string& address, const std::string& content);
     void goBackInHistory (int pageCount);
-    void goToFormerPage();
     void goBack();
     std::vector<std::string> getHistory() const;
     void loadAgain();

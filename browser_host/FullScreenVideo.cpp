@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <optional>
-#include <utility>
 
 #include <gdk/gdkx.h>
 
@@ -46,11 +45,7 @@ FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, 
     runInEachPage (webView, finishJumpToEnd, scriptWorld);
 }
 
-FullScreenVideo::~FullScreenVideo()
-{
-    if (videoWindow != nullptr)
-        gtk_widget_destroy (videoWindow);
-}
+FullScreenVideo::~FullScreenVideo() { g_clear_pointer (&videoWindow, gtk_widget_destroy); }
 
 // Moves the page into a new window, where a video fills the screen. Without accelerated painting, WebKit would leave the video black.
 void FullScreenVideo::open()
@@ -158,13 +153,13 @@ void FullScreenVideo::close()
     if (! isOpen())
         return;
     movePageTo (pageWindow);
-    gtk_widget_destroy (std::exchange (videoWindow, nullptr));
+    g_clear_pointer (&videoWindow, gtk_widget_destroy);
     gdk_display_sync (gtk_widget_get_display (pageWindow));
     mainProgram.tell ("qzFilm=0");
     endAcceleratedPainting();
 }
 
-// Ends accelerated painting after the page has run an empty script in its new size. WebKit crashes if the size changes at the same time.
+// Ends accelerated painting. WebKit would crash if the page still had to change its size, so it first does that and runs an empty script.
 void FullScreenVideo::endAcceleratedPainting()
 {
     gtk_container_check_resize (GTK_CONTAINER (pageWindow));
@@ -216,7 +211,7 @@ static std::optional<MousePress> readLatestPressInMainProgram()
     return press;
 }
 
-// Whether the user has begun this double click in a window of the main program.
+// Whether the first press of this double click was in a window of the main program.
 static bool hasBegunInMainProgram (const GdkEventButton& secondPress, guint doubleClickTime)
 {
     const auto firstPress = readLatestPressInMainProgram();
@@ -231,16 +226,21 @@ static bool hasBegunInMainProgram (const GdkEventButton& secondPress, guint doub
 // Whether this press ends a double click that began in another window.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
+    const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
+    rememberFirstPress (press, presentWindow);
+    return windowOfFirstPress != presentWindow;
+}
+
+// Remembers in which window a double click begins. Null stands for the windows of the main program.
+void FullScreenVideo::rememberFirstPress (const GdkEventButton& press, const GtkWidget* window)
+{
     guint doubleClickTime = 0;
     g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &doubleClickTime, nullptr);
     const bool isFirstPress = press.time - lastPressTime >= doubleClickTime;
     lastPressTime = press.time;
-    const GtkWidget* const windowOfMainProgram = nullptr;
-    const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
     if (hasBegunInMainProgram (press, doubleClickTime))
-        windowOfFirstPress = windowOfMainProgram;
+        windowOfFirstPress = nullptr;
     else if (isFirstPress)
-        windowOfFirstPress = presentWindow;
-    return windowOfFirstPress != presentWindow;
+        windowOfFirstPress = window;
 }
 }

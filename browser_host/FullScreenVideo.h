@@ -33,6 +33,7 @@ private:
     void keepVideoInFrontOfClicked (GtkWidget* widget);
     void endAcceleratedPainting();
     void movePageTo (GtkWidget* newWindow);
+    void rememberFirstPress (const GdkEventButton& press, const GtkWidget* window);
 
     WebKitWebView* const webView;
     GtkWidget* const pageWindow;                         // where the page is otherwise, inside the main program's window

@@ -136,8 +136,7 @@ bool keepText (const std::string& file, const std::string& user, const std::stri
     if (isLocked)
     {
         KeptTexts texts;
-        const bool isDamaged = ! read (file, texts);
-        const bool keepsFormerFile = isDamaged;          // under another name
+        const bool keepsFormerFile = ! read (file, texts);       // a damaged one, under another name
         texts[user][key] = text;
         isKept = safe_file::replace (file, toFileContent (texts), onlyForOwner, keepsFormerFile);
     }

@@ -48,7 +48,7 @@ void MainProgram::sendRestLater()
     }, this);
 }
 
-// Sets the id that the next messages to the main program have. An id of another browser is ignored.
+// Sets the id of the next page, which is sent with all messages that concern it. Each browser has ten ids for its pages, and ignores others.
 void MainProgram::setBrowserId (uint32_t newId)
 {
     constexpr uint32_t idsPerBrowser = 10;

@@ -15,14 +15,12 @@ struct PageFunction
 
 constexpr PageFunction pageFunctions[] =
 {
-    // Answered at once from what the program has sent
+    // Answered at once, from what the program has sent or pages have kept
     { "getMyStocks", Answer::text }, { "getUserInfo", Answer::text }, { "getLoginDetail", Answer::text }, { "getToken", Answer::text },
     { "getUserId", Answer::text }, { "getDeviceId", Answer::text }, { "getDistinctId", Answer::text }, { "getUserEvent", Answer::text },
     { "getProductName", Answer::text }, { "getAppVersion", Answer::text }, { "getChannel", Answer::channelNumber }, { "isLogin", Answer::truth },
-    { "inMyStock", Answer::truth },
-    // Kept texts
-    { "getBrowserInfoWithUser", Answer::text }, { "saveBrowserInfoWithUser", Answer::text }, { "getTextWithKey", Answer::text },
-    { "addTextWithKey", Answer::text },
+    { "inMyStock", Answer::truth }, { "getBrowserInfoWithUser", Answer::text }, { "saveBrowserInfoWithUser", Answer::text },
+    { "getTextWithKey", Answer::text }, { "addTextWithKey", Answer::text },
     // Securities, pages and windows of the program
     { "toTimePage" }, { "toTimePage2" }, { "toKPage" }, { "toKPage2" }, { "toF10Page" }, { "toHistoryIncome" }, { "toGraphWithStocks" },
     { "toGraphWithPeriods" }, { "setStockLinkage" }, { "toPage" }, { "toLHRanks" }, { "toLiveRoom" }, { "toExpertAnalysis" }, { "toMarketingPage" },

@@ -12,12 +12,11 @@ PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& p
     connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
-// Gives a key to the page, or else uses it here. True: GTK does nothing more with it.
+// Gives a key to the page, or else uses it here. False: nobody has used the key, and a dialog of the page may get it.
 bool PageKeys::keyPressed (GdkEventKey* key)
 {
-    if (mayPageGet (*key) && offerToPage (*key))
-        return true;
-    if (useOutsidePage (*key))
+    const bool isUsed = (mayPageGet (*key) && offerToPage (*key)) || useOutsidePage (*key);
+    if (isUsed)
         return true;
     const bool isDialogOpen = gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView);
     return ! isDialogOpen;
@@ -32,13 +31,20 @@ bool PageKeys::mayPageGet (const GdkEventKey& key) const
 // Offers a key to the page. After some Tabs, WebKit takes the next key only the second time. False: the page has no use for it.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
-    const bool isNewKey = key.time != GDK_CURRENT_TIME && static_cast<gint32> (key.time - lastTakenKeyTime) > 0;
-    bool isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
-    if (! isTaken && isNewKey)
-        isTaken = gtk_window_propagate_key_event (GTK_WINDOW (pageWindow), &key);
+    auto* window = GTK_WINDOW (pageWindow);
+    bool isTaken = gtk_window_propagate_key_event (window, &key);
+    if (! isTaken && isNew (key))
+        isTaken = gtk_window_propagate_key_event (window, &key);
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;
+}
+
+// Whether the user has just pressed this key. WebKit sends a key again if the page didn't use it.
+bool PageKeys::isNew (const GdkEventKey& key) const
+{
+    const auto millisecondsSinceLastKey = static_cast<gint32> (key.time - lastTakenKeyTime);
+    return key.time != GDK_CURRENT_TIME && millisecondsSinceLastKey > 0;
 }
 
 // Uses a key that means nothing to the page, such as Escape to go back. False: it means nothing here, either.
@@ -89,9 +95,9 @@ void PageKeys::reportWhetherUserCanType()
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)
-        tellPageOfFocus (true);
-    const bool isPressAccepted = sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
-    if (! isPressAccepted)
+        showMarkOfLink (true);
+    const bool isAccepted = sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
+    if (! isAccepted)
         sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);
 }
@@ -105,7 +111,7 @@ bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned mod
     if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (display), keyValue, &keys, &keyCount) || keyCount == 0)
         return false;
     auto* event = gdk_event_new (type);
-    event->key.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (webView))));
+    g_set_object (&event->key.window, gtk_widget_get_window (GTK_WIDGET (webView)));
     event->key.keyval = keyValue;
     event->key.state = modifiers;
     event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
@@ -117,15 +123,15 @@ bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned mod
     return isAccepted;
 }
 
-// Tells the page that it has the keyboard focus, or no longer has it, while the main program keeps the keyboard.
-void PageKeys::tellPageOfFocus (bool hasFocus)
+// Shows or hides the mark at the link to which Tab has led. The page shows it only while it seems to have the keyboard.
+void PageKeys::showMarkOfLink (bool isShown)
 {
-    const bool hasRealFocus = gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow));
-    if (hasRealFocus)
+    const bool hasKeyboard = gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow));
+    if (hasKeyboard)
         return;
     auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
-    event->focus_change.window = GDK_WINDOW (g_object_ref (gtk_widget_get_window (GTK_WIDGET (webView))));
-    event->focus_change.in = hasFocus;
+    g_set_object (&event->focus_change.window, gtk_widget_get_window (GTK_WIDGET (webView)));
+    event->focus_change.in = isShown;
     gtk_widget_send_focus_change (GTK_WIDGET (webView), event);
     gdk_event_free (event);
 }

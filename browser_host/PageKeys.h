@@ -16,17 +16,18 @@ public:
     std::function<bool()> isForeignPageOnShow;           // one that isn't the main program's
 
     void pressKey (unsigned keyValue, unsigned modifiers);
-    void unmarkLink() { tellPageOfFocus (false); }       // to which Tab has led
+    void unmarkLink() { showMarkOfLink (false); }        // to which Tab has led
 
 private:
     bool keyPressed (GdkEventKey* key);
     bool mayPageGet (const GdkEventKey& key) const;
     bool offerToPage (GdkEventKey& key);
+    bool isNew (const GdkEventKey& key) const;
     bool useOutsidePage (const GdkEventKey& key);
     void mouseReleased (GdkEvent*);
     void reportWhetherUserCanType();
     bool sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers);
-    void tellPageOfFocus (bool hasFocus);
+    void showMarkOfLink (bool isShown);
 
     WebKitWebView* const webView;
     GtkWidget* const pageWindow;                         // shows the page while no video fills the screen

@@ -1,7 +1,6 @@
 #include "browser_host/PageNavigation.h"
 
 #include <cstring>
-#include <utility>
 
 namespace browser_host
 {
@@ -22,19 +21,18 @@ static std::string withoutSkin (std::string address)
 // The address of the page alone, without the heading in it to which a link may lead.
 static std::string withoutHeading (const std::string& address) { return withoutSkin (address.substr (0, address.find ('#'))); }
 
-// Opens a page for the main program, which may also give the content of the page.
+// Opens a page for the main program, as soon as the browser is ready. The main program may give the content of the page.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
     openedAddress = toInternalAddress (address);
     openedContent = content;
     wantedPage = { openedAddress };
-    const int startPosition = std::exchange (startPositionOfNextPage, 0);
     scrollPositions = { { withoutSkin (openedAddress), startPosition } };
     scrollsWhenComplete = startPosition > 0;
-    BrowserActions actions;
-    if (state != State::browserStarts)
-        actions = bringWantedPage();
+    const bool isBrowserReady = state != State::browserStarts;
+    auto actions = isBrowserReady ? loadWantedPage() : BrowserActions();
     actions.push_back (tellScrollPosition (startPosition));
+    startPosition = 0;
     return actions;
 }
 
@@ -44,13 +42,19 @@ BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
     if (state == State::browserStarts)
         return {};
     scrollsWhenComplete = true;
-    if (! isWantedPageOnItsWay())
-        wantedPage = { getPresentAddress (webKitAddress) };
-    const bool isTrustedPageComplete = state == State::complete && kindOnShow == PageKind::trusted;
-    if (! isTrustedPageComplete)
-        return bringWantedPage();
+    wantPresentPage (webKitAddress);
+    const bool canReload = state == State::complete && kindOnShow == PageKind::trusted;
+    if (! canReload)
+        return loadWantedPage();
     state = State::wantedPageRequested;
     return { { BrowserAction::reload } };
+}
+
+// The page on show is to be loaded again, unless the user is already leaving it for another one.
+void PageNavigation::wantPresentPage (const std::string& webKitAddress)
+{
+    if (! isWantedPageOnItsWay())
+        wantedPage = { getPresentAddress (webKitAddress) };
 }
 
 // A new trading day begins: the page that the main program opened gets new figures. An article to which the user has gone on stays.
@@ -60,44 +64,48 @@ BrowserActions PageNavigation::beginNewDay (const std::string& webKitAddress)
     return isOpenedPageOnShow ? loadAgain (webKitAddress) : BrowserActions();
 }
 
-// Goes back to the page before. If there is none, the main program leaves the browser.
+// Goes back to the page before. If there is none, the main program goes back to what it showed before the browser.
 BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const std::vector<std::string>& history)
 {
     if (isStillGoingBack (history))
         return {};
-    const auto placesBack = findWayBack (getPresentAddress (webKitAddress), history);
-    if (! placesBack)
+    const auto pageCount = findWayBack (getPresentAddress (webKitAddress), history);
+    if (! pageCount)
         return { tell ("juceBack") };
-    wantedPage = { .address = history[*placesBack], .isInHistory = true };
     addressBeforeGoingBack = history.front();
-    scrollsWhenComplete = true;
+    return goBackTo (history[*pageCount], *pageCount);
+}
+
+// Goes back by some pages to this address. A foreign page is ended before, as it could lead elsewhere.
+BrowserActions PageNavigation::goBackTo (const std::string& address, size_t pageCount)
+{
+    wantedPage = { .address = address, .isFormerPage = true };
     state = State::wantedPageRequested;
-    BrowserActions actions;
-    if (kindOnShow == PageKind::foreign)
-        actions.push_back (endPage());
-    actions.push_back ({ BrowserAction::goBack, {}, static_cast<int> (*placesBack) });
-    return actions;
+    scrollsWhenComplete = true;
+    const BrowserActions actions { { .kind = BrowserAction::goBack, .number = static_cast<int> (pageCount) } };
+    return kindOnShow == PageKind::foreign ? endPageBefore (actions) : actions;
 }
 
 // Whether the browser is going back already, but still shows the same page.
 bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) const
 {
-    const bool isGoingBack = state == State::wantedPageRequested && wantedPage.isInHistory;
+    const bool isGoingBack = state == State::wantedPageRequested && wantedPage.isFormerPage;
     return isGoingBack && ! history.empty() && history.front() == addressBeforeGoingBack;
 }
 
-// Finds the page to which the user goes back: how many places it is behind the page on show.
+// Finds how many pages the user goes back. If a link is loading, he stays on the present page instead. Nothing: there is no page before.
 std::optional<size_t> PageNavigation::findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
-    const bool onlyCancelsLink = state == State::linkLoads && kindOnShow == PageKind::trusted;
+    const bool staysOnPage = state == State::linkLoads && kindOnShow == PageKind::trusted;
     const bool isFirstPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
-    if (isFirstPage && ! onlyCancelsLink)
+    if (isFirstPage && ! staysOnPage)
         return {};
-    for (size_t place = 0; place < history.size(); ++place)
+    for (size_t pageCount = 0; pageCount < history.size(); ++pageCount)
     {
-        const bool isPresentPage = history[place] == presentAddress;
-        if (isPresentPage == onlyCancelsLink && mayReturnTo (history[place]))
-            return place;
+        const auto& address = history[pageCount];
+        const bool isWanted = staysOnPage ? address == presentAddress : address != presentAddress;
+        if (isWanted && mayReturnTo (address))
+            return pageCount;
     }
     return {};
 }
@@ -117,35 +125,30 @@ std::string PageNavigation::getPresentAddress (const std::string& webKitAddress)
 }
 
 // Has the browser show the wanted page. A foreign page is ended before, as it could lead elsewhere.
-BrowserActions PageNavigation::bringWantedPage()
+BrowserActions PageNavigation::loadWantedPage()
 {
-    return kindOnShow == PageKind::foreign ? endPageAndBringWanted() : requestWantedPage();
+    const auto actions = requestWantedPage();
+    return kindOnShow == PageKind::foreign ? endPageBefore (actions) : actions;
 }
 
-BrowserActions PageNavigation::endPageAndBringWanted()
+// Has the browser end the page on show before it carries out these actions.
+BrowserActions PageNavigation::endPageBefore (BrowserActions actions)
 {
-    BrowserActions actions { endPage() };
-    for (const auto& action : requestWantedPage())
-        actions.push_back (action);
+    kindOnShow = PageKind::blank;
+    actions.insert (actions.begin(), BrowserAction { BrowserAction::endPage });
     return actions;
 }
 
-BrowserAction PageNavigation::endPage()
-{
-    kindOnShow = PageKind::blank;
-    return { BrowserAction::endPage };
-}
-
-// Has the browser load the wanted page, or show an error if the address can't lead to a page.
+// Has the browser load the wanted page, or go back to it. The user sees an error if the address can't lead to a page.
 BrowserActions PageNavigation::requestWantedPage()
 {
+    state = State::wantedPageRequested;
+    if (wantedPage.isFormerPage)
+        return { { BrowserAction::goBackAgain } };
     const auto content = wantedPage.address == openedAddress ? openedContent : "";
-    const bool canBeLoaded = wantedPage.isInHistory || ! content.empty() || trustedPages.isPageAddress (wantedPage.address);
+    const bool canBeLoaded = ! content.empty() || trustedPages.isPageAddress (wantedPage.address);
     if (! canBeLoaded)
         return showErrorPage (wantedPage.address);
-    state = State::wantedPageRequested;
-    if (wantedPage.isInHistory)
-        return { { BrowserAction::goBackAgain } };
     return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = content } };
 }
 
@@ -160,13 +163,11 @@ bool PageNavigation::isWantedPage (const std::string& address) const
 // Whether another page has come instead of the wanted one. If it comes twice, it is the wanted one, and only WebKit writes its address differently.
 bool PageNavigation::hasOtherPageComeInstead (const std::string& address)
 {
-    return state == State::wantedPageLoads && ! isWantedPage (address) && ! isSameObstacleAgain (address);
-}
-
-// Remembers what has kept the wanted page from coming. True: it was the same the last time.
-bool PageNavigation::isSameObstacleAgain (const std::string& obstacle)
-{
-    return std::exchange (wantedPage.lastObstacle, obstacle) == obstacle;
+    if (state != State::wantedPageLoads || isWantedPage (address))
+        return false;
+    const bool hasComeTwice = wantedPage.lastObstacle == address;
+    wantedPage.lastObstacle = address;
+    return ! hasComeTwice;
 }
 
 // Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
@@ -181,7 +182,7 @@ BrowserActions PageNavigation::showErrorPage (const std::string& address)
 void PageNavigation::serverSentPage (const std::string& address)
 {
     const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
-    kindOfNextPage = isOwn ? PageKind::trusted : PageKind::foreign;
+    kindOfLoadingPage = isOwn ? PageKind::trusted : PageKind::foreign;
 }
 
 // A server has sent a frame of the page on show. With a foreign frame, the whole page counts as foreign.
@@ -192,38 +193,38 @@ void PageNavigation::serverSentFrame (const std::string& address)
         kindOnShow = PageKind::foreign;
 }
 
-// Tells the main program that a page begins to load, unless it is waiting for one already.
+// A page begins to load. The main program hears of this, unless it is still waiting for the page before.
 BrowserActions PageNavigation::loadBegan()
 {
     const bool isContentOfMainProgram = ! openedContent.empty();
-    kindOfNextPage = isContentOfMainProgram ? PageKind::trusted : PageKind::unknown;
+    kindOfLoadingPage = isContentOfMainProgram ? PageKind::trusted : PageKind::unknown;
     if (state == State::wantedPageRequested)
-    {
-        state = State::wantedPageLoads;
-        return wantedPage.address == blankPage ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
-    }
-    if (state == State::complete)
-    {
+        return wantedPageBegan();
+    const bool isPageComplete = state == State::complete;
+    if (isPageComplete || state == State::partlyShown)
         state = State::linkLoads;
-        return { tell ("OnLoadStart") };
-    }
-    if (state == State::partlyShown)
-        state = State::linkLoads;
-    return {};
+    return isPageComplete ? BrowserActions { tell ("OnLoadStart") } : BrowserActions();
 }
 
-// Tells the main program that the next page has appeared. If it is the wrong one, the wanted page is requested again.
+// Tells the main program that the wanted page begins to load. An empty page isn't worth a message.
+BrowserActions PageNavigation::wantedPageBegan()
+{
+    state = State::wantedPageLoads;
+    return wantedPage.address == blankPage ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
+}
+
+// Tells the main program that the wanted page has appeared. If it is another page, the wanted one is requested again.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (state == State::wantedPageRequested)
         return pageAppearedBeforeWanted();
-    kindOnShow = address == blankPage ? PageKind::blank : kindOfNextPage;
+    kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
     if (state == State::browserStarts || state == State::failed)
         return {};
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
     if (hasOtherPageComeInstead (address))
-        return bringWantedPage();
+        return loadWantedPage();
     state = State::partlyShown;
     return { tell ("OnLoadShown") };
 }
@@ -231,8 +232,8 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
 // Another page has appeared before the wanted one began to load. A foreign page could stop the wanted one, so it is ended.
 BrowserActions PageNavigation::pageAppearedBeforeWanted()
 {
-    kindOnShow = kindOfNextPage;
-    return kindOnShow == PageKind::foreign ? bringWantedPage() : BrowserActions();
+    kindOnShow = kindOfLoadingPage;
+    return kindOnShow == PageKind::foreign ? loadWantedPage() : BrowserActions();
 }
 
 // An empty page has appeared. Mostly, the wanted page comes next.
@@ -246,11 +247,14 @@ BrowserActions PageNavigation::blankPageAppeared()
 // Requests an interrupted page once more. A second interruption means that the address leads to a file, and the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
-    if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
+    const bool isWantedPageInterrupted = state == State::wantedPageLoads && kindOnShow != PageKind::blank;
+    if (! isWantedPageInterrupted)
         return {};
-    const bool isSecondInterruption = isSameObstacleAgain ("interrupted");
-    if (! isSecondInterruption)
-        return bringWantedPage();
+    const std::string interruption = "interrupted";
+    const bool isFile = wantedPage.lastObstacle == interruption;
+    wantedPage.lastObstacle = interruption;
+    if (! isFile)
+        return loadWantedPage();
     state = State::complete;
     return { tell ("OnLoadEnd") };
 }
@@ -260,8 +264,8 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     switch (state)
     {
-        case State::browserStarts:       return bringFirstPage();
-        case State::wantedPageRequested: return finishWayBackInPage();
+        case State::browserStarts:       return loadFirstPage();
+        case State::wantedPageRequested: return finishGoingBack();
         case State::wantedPageLoads:     return waitForNextLoad();
         case State::linkLoads:
         case State::partlyShown:         return finishPage (address);
@@ -272,16 +276,16 @@ BrowserActions PageNavigation::loadEnded (const std::string& address)
 }
 
 // The browser is ready for the first page, which the main program may have asked for already.
-BrowserActions PageNavigation::bringFirstPage()
+BrowserActions PageNavigation::loadFirstPage()
 {
     state = State::complete;
-    return wantedPage.address.empty() ? BrowserActions() : bringWantedPage();
+    return wantedPage.address.empty() ? BrowserActions() : loadWantedPage();
 }
 
-// If the user has gone back to another heading of the same page, the page is complete at once.
-BrowserActions PageNavigation::finishWayBackInPage()
+// If the user goes back to another heading of the same page, nothing has to load, and the page is complete.
+BrowserActions PageNavigation::finishGoingBack()
 {
-    if (wantedPage.isInHistory)
+    if (wantedPage.isFormerPage)
     {
         state = State::complete;
         scrollsWhenComplete = false;
@@ -289,7 +293,7 @@ BrowserActions PageNavigation::finishWayBackInPage()
     return {};
 }
 
-// The browser has given up a load because the same page was requested again.
+// The wanted page was requested once more, and begins anew. Meanwhile, the user may go back further.
 BrowserActions PageNavigation::waitForNextLoad()
 {
     state = State::wantedPageRequested;
@@ -310,43 +314,39 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     return actions;
 }
 
-// Tells the user that a page can't be loaded, unless he has left it.
+// Tells the user that a page can't be loaded. If it isn't the page that he wants, that one is requested again.
 BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
     const bool hasUserLeftPage = state == State::wantedPageRequested && address != wantedPage.address;
     if (state == State::browserStarts || state == State::failed || hasUserLeftPage)
         return {};
-    return hasOtherPageComeInstead (address) ? bringWantedPage() : showErrorPage (address);
+    return hasOtherPageComeInstead (address) ? loadWantedPage() : showErrorPage (address);
 }
 
-// Ends a page that the user is leaving, because it keeps the next one from loading.
+// The page on show hangs or has opened a dialog. If the user is leaving it for another page, it is ended, so that the other one can load.
 BrowserActions PageNavigation::shownPageBlocksNext()
 {
-    const bool isBeingLeft = state == State::wantedPageRequested || state == State::wantedPageLoads;
-    if (! isBeingLeft || kindOnShow == PageKind::blank)
+    const bool isUserLeaving = state == State::wantedPageRequested || state == State::wantedPageLoads;
+    const bool isPageEmpty = kindOnShow == PageKind::blank;
+    if (! isUserLeaving || isPageEmpty)
         return {};
-    return endPageAndBringWanted();
+    return endPageBefore (requestWantedPage());
 }
 
 // Loads a page again that has crashed. If a page crashes twice within a minute, the user gets an error page.
 BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, int64_t seconds)
 {
     kindOnShow = PageKind::blank;
-    if (! isWantedPageOnItsWay())
-        wantedPage = { getPresentAddress (webKitAddress) };
+    wantPresentPage (webKitAddress);
     const bool wasPageEmpty = wantedPage.address.empty() || wantedPage.address == blankPage;
     if (wasPageEmpty)
-    {
-        state = State::complete;
-        return {};
-    }
-
+        return finishPage (webKitAddress);
     const bool isSecondWithinMinute = lastCrash && seconds - *lastCrash < 60;
     lastCrash = seconds;
     if (isSecondWithinMinute)
         return showErrorPage (wantedPage.address);
     scrollsWhenComplete = true;
-    return bringWantedPage();
+    return loadWantedPage();
 }
 
 // Remembers how far down the user has scrolled. The main program does the same for the page that it opened.

@@ -39,7 +39,7 @@ public:
 
     // What the main program and the user want. webKitAddress: what WebKit names as the page on show at that moment; it may be the next one
     BrowserActions open (const std::string& address, const std::string& content = {});
-    void setStartPosition (int pixels) { startPositionOfNextPage = pixels; }
+    void setStartPosition (int pixels) { startPosition = pixels; }
     BrowserActions loadAgain (const std::string& webKitAddress);
     BrowserActions beginNewDay (const std::string& webKitAddress);
     BrowserActions goBack (const std::string& webKitAddress, const std::vector<std::string>& history);
@@ -76,33 +76,34 @@ private:
     {
         return state == State::browserStarts || state == State::wantedPageRequested || state == State::wantedPageLoads;
     }
+    void wantPresentPage (const std::string& webKitAddress);
+    BrowserActions goBackTo (const std::string& address, size_t pageCount);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
     std::optional<size_t> findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const;
     bool mayReturnTo (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
-    BrowserActions bringWantedPage();
-    BrowserActions endPageAndBringWanted();
-    BrowserAction endPage();
+    BrowserActions loadWantedPage();
+    BrowserActions endPageBefore (BrowserActions actions);
     BrowserActions requestWantedPage();
     bool isWantedPage (const std::string& address) const;
     bool hasOtherPageComeInstead (const std::string& address);
-    bool isSameObstacleAgain (const std::string& obstacle);
     BrowserActions showErrorPage (const std::string& address);
+    BrowserActions wantedPageBegan();
     BrowserActions pageAppearedBeforeWanted();
     BrowserActions blankPageAppeared();
-    BrowserActions bringFirstPage();
-    BrowserActions finishWayBackInPage();
+    BrowserActions loadFirstPage();
+    BrowserActions finishGoingBack();
     BrowserActions waitForNextLoad();
     BrowserActions finishPage (const std::string& address);
 
     const TrustedPages& trustedPages;
     State state = State::browserStarts;
-    PageKind kindOnShow = PageKind::blank, kindOfNextPage = PageKind::blank;
+    PageKind kindOnShow = PageKind::blank, kindOfLoadingPage = PageKind::blank;
     std::string openedAddress, openedContent;            // of the last page that the main program asked for
-    struct { std::string address; bool isInHistory = false; std::string lastObstacle {}; } wantedPage;   // by the main program or the user
+    struct { std::string address; bool isFormerPage = false; std::string lastObstacle {}; } wantedPage;   // by the main program or the user
     std::string addressBeforeGoingBack;
     std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels
-    int startPositionOfNextPage = 0;                     // how far down the main program opens it, in pixels
+    int startPosition = 0;                               // how far down the main program opens the next page, in pixels
     bool scrollsWhenComplete = false;                    // the page on its way scrolls to the place where the user was
     std::optional<int64_t> lastCrash;                    // in seconds
 };

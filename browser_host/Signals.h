@@ -11,17 +11,14 @@ template <auto function, typename = decltype (function)> struct SignalHandler;
 template <auto function, typename Owner, typename Result, typename... Arguments>
 struct SignalHandler<function, Result (Owner::*) (Arguments...)>
 {
-    // Calls the function of the owner. True: nobody else hears of the signal.
-    static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer owner)
+    // GTK calls this for a signal, to run a member function of an object. TRUE: GTK tells nobody else of the signal.
+    static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer pointer)
     {
-        auto& object = *static_cast<Owner*> (owner);
+        auto& object = *static_cast<Owner*> (pointer);
         if constexpr (std::is_same_v<Result, bool>)
             return (object.*function) (arguments...);
-        else
-        {
-            (object.*function) (arguments...);
-            return FALSE;
-        }
+        (object.*function) (arguments...);
+        return FALSE;
     }
 };
 

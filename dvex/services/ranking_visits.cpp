@@ -12,16 +12,18 @@ namespace
 {
 struct Visit { std::string code; int64_t day; int institutions; const char* way; };
 
-// Whether institutions visited a company on this day: at random on one day in 150, but always the same for a company and a day.
+// Makes up whether institutions visited a company on this day. The result is always the same for a company and a day.
 std::optional<Visit> visitOn (const Library& library, const std::string& code, uint64_t hashOfCode, int64_t day)
 {
     constexpr std::array ways { "特定对象调研", "电话会议", "现场参观", "业绩说明会" };
-    constexpr uint64_t subject = 0xd7, daysPerVisit = 150, fewestInstitutions = 3, mostInstitutions = 62;
-    const auto randomNumber = market::randomBits (hashOfCode, library.settings.market.seed + subject, static_cast<uint64_t> (day));
-    if (randomNumber % daysPerVisit != 0)
+    constexpr uint64_t daysPerVisit = 150, fewestInstitutions = 3, mostInstitutions = 62;
+    const auto seedOfVisits = library.settings.market.seed + 0xd7;
+    const auto random = market::randomBits (hashOfCode, seedOfVisits, static_cast<uint64_t> (day));
+    const auto randomForSize = random >> 16, randomForWay = random >> 24;
+    if (random % daysPerVisit != 0)
         return {};
-    const auto institutions = fewestInstitutions + (randomNumber >> 16) % (mostInstitutions - fewestInstitutions + 1);
-    return Visit { code, day, static_cast<int> (institutions), ways[(randomNumber >> 24) % ways.size()] };      // each from other bits
+    const auto institutions = fewestInstitutions + randomForSize % (mostInstitutions - fewestInstitutions + 1);
+    return Visit { code, day, static_cast<int> (institutions), ways[randomForWay % ways.size()] };
 }
 
 // The visits to these companies on the latest trading days, the newest first. A day's visits are published after the close.

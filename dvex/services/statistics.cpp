@@ -1,7 +1,7 @@
 // Rising and falling stages by the crossings of two averages, as the indicator "orva" colours them.
 #include <dvex/statistics.h>
 
-#include <optional>
+#include <span>
 
 #include "market/Averages.h"
 #include "services/Service.h"
@@ -12,26 +12,34 @@ namespace
 {
 struct Stage { bool rising = false; double change = 0; };               // percent
 
-// Divides the past of a share into rising and falling stages. The average price of 5 days is above that of 10 days while the share rises.
-std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& bars)
+constexpr size_t shortAverage = 5, longAverage = 10;     // days
+
+// A share is rising while its average price of 5 days is at least that of 10 days.
+bool isRising (const std::vector<v1::HisQuote>& days, size_t day)
 {
-    constexpr size_t fastDays = 5, slowDays = 10;
-    const auto isRisingOn = [&] (size_t day)
-    {
-        const auto barsUntilDay = std::span (bars).first (day + 1);
-        return market::averageClose (barsUntilDay, fastDays) >= market::averageClose (barsUntilDay, slowDays);
-    };
+    const auto daysUntilThen = std::span (days).first (day + 1);
+    return market::averageClose (daysUntilThen, shortAverage) >= market::averageClose (daysUntilThen, longAverage);
+}
+
+// The days on which a share begins to rise or to fall, and the last day.
+std::vector<size_t> turningDaysOf (const std::vector<v1::HisQuote>& days)
+{
+    std::vector<size_t> turningDays;
+    for (size_t day = longAverage; day < days.size(); ++day)
+        if (day + 1 == days.size() || isRising (days, day) != isRising (days, day - 1))
+            turningDays.push_back (day);
+    return turningDays;
+}
+
+// Divides the past of a share into stages in which it rises or falls.
+std::vector<Stage> stagesOf (const std::vector<v1::HisQuote>& days)
+{
+    const auto turningDays = turningDaysOf (days);
     std::vector<Stage> stages;
-    std::optional<double> firstClose;                    // of the present stage; none before the first crossing
-    for (size_t day = slowDays; day < bars.size(); ++day)
+    for (size_t i = 1; i < turningDays.size(); ++i)
     {
-        const bool wasRising = isRisingOn (day - 1);
-        const bool haveCrossed = isRisingOn (day) != wasRising;
-        const bool isLastDay = day + 1 == bars.size();
-        if (firstClose && (haveCrossed || isLastDay))
-            stages.push_back ({ wasRising, (bars[day].close / *firstClose - 1) * 100 });
-        if (haveCrossed)
-            firstClose = bars[day].close;
+        const size_t firstDay = turningDays[i - 1], lastDay = turningDays[i];
+        stages.push_back ({ isRising (days, firstDay), (days[lastDay].close / days[firstDay].close - 1) * 100 });
     }
     return stages;
 }

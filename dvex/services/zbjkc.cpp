@@ -68,10 +68,8 @@ json::Value service::makeLesson (Library& library, const std::string& userLevel)
 
 void liveLessons::get (JsonCallback callback, const std::string& channel)
 {
-    service::answer ("zbjkc::get", { channel }, std::move (callback), [channel] (service::Library& library)
-    {
-        return json::Object { { "lesson", lessonOf (library, channel) } }.text();
-    });
+    service::answer ("zbjkc::get", { channel }, std::move (callback),
+                     [channel] (service::Library& library) { return json::Object { { "lesson", lessonOf (library, channel) } }.text(); });
 }
 
 void liveLessons::subscribe (JsonCallback callback, const std::string& channel) { lessons.subscribe ({ channel }, std::move (callback)); }

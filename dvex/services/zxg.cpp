@@ -17,6 +17,12 @@ using WatchLists = std::vector<WatchList>;
 
 WatchLists::iterator find (WatchLists& lists, const std::string& name) { return std::ranges::find (lists, name, &WatchList::name); }
 
+WatchList& findOrAdd (WatchLists& lists, const std::string& name)
+{
+    const auto list = find (lists, name);
+    return list != lists.end() ? *list : lists.emplace_back (WatchList { name, {} });
+}
+
 // The watch lists that the sample account has at first. One of them is long.
 WatchLists makeSamples (Library& library)
 {
@@ -31,10 +37,8 @@ UserLists<WatchList>& savedWatchLists()
     static UserLists<WatchList> instance ({
         .file = "market/accounts/watchlists.json",
         .writeEntry = [] (const WatchList& list) { return json::Object { { "name", list.name }, { "codes", runtime::joined (list.codes, ",") } }; },
-        .readEntry = [] (const rapidjson::Value& entry) -> WatchList
-        {
-            return { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ",") };
-        },
+        .readEntry = [] (const rapidjson::Value& entry)
+                     { return WatchList { json::text (entry, "name"), runtime::split (json::text (entry, "codes"), ",") }; },
         .makeSamples = makeSamples,
     });
     return instance;
@@ -79,10 +83,7 @@ const Command elsewhere { "elsewhere group", "<name> [codes]", "another device s
             lists.erase (list);
             return NodeEvent::deleted;
         }
-        if (exists)
-            list->codes = codes;
-        else
-            lists.push_back ({ name, codes });
+        findOrAdd (lists, name).codes = codes;
         return exists ? NodeEvent::changed : NodeEvent::created;
     });
     changes.pushToSubscribers ({ userId }, nodeMessage ("/" + userId + "/OptionalStock/" + name, runtime::joined (codes, ","), event));
@@ -122,8 +123,7 @@ void cloudWatchLists::add (const std::string& userId, const std::string& list, J
 {
     changeWatchLists ("zxg::add", { userId, list }, std::move (callback), [] (WatchLists& lists, const std::string& name)
     {
-        if (find (lists, name) == lists.end())
-            lists.push_back ({ name, {} });
+        findOrAdd (lists, name);
         return accepted;
     });
 }
@@ -160,11 +160,7 @@ void cloudWatchLists::replace (const std::string& userId, const std::string& lis
     changeWatchLists ("zxg::replace", { userId, list, runtime::joined (codes, ",") }, std::move (callback),
                       [codes] (WatchLists& lists, const std::string& name)
     {
-        const auto replaced = find (lists, name);
-        if (replaced != lists.end())
-            replaced->codes = codes;
-        else
-            lists.push_back ({ name, codes });
+        findOrAdd (lists, name).codes = codes;
         return accepted;
     });
 }
