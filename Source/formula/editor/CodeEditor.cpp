@@ -309,7 +309,7 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// Scrolls to the right if the cursor is out of sight there.
+// Scrolls on if the cursor is still out of sight at the right: the toolkit takes Chinese characters for narrower than they are.
 void CCodeEditorCtrl::caretPositionMoved()
 {
     isFaultyLineMarked = false;
@@ -357,7 +357,7 @@ void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce:
     scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - scrolledLines));
 }
 
-// Shows an explanation of the function under the mouse.
+// Shows an explanation of the function under the mouse. The toolkit also reports a mouse that rests while the user types.
 void CCodeEditorCtrl::mouseMove (const juce::MouseEvent& event)
 {
     const bool hasMoved = event.getScreenPosition() != lastMousePlace;
@@ -413,7 +413,7 @@ void CCodeEditorCtrl::focusLost (FocusChangeType cause)
     repaint();                                           // an empty text shows its hint again
 }
 
-// Passes a key to the list of completions if that is open, or else to the text.
+// Passes a key to the list of completions if that is open, or else to the text. Escape is left to the window, which closes.
 bool CCodeEditorCtrl::keyPressed (const juce::KeyPress& key)
 {
     hideKeywordTip();

@@ -92,7 +92,7 @@ void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& decl
     isTableOutdated = false;
 }
 
-// Writes into the source what the user has changed in the table, unless he is still typing there.
+// Writes into the source what the user has changed in the table, unless he is still typing there. The cursor in the source keeps its place.
 void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& declaredParams)
 {
     std::vector<ParamRow> rows;
