@@ -88,14 +88,15 @@ private:
         return message;
     }
 
-    // Ends the subscription if the new day changes bars that were sent, so that the chart subscribes again. False: it has ended.
-    bool beginNewDay() override
+    // Sends the first bars of a new day. If this changes bars that were sent, the subscription ends, so that the chart subscribes again.
+    void sendNewDay() override
     {
         const bool newestBarGetsNewDate = asked.period >= week;
-        const bool goesOn = ! newestBarGetsNewDate && ! haveSentPricesChanged();
-        if (! goesOn && ! ended.exchange (true))
+        if (! newestBarGetsNewDate && ! haveSentPricesChanged())
+            return sendChanges();
+        const bool hadEnded = ended.exchange (true);
+        if (! hadEnded)
             send ({}, Status::ended);
-        return goesOn;
     }
 
     // Whether the last bar that was sent has other prices now, as a dividend was paid.

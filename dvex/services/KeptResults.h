@@ -31,17 +31,17 @@ private:
     {
         std::lock_guard lock (mutex);
         const auto running = Library::running();
-        if (owner.lock() != running)
+        const bool wasExchangeRestarted = owner.lock() != running;
+        if (wasExchangeRestarted)
             lastUsedAtEnd.clear();
         owner = running;
         const auto found = std::ranges::find (lastUsedAtEnd, key, &Entry::key);
-        if (found != lastUsedAtEnd.end())
-            std::rotate (found, std::next (found), lastUsedAtEnd.end());
-        else
-            lastUsedAtEnd.push_back (std::make_shared<Entry> (key));
+        const auto entry = found != lastUsedAtEnd.end() ? *found : std::make_shared<Entry> (key);
+        std::erase (lastUsedAtEnd, entry);
+        lastUsedAtEnd.push_back (entry);
         if (lastUsedAtEnd.size() > mostResults)
             lastUsedAtEnd.erase (lastUsedAtEnd.begin());
-        return lastUsedAtEnd.back();
+        return entry;
     }
 
     std::mutex mutex;

@@ -38,12 +38,7 @@ private:
             deliverMinutes (std::move (day));
     }
 
-    bool beginNewDay() override
-    {
-        deliverMinutes (exchange.minutes (code, today));
-        constexpr bool hasMoreToSend = false;
-        return hasMoreToSend;
-    }
+    void sendNewDay() override { deliverMinutes (exchange.minutes (code, today)); }
 
     // Sends minutes of today, or only the date and the previous close before the first trade.
     void deliverMinutes (market::MinuteDay day)

@@ -30,7 +30,6 @@ std::unique_lock<std::mutex> Remembered::lockAndLoad()
     if (isLoaded)
         return lock;
     isLoaded = true;
-
     constexpr auto example = R"({"recent":[{"code":"","name":""}],"groups":{"*":[{"name":"","codes":[""]}]}})";          // "*": any user
     const auto root = readOwnJson (rememberedFile, example);
     if (const auto* securities = json::member (root, "recent"))
@@ -81,10 +80,10 @@ void Remembered::save()
 {
     const std::lock_guard oneAtATime (savingMutex);
     const auto content = takeUnsavedContent();
-    if (! content || writeFile (rememberedFile, *content, 0600))
-        return;
+    const bool isSaved = ! content || writeFile (rememberedFile, *content, 0600);
     const std::lock_guard lock (mutex);
-    saveAfter (Milliseconds (5000));
+    if (! isSaved)
+        saveAfter (Milliseconds (5000));
 }
 
 std::vector<v1::Minimal> Remembered::recentlyBrowsed()

@@ -13,12 +13,12 @@ namespace service
 {
 namespace
 {
-// The first letters of a name with 行 if that is pronounced "hang", as in 银行, rather than "xing". Empty for other names.
+// The character 行 can be read as "xing" or "hang". This gives the initials of a name with an H for it; they are empty for names without it.
 std::string initialsInOtherPronunciation (std::string name)
 {
-    const std::string character = "行", readAsH = "河";
+    const std::string character = "行", characterWithH = "河";
     const auto position = name.find (character);
-    return position == std::string::npos ? std::string() : market::initialsOfText (name.replace (position, character.size(), readAsH));
+    return position == std::string::npos ? std::string() : market::initialsOfText (name.replace (position, character.size(), characterWithH));
 }
 
 // The first letters of a name without 报价 ("quotes") at its end. Empty for other names.
@@ -28,7 +28,12 @@ std::string initialsWithoutQuotes (std::string_view name)
     return name.ends_with (quotes) ? market::initialsOfText (name.substr (0, name.size() - quotes.size())) : std::string();
 }
 
-bool isStartOfChineseCharacter (char byteOfUtf8) { return static_cast<unsigned char> (byteOfUtf8) >= 0xc0; }
+// Whether users may leave out what stands before this place in a name: they find 贵州茅台 by 茅台, and *ST by ST.
+bool canSearchBeginAt (std::string_view name, size_t position)
+{
+    const bool isStartOfChineseCharacter = static_cast<unsigned char> (name[position]) >= 0xc0;
+    return isStartOfChineseCharacter || name[position - 1] == '*';
+}
 }
 
 // Whether a search with this mask finds the entry. Each kind of entry has its own bits in the mask; blocks have two.
@@ -51,7 +56,7 @@ Search::Entry Search::entryOf (const v1::ObjInfo& security) const
              .info = security };
 }
 
-// Lets users find an entry by its keys, and by the later words of its name.
+// Lets users find a security by its name, its codes and initials, and by the end of its name.
 void Search::addKeys (const Entry& entry)
 {
     for (const auto& key : entry.keys)
@@ -59,7 +64,7 @@ void Search::addKeys (const Entry& entry)
             keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
     const std::string_view name = entry.keys.front();
     for (size_t i = 1; i < name.size(); ++i)
-        if (isStartOfChineseCharacter (name[i]) || name[i - 1] == '*')
+        if (canSearchBeginAt (name, i))
             keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isEndOfName = true });
 }
 
@@ -106,16 +111,21 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
     std::vector<Found> found;
     auto key = std::ranges::lower_bound (keysOfSecurities, text, {}, &Key::text);
     for (; key != keysOfSecurities.end() && key->text.starts_with (text); ++key)
-    {
-        const auto matchOfBeginning = key->text == text ? whole : beginning;
         if (isWanted (*key->entry, mask))
-            found.push_back ({ key->isEndOfName ? withinName : matchOfBeginning, key->entry });
-    }
-    const auto bestOfEachEntryFirst = [] (const Found& each) { return std::pair (each.entry, each.match); };
-    std::ranges::sort (found, {}, bestOfEachEntryFirst);
+            found.push_back ({ matchOf (*key, text), key->entry });
+    const auto bestOfEachSecurityFirst = [] (const Found& each) { return std::pair (each.entry, each.match); };
+    std::ranges::sort (found, {}, bestOfEachSecurityFirst);
     const auto repetitions = std::ranges::unique (found, {}, &Found::entry);
     found.erase (repetitions.begin(), repetitions.end());
     return found;
+}
+
+// How well a key matches its beginning, which a user has typed.
+Search::Match Search::matchOf (const Key& key, const std::string& typedText)
+{
+    if (key.isEndOfName)
+        return withinName;
+    return key.text == typedText ? whole : beginning;
 }
 
 std::vector<Search::Found> Search::findFunctionsAndIndicators (const std::string& text, int mask) const

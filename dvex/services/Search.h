@@ -35,6 +35,7 @@ private:
     enum Match { whole, beginning, withinName };         // the best first
     struct Found { Match match; const Entry* entry; };
 
+    static Match matchOf (const Key& key, const std::string& typedText);
     static bool isWanted (const Entry& entry, int mask);
     static Entry entryOf (Kind kind, const std::string& shortCode, const std::string& name);
     Entry entryOf (const v1::ObjInfo& security) const;

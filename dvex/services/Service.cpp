@@ -7,15 +7,12 @@ namespace service
 using runtime::Outcome;
 using runtime::Status;
 
-// Some callbacks of the program want to know what a request was about, such as its codes. They get this `subject` with each answer.
-template <typename Callback, typename Subject> static TextCallback withSubject (Callback callback, Subject subject)
+// Some callbacks of the program want to know what a request was about, such as its codes. They get this `topic` with each answer.
+template <typename Callback, typename Topic> static TextCallback withSubject (Callback callback, Topic topic)
 {
     if (! callback)
         return {};
-    return [callback = std::move (callback), subject = std::move (subject)] (const std::string& text, Status status)
-    {
-        callback (text, subject, status);
-    };
+    return [callback = std::move (callback), topic = std::move (topic)] (const std::string& text, Status status) { callback (text, topic, status); };
 }
 
 TextCallback toTextCallback (JsonCallback callback) { return withSubject (std::move (callback), std::string()); }
@@ -29,29 +26,32 @@ static bool isTable (const rapidjson::Value& object)
     return object.MemberCount() > 1 && std::all_of (object.MemberBegin(), object.MemberEnd(), isRow);
 }
 
-// An answer as if the exchange had found nothing: lists and tables are empty, single values stay.
-static json::Value withoutContent (const rapidjson::Value& value)
+// Empties a text that itself holds a JSON object or list. Other texts stay.
+static std::string emptiedText (const std::string& text)
 {
-    if (value.IsArray())
-        return json::Array();
-    if (value.IsObject())
-    {
-        json::Object result;
-        if (! isTable (value))
-            for (const auto& member : value.GetObject())
-                result.add (member.name.GetString(), withoutContent (member.value));
-        return result;
-    }
-    if (value.IsString())
-    {
-        const std::string text (value.GetString(), value.GetStringLength());
-        if (text.starts_with ('{'))                      // some texts hold JSON themselves
-            return "{}";
-        return text.starts_with ('[') ? "[]" : text;
-    }
+    if (text.starts_with ('{'))
+        return "{}";
+    return text.starts_with ('[') ? "[]" : text;
+}
+
+// Empties all lists and tables of an answer, as if the exchange had found nothing.
+static json::Value emptied (const rapidjson::Value& value)
+{
+    if (value.IsNull())
+        return json::null();
+    if (value.IsBool())
+        return value.GetBool();
     if (value.IsNumber())
         return value.GetDouble();
-    return value.IsBool() ? json::Value (value.GetBool()) : json::null();
+    if (value.IsString())
+        return emptiedText ({ value.GetString(), value.GetStringLength() });
+    if (value.IsArray())
+        return json::Array();
+    json::Object object;
+    if (! isTable (value))
+        for (const auto& member : value.GetObject())
+            object.add (member.name.GetString(), emptied (member.value));
+    return object;
 }
 
 // Counts what was pushed so far on the subject of a request. `qzxg::get` has the subject qzxg, like all feeds whose names begin so.
@@ -80,25 +80,12 @@ static std::string computeUpToDate (const std::string& request, const Compute& c
     return answer;
 }
 
-// Computes an answer, or gives the one that a test wants instead.
-static std::string computeOrReplace (const Compute& compute, Library& library, const Outcome& testOutcome)
+// Computes the answer to a request. Nothing: that failed.
+static std::optional<std::string> tryToCompute (const std::string& request, const Compute& compute, Library& library)
 {
-    if (testOutcome.kind == Outcome::Kind::replaced)
-        return testOutcome.text;
-    auto text = compute (library);
-    if (testOutcome.kind == Outcome::Kind::empty)
-        return withoutContent (json::parse (text)).text;
-    return text;
-}
-
-// The answer to a request, or nothing if the request fails.
-static std::optional<std::string> tryToAnswer (const std::string& request, const Compute& compute, Library& library, const Outcome& testOutcome)
-{
-    if (testOutcome.kind == Outcome::Kind::failed)
-        return {};
     try
     {
-        return computeOrReplace (compute, library, testOutcome);
+        return compute (library);
     }
     catch (const std::exception& error)
     {
@@ -107,7 +94,19 @@ static std::optional<std::string> tryToAnswer (const std::string& request, const
     }
 }
 
-// Answers a request of the program later, on another thread.
+// The answer that a test of the program wants instead of the real one. Nothing: the request is to fail.
+static std::optional<std::string> answerForTest (const Outcome& wanted, const std::string& request, const Compute& compute, Library& library)
+{
+    if (wanted.kind == Outcome::Kind::failed)
+        return {};
+    if (wanted.kind == Outcome::Kind::replaced)
+        return wanted.text;
+    const auto answer = tryToCompute (request, compute, library);
+    if (! answer)
+        return {};
+    return emptied (json::parse (*answer)).text;
+}
+
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
@@ -115,7 +114,8 @@ static void answerLater (const std::string& request, const Arguments& arguments,
         return;
     auto reply = [request, callback = std::move (callback), compute = std::move (compute), &library = *library] (const Outcome& testOutcome)
     {
-        auto text = tryToAnswer (request, compute, library, testOutcome);
+        const bool isTest = testOutcome.kind != Outcome::Kind::normal;
+        auto text = isTest ? answerForTest (testOutcome, request, compute, library) : tryToCompute (request, compute, library);
         const auto status = text ? Status::data : Status::failed;
         if (callback)
             callback (std::move (text).value_or (""), status);
@@ -126,10 +126,8 @@ static void answerLater (const std::string& request, const Arguments& arguments,
 // Answers a request of the program with what `compute` returns, later and on a thread of the library.
 void answer (const std::string& call, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
-    answerLater (call, arguments, std::move (callback), [call, compute = std::move (compute)] (Library& library)
-    {
-        return computeUpToDate (call, compute, library);
-    }, server);
+    auto computeLatest = [call, compute = std::move (compute)] (Library& library) { return computeUpToDate (call, compute, library); };
+    answerLater (call, arguments, std::move (callback), std::move (computeLatest), server);
 }
 
 void answer (const std::string& call, const Arguments& arguments, JsonCallback callback, Compute compute, Library::Server server)
@@ -153,23 +151,20 @@ class Subscription : public runtime::Callback<const std::string&, Status>
 public:
     Subscription (Library& owner, const Feed& itsFeed, Arguments chosen, TextCallback callback)
         : Callback (owner.executor, itsFeed.name, runtime::joined (chosen, " "), std::move (callback)),
-          arguments (std::move (chosen)), feed (itsFeed), library (owner)
-    {
-    }
+          arguments (std::move (chosen)), feed (itsFeed), library (owner) {}
 
     void push (const std::string& text) { runInTurn ([this, text] { if (! ended) send (text, Status::data); }); }
     void end() override { runInTurn ([this] { if (! ended.exchange (true)) send ("", Status::ended); }); }
     void connectionLost() override { end(); }
-
     bool needsChecks() const override { return feed.pushNews && ! ended; }
 
-    // Pushes what is new since the last check.
+    // Is called each second, and pushes what is new since the last push.
     void checkForChanges (runtime::Clock::time_point now, bool isUrgent) override
     {
-        const bool isPausing = now < endOfPause.load() && ! isUrgent;
-        if (isPausing || isBusy() || ! needsChecks())
+        const bool isTooEarly = now < nextPushTime.load() && ! isUrgent;
+        if (isTooEarly || isBusy() || ! needsChecks())
             return;
-        endOfPause = now + leastPause;
+        nextPushTime = now + leastPause;
         runInTurn ([this] { pushNews(); });
     }
 
@@ -187,11 +182,11 @@ private:
     }
 
     Library& library;
-    std::atomic<runtime::Clock::time_point> endOfPause { runtime::Clock::time_point() };
+    std::atomic<runtime::Clock::time_point> nextPushTime { runtime::Clock::time_point() };
     int64_t lastCheck = library.exchange.now();
 };
 
-void endUnlessConnectedSoon (const std::shared_ptr<Subscription>& subscription, Library& library)
+void endIfServerStaysUnreachable (const std::shared_ptr<Subscription>& subscription, Library& library)
 {
     library.executor.postAfter (std::chrono::seconds (1), [subscription, &library] { if (! library.connection.isConnected()) subscription->end(); });
 }
@@ -218,7 +213,7 @@ void Feed::subscribe (const Arguments& arguments, TextCallback callback)
     const auto subscription = std::make_shared<Subscription> (*library, *this, arguments, std::move (callback));
     library->registrations.add (keyOf (*this, arguments), subscription);
     if (! library->connection.isConnected())
-        endUnlessConnectedSoon (subscription, *library);
+        endIfServerStaysUnreachable (subscription, *library);
 }
 
 void Feed::unsubscribe (const Arguments& arguments)

@@ -78,16 +78,16 @@ static std::string labelText (const LabelExSort& label)
          + std::to_string (label.start) + "+" + std::to_string (label.count);
 }
 
+// Makes one number of two, so that another pair gives another number. The second is below 65536.
+static uint64_t asOneNumber (uint64_t first, uint64_t second) { return first * 65536 + second; }
+
 // Sends the program the order of a block's members whenever it changes.
 class SortWatch : public Watch<norvek::FullSortResponse>
 {
 public:
     SortWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExSort& chosen, IBlockSort::Callback callback)
         : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)),
-          wantedOrder (chosen), codes (owner.exchange.findBlock (chosen.blockId)->members)
-    {
-        pausesEvenIfUrgent = true;
-    }
+          wantedOrder (chosen), codes (owner.exchange.findBlock (chosen.blockId)->members) { pausesEvenIfUrgent = true; }
 
 private:
     void sendSnapshot (bool) override { deliver (rankMembers (exchange, codes, wantedOrder)); }
@@ -107,13 +107,12 @@ private:
         send (sortMessage (exchange, ranking), Status::data);
     }
 
-    // Gives another number whenever the order may have changed.
+    // A number that changes each second during trade, and when the market is changed by hand.
     uint64_t changeCount() const override
     {
-        constexpr uint64_t mostChangesByHand = 65536;
         const auto now = exchange.now();
-        const auto second = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
-        return second * mostChangesByHand + library.registrations.urgentCheckCount();
+        const auto secondOfTrade = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
+        return asOneNumber (secondOfTrade, library.registrations.urgentCheckCount());
     }
 
     const LabelExSort wantedOrder;

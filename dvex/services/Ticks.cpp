@@ -26,7 +26,6 @@ private:
         previousClose = exchange.snapshot (code).quote.previousClose;
         const auto ticks = exchange.ticks (code);
         lastSentTime = ticks.empty() ? 0 : ticks.back().time;
-
         constexpr size_t sizeOfFirstBatch = 200, sizeOfLaterBatches = 1000;
         std::span unsent (ticks);
         bool isSubscribed = sendLast (unsent, sizeOfFirstBatch);
@@ -51,13 +50,13 @@ private:
         deliverTicks (std::move (ticks));
     }
 
-    // The receiver forgets the trades of the day before. True: the trades of the new day are sent next.
-    bool beginNewDay() override
+    // Replaces the trades of the day before by those of the new day.
+    void sendNewDay() override
     {
         previousClose = exchange.snapshot (code).quote.previousClose;
         lastSentTime = 0;
         clearReceiver();
-        return true;
+        sendChanges();
     }
 
     // Tells the receiver to forget all trades that it has.
@@ -93,14 +92,13 @@ private:
             deliverPrices (std::move (prices));
     }
 
-    // Makes the receiver forget the prices of the day before.
-    bool beginNewDay() override
+    // Replaces the prices of the day before by those of the new day.
+    void sendNewDay() override
     {
         previousClose = exchange.snapshot (code).quote.previousClose;
         sharesSentAtPrice.clear();
         clearReceiver();
-        constexpr bool hasChangesToSend = true;
-        return hasChangesToSend;
+        sendChanges();
     }
 
     // The prices at which more shares were traded than the receiver was told. From now on they count as told.

@@ -68,10 +68,12 @@ private:
         addSamples (library);
     }
 
+    // An example of how the file is built, by which a damaged one is recognised. "*" stands for any user.
+    std::string exampleOfFile() const { return json::Object { { "*", json::Array().add (format.writeEntry ({})) } }.text(); }
+
     void readFile()
     {
-        const json::Object example { { "*", json::Array().add (format.writeEntry ({})) } };
-        const auto root = runtime::readOwnJson (format.file, example.text());
+        const auto root = runtime::readOwnJson (format.file, exampleOfFile());
         if (! root.IsObject())
             return;
         for (const auto& [userId, entries] : root.GetObject())

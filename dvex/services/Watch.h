@@ -13,12 +13,9 @@ public:
     using Base = Callback<const Message&, Status>;
 
     Watch (Library& owner, std::string kindOfObject, std::string labelText, typename Base::Function callback)
-        : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange)
-    {
-    }
+        : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange) {}
 
-    // Sends all data soon, as a real server would.
-    void begin()
+    void sendAllSoon()
     {
         const auto call = kind + "::addCallback";
         library.calls.record (call, { label });
@@ -27,20 +24,21 @@ public:
         library.executor.postAfter (delay, [self = this->shared_from_this(), this, testOutcome] { sendFirstMessage (testOutcome); });
     }
 
-    // Sends what has changed since the last message.
+    // Sends what has changed since the last message, once the callback is ready for it.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
-        const bool isPausing = now < endOfPause.load() && (! isUrgent || pausesEvenIfUrgent);
-        if (needsSnapshot() || ended || isBusy() || isPausing)
+        const bool isTooEarly = now < nextUpdateTime.load() && (! isUrgent || pausesEvenIfUrgent);
+        if (isTooEarly || isBusy() || ended || needsSnapshot())
             return;
         const auto day = exchange.currentDay();
         const auto count = changeCount();
-        const auto formerDay = sentDay.exchange (day);
-        const auto formerCount = sentChangeCount.exchange (count);
-        if (day == formerDay && count == formerCount)
+        const auto formerDay = std::atomic_exchange (&sentDay, day);
+        const auto formerCount = std::atomic_exchange (&sentChangeCount, count);
+        const bool isNewDay = day != formerDay;
+        if (! isNewDay && count == formerCount)
             return;
-        endOfPause = now + leastPause;
-        runInTurn ([this, isNewDay = day != formerDay] { sendUpdate (isNewDay); });
+        nextUpdateTime = now + leastPause;
+        runInTurn ([this, isNewDay] { sendUpdate (isNewDay); });
     }
 
     bool needsChecks() const override { return ! ended; }
@@ -56,7 +54,7 @@ protected:
 
     virtual void sendSnapshot (bool receiverHasOldData) = 0;
     virtual void sendChanges() = 0;
-    virtual bool beginNewDay() { return true; }          // tells the callback of it; false: there are no changes to send besides
+    virtual void sendNewDay() { sendChanges(); }         // the first update of a day
     virtual uint64_t changeCount() const = 0;
 
     Library& library;
@@ -65,13 +63,19 @@ protected:
     bool pausesEvenIfUrgent = false;
 
 private:
-    // Sends all data, or first an empty message if the server can't be reached.
+    // Sends all data. An empty message comes first if the server can't be reached, or if a test wants it.
     void sendFirstMessage (const Outcome& testOutcome)
     {
-        const bool hasFailed = testOutcome.kind == Outcome::Kind::failed || library.connection.isBlocked();
-        if (! hasFailed && testOutcome.kind == Outcome::Kind::normal)
-            return runInTurn ([this] { sendSnapshotIfNeeded(); });
-        runInTurn ([this, hasFailed] { send (Message {}, hasFailed ? Status::failed : Status::data); });
+        if (testOutcome.kind == Outcome::Kind::failed || library.connection.isBlocked())
+            return sendEmptyMessageFirst (Status::failed);
+        if (testOutcome.kind != Outcome::Kind::normal)
+            return sendEmptyMessageFirst (Status::data);
+        runInTurn ([this] { sendSnapshotIfNeeded(); });
+    }
+
+    void sendEmptyMessageFirst (Status status)
+    {
+        runInTurn ([this, status] { send (Message {}, status); });
         library.executor.postAfter (leastPause, [self = this->shared_from_this(), this] { runInTurn ([this] { sendSnapshotIfNeeded(); }); });
     }
 
@@ -79,32 +83,34 @@ private:
     void sendSnapshotIfNeeded()
     {
         const auto connection = library.connection.number();
-        const bool isConnected = connection != 0;
-        if (! needsSnapshot() || ended || ! isConnected)
+        if (connection == noConnection || ended || ! needsSnapshot())
             return;
         sentDay = exchange.currentDay();
         sentChangeCount = changeCount();
-        const bool receiverHasOldData = connectionOfSnapshot != 0;
+        const bool receiverHasOldData = connectionOfSnapshot != noConnection;
         sendSnapshot (receiverHasOldData);
-        endOfPause = Clock::now() + leastPause;
+        nextUpdateTime = Clock::now() + leastPause;
         connectionOfSnapshot = connection;
     }
 
+    // Sends what has changed. If the connection was lost meanwhile, this isn't needed: all data will be sent again.
     void sendUpdate (bool isNewDay)
     {
         if (needsSnapshot())
             return;
-        const bool hasChangesToSend = ! isNewDay || beginNewDay();
-        if (hasChangesToSend)
+        if (isNewDay)
+            sendNewDay();
+        else
             sendChanges();
     }
 
-    bool needsSnapshot() const { return connectionOfSnapshot == 0 || connectionOfSnapshot != library.connection.number(); }
+    bool needsSnapshot() const { return connectionOfSnapshot == noConnection || connectionOfSnapshot != library.connection.number(); }
 
-    std::atomic<uint64_t> connectionOfSnapshot { 0 };    // its number; 0: nothing was sent yet
+    static constexpr uint64_t noConnection = 0;
+    std::atomic<uint64_t> connectionOfSnapshot { noConnection };         // the number of the one through which all data were sent
     std::atomic<int64_t> sentDay { 0 };
     std::atomic<uint64_t> sentChangeCount { 0 };
-    std::atomic<Clock::time_point> endOfPause { Clock::time_point() };
+    std::atomic<Clock::time_point> nextUpdateTime { Clock::time_point() };
 };
 
 // Finds the first bar that is newer than the last one that was sent, or has changed since.
@@ -132,12 +138,13 @@ template <typename WatchType, typename... MoreArguments>
 std::string addWatch (const std::string& kind, const std::string& label, MoreArguments&&... arguments)
 {
     const auto library = Library::running();
+    const auto unusedKey = kind + " ended";
     if (! library)
-        return kind + " ended";
+        return unusedKey;
     const auto key = kind + " " + label + " " + library->registrations.newKey();
     const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<MoreArguments> (arguments)...);
     library->registrations.add (key, watch);
-    watch->begin();
+    watch->sendAllSoon();
     return key;
 }
 

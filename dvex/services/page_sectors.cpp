@@ -83,7 +83,6 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
     if (! sector.isTraded())
         return { code, name, {}, { unknown, unknown, closes, unknown, "", breadthOf (sector), moneyFlows, unknown, unknown, unknown,
                                    leaderCards (sector) } };
-
     const auto [change, change5Days] = changesOf (exchange, sector);
     const auto& latest = sector.bars.back();
     const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
@@ -93,7 +92,6 @@ FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 }
 
 constexpr size_t placesInFront = 5;
-
 struct SectorChange { const v1::stBlock* sector; double percent; };
 using SectorsByDay = std::map<int64_t, std::vector<SectorChange>, std::greater<>>;
 
@@ -137,7 +135,6 @@ int daysInFront (const Sector& sector, const SectorsByDay& sectorsByDay)
     return days;
 }
 
-// Tells for how many days a sector has risen, and how far.
 std::string riseText (const Sector& sector, const Rise& rise)
 {
     if (rise.days == 0)
@@ -156,7 +153,6 @@ std::string reasonOf (const Sector& sector, const Rise& rise, int timesInFront, 
     text += "。";
     if (! sector.isTraded())
         return text;
-
     text += std::to_string (sector.rising) + "只上涨、" + std::to_string (sector.falling) + "只下跌";
     const auto* strongestShare = leadersOf (sector).front();
     if (strongestShare->changePercent > 0)
@@ -199,10 +195,9 @@ FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& sectorsBy
 {
     const auto rise = latestRiseOf (sector);
     const int timesInFront = daysInFront (sector, sectorsByDay);
-    const auto percentRisen = valueIf (rise.days > 0, rise.percent), mainForceNet = valueIf (sector.isTraded(), sector.mainForceNet());
+    const auto percentRise = valueIf (rise.days > 0, rise.percent), mainForceNet = valueIf (sector.isTraded(), sector.mainForceNet());
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
-             .cells = { kindOfSector, sector.change(), rise.days, percentRisen, timesInFront, breadthOf (sector), mainForceNet,
-                        leaderCards (sector) },
+             .cells = { kindOfSector, sector.change(), rise.days, percentRise, timesInFront, breadthOf (sector), mainForceNet, leaderCards (sector) },
              .reason = reasonOf (sector, rise, timesInFront, kindOfSector) };
 }
 

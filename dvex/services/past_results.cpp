@@ -56,7 +56,6 @@ Days daysAskedFor (const Library& library, const PageRequest& request)
     days.lastClosed = lastClosedDay (library.exchange);
     days.last = request.end.empty() ? days.lastClosed : std::min (days.lastClosed, market::parseTime (request.end));
     days.first = request.start.empty() ? market::monthsBefore (days.last, 1) : market::parseTime (request.start);
-
     const bool isUnreadable = days.first <= 0 || days.last <= 0, isTooLong = days.last - days.first > longestRange;
     if (isUnreadable || isTooLong)
         days.makeEmpty();
@@ -65,32 +64,31 @@ Days daysAskedFor (const Library& library, const PageRequest& request)
 
 using FindPicks = std::function<Picks (Library&, const Days&)>;
 
-// Whether a pick repeats the one before it: the same share within 10 trading days.
-bool isRepeat (const Signals::Pick& pick, const Signals::Pick& pickBefore)
+// Whether a share was already picked in the 10 trading days before. The picks are sorted by share and day.
+bool isRepeated (const Picks& picks, size_t index)
 {
-    const int daysBetween = market::tradingDayNumber (pick.day) - market::tradingDayNumber (pickBefore.day);
-    return pick.code == pickBefore.code && daysBetween <= quietDaysBeforePick;
+    if (index == 0 || picks[index].code != picks[index - 1].code)
+        return false;
+    return market::tradingDayNumber (picks[index].day) - market::tradingDayNumber (picks[index - 1].day) <= quietDaysBeforePick;
 }
 
-// Makes a search that leaves out repeated picks. For this, it also looks at the days before.
+// Makes a search that picks a share only if it wasn't picked in the 10 trading days before.
 FindPicks withoutRepeats (const FindPicks& findPicks)
 {
-    return [=] (Library& library, const Days& days)
+    return [findPicks] (Library& library, const Days& days)
     {
-        const auto earlierDay = tradingDayBefore (library, days.first, quietDaysBeforePick);
-        const auto picks = findPicks (library, { .first = earlierDay, .last = days.last, .lastClosed = days.lastClosed });
+        auto searchedDays = days;
+        searchedDays.first = tradingDayBefore (library, days.first, quietDaysBeforePick);
+        const auto picks = findPicks (library, searchedDays);
         Picks newPicks;
         for (size_t i = 0; i < picks.size(); ++i)
-            if (picks[i].day >= days.first && (i == 0 || ! isRepeat (picks[i], picks[i - 1])))
+            if (picks[i].day >= days.first && ! isRepeated (picks, i))
                 newPicks.push_back (picks[i]);
         return newPicks;
     };
 }
 
-void sortByCodeAndDay (Picks& picks)
-{
-    std::ranges::sort (picks, {}, [] (const Signals::Pick& pick) { return std::tie (pick.code, pick.day); });
-}
+void sortByCodeAndDay (Picks& picks) { std::ranges::sort (picks, {}, [] (const Signals::Pick& pick) { return std::tie (pick.code, pick.day); }); }
 
 using PurchaseCondition = std::function<bool (const market::Purchase&)>;
 const PurchaseCondition everyPurchase = [] (const market::Purchase&) { return true; }, noPurchase = [] (const market::Purchase&) { return false; };
@@ -191,22 +189,26 @@ bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
     return barsUntilThen.size() >= daysOfAverage && close > market::averageClose (barsUntilThen, daysOfAverage);
 }
 
-// Picks shares that investors have bought on credit for three days in a row, while the price is above its average.
+// How many days must be read to know who bought in the days before this one. Two more are read in case a share was suspended.
+int daysToRead (const Exchange& exchange, int64_t firstDay)
+{
+    return market::tradingDayNumber (exchange.currentDay()) - market::tradingDayNumber (firstDay) + daysOfMarginBuying + 2;
+}
+
+// Picks shares that investors have bought on credit for three days in a row, while the price is above its average of 20 days.
 Picks marginPicks (const Library& library, const Days& days)
 {
     const auto& exchange = library.exchange;
-    constexpr int spareDays = 2;
-    const int daysSinceFirst = market::tradingDayNumber (exchange.currentDay()) - market::tradingDayNumber (days.first);
-    const int daysOfFigures = daysSinceFirst + daysOfMarginBuying + spareDays;
-    const auto barsNeeded = static_cast<size_t> (daysOfFigures) + daysOfAverage;
+    const int daysRead = daysToRead (exchange, days.first);
+    const auto barsRead = static_cast<size_t> (daysRead) + daysOfAverage;
     Picks picks;
     for (const auto& code : allShareCodes (exchange))
     {
-        auto candidates = daysAfterMarginBuying (exchange.figures().marginTrading (code, daysOfFigures));
+        auto candidates = daysAfterMarginBuying (exchange.figures().marginTrading (code, daysRead));
         std::erase_if (candidates, [&] (int64_t day) { return day < days.first || day > days.last; });
         if (candidates.empty())
             continue;
-        const auto bars = exchange.dayBars (code, barsNeeded, days.last + market::secondsPerDay, market::Adjustment::forward);
+        const auto bars = exchange.dayBars (code, barsRead, days.last + market::secondsPerDay, market::Adjustment::forward);
         for (const auto day : candidates)
             if (isAboveAverage (bars, day))
                 picks.push_back ({ code, day });
@@ -273,7 +275,6 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
         std::ranges::stable_sort (sortedPicks, std::greater(), &SortedPick::figure);
     else
         std::ranges::stable_sort (sortedPicks, std::less(), &SortedPick::figure);
-
     const std::ptrdiff_t pageSize = request.pageSize, picksBefore = (request.page - 1) * pageSize;
     json::Array list;
     for (const auto& [figure, pick] : sortedPicks | std::views::drop (picksBefore) | std::views::take (pageSize))
@@ -282,7 +283,6 @@ std::string pageOfPastPicks (const PastPicks& picks, const Days& days, const Pag
                                       { "endTime", market::timeText (days.isEmpty() ? days.first : days.last) }, { "list", list } });
 }
 
-// Answers a request for a page of past picks.
 void answerPastPicks (const std::string& call, const std::string& nameOfList, const PageRequest& request, JsonCallback callback,
                       const FindPicks& findPicks)
 {
@@ -414,19 +414,27 @@ IndexComparison compareWithIndex (const market::Exchange& exchange, const PastPi
     return { sumOfIndexChanges / count, 100 * picksAheadOfIndex / count };
 }
 
-// How a month's picks of a strategy or of signals did within 20 trading days, compared with the index.
-json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
+// The latest month for whose picks it is known how they did in the 20 trading days afterwards.
+static Days latestMonthWithResults (const Library& library)
 {
     const auto lastClosed = lastClosedDay (library.exchange), lastPickDay = tradingDayBefore (library, lastClosed, followedDays);
-    const Days days { .first = market::monthsBefore (lastPickDay, 1), .last = lastPickDay, .lastClosed = lastClosed };
-    const auto picks = pastPicksOf (library, "record " + strategyOrSignals, days, finderOf (strategyOrSignals));
-    const auto comparison = compareWithIndex (library.exchange, *picks, lastClosed);
+    return { .first = market::monthsBefore (lastPickDay, 1), .last = lastPickDay, .lastClosed = lastClosed };
+}
+
+static double changeIn20Days (const PastPick& pick) { return pick.outcome.change[in20Days]; }
+
+// Tells how a strategy's picks of a month did in the 20 trading days afterwards, compared with the index.
+json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
+{
+    const auto month = latestMonthWithResults (library);
+    const auto picks = pastPicksOf (library, "record " + strategyOrSignals, month, finderOf (strategyOrSignals));
+    const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);
     auto worstFirst = *picks;
-    std::ranges::stable_sort (worstFirst, {}, [] (const PastPick& pick) { return pick.outcome.change[in20Days]; });
+    std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
     json::Array changes;
     for (const auto& pick : worstFirst)
-        changes.add (rounded (pick.outcome.change[in20Days]));
-    return json::Object { { "first", market::dateText (days.first) }, { "last", market::dateText (days.last) }, { "changes", changes },
+        changes.add (rounded (changeIn20Days (pick)));
+    return json::Object { { "first", market::dateText (month.first) }, { "last", market::dateText (month.last) }, { "changes", changes },
                           { "index", comparison.averageIndexChange }, { "better", comparison.picksAheadOfIndex },
                           { "examples", exampleRecords (library, worstFirst) } };
 }

@@ -128,7 +128,6 @@ Pool choice { "JingXuan", [] (Library& library, int64_t time)
     for (const auto kind : { Buyer::executives, Buyer::seats, Buyer::mainForce })
         for (const auto& purchase : library.exchange.buyers().pool (kind, time))
             bought.insert (purchase.code);
-
     PoolItems items;
     for (const auto& [code, flags] : poolFlagsByCode (library))
         if (recentSignals->gaveSignal (code, market::Signals::named ("放量上攻"))
@@ -166,7 +165,6 @@ bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions
                               || (conditions.contains (secondCondition) && purchase.meetsSecondCondition);
 }
 
-// Leaves only what was bought on the newest day.
 void keepNewestDay (std::vector<market::Purchase>& purchases)
 {
     std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.moneyOfNewestDay > 0); });
@@ -294,7 +292,6 @@ void qzxg::QZdata_getIntersection (const StrategyPoolRequest& request, JsonCallb
         std::vector<std::pair<std::string, BoughtShare>> shares (sharesByCode.begin(), sharesByCode.end());
         if (byFunds)
             std::ranges::stable_sort (shares, std::greater(), [] (const auto& codeAndShare) { return codeAndShare.second.money; });
-
         const OtherPools otherPools (library);
         json::Array list;
         for (const auto& [code, share] : shares)

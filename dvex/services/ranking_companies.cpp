@@ -30,8 +30,7 @@ struct Forecast
     bool isRaised() const { return revision() > 0; }
 
     std::string code;
-    double growth = 0, formerGrowth = 0;
-    double eps = 0;
+    double growth = 0, formerGrowth = 0, eps = 0;
     int    researchHouses = 0, year = 0;
 };
 
@@ -112,7 +111,6 @@ std::vector<SoundShare> findSoundShares (const Exchange& exchange)
         if (isCheap && returnOnEquity > lowestReturn)
             shares.push_back ({ .code = all[i], .priceToProfit = pricesToProfit[i], .returnOnEquity = returnOnEquity });
     }
-
     const auto quotes = exchange.quotesOn (codesOf (shares), market::midnightOf (newestTradedDay (exchange)));
     market::parallelFor (shares.size(), [&] (size_t i)
     {

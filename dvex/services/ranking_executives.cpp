@@ -109,11 +109,9 @@ void rankExecutives (Library& library, const std::string& kind, FigureTable& tab
     const auto start = tradingDaysAgo (exchange, daysRead - 1);
     const auto trades = exchange.buyers().executiveTrades (start, exchange.now());
     const auto purchases = tradesWhere (trades, isPurchase), sales = tradesWhere (trades, isSale);
-
     table.facts = { factOfAllTrades ("近30日增持", purchases), factOfBusiestCompany ("增持最多", exchange, purchases),
                     factOfAllTrades ("近30日减持", sales), factOfBusiestCompany ("减持最多", exchange, sales) };
     table.picture = pictureOfDays ("近30个交易日的增持和减持", moneyByDay (exchange, trades, start));
-
     if (kind == "gg_buy")
         listLargest (exchange, purchases, table);
     else if (kind == "gg_sell")
@@ -133,7 +131,6 @@ Background backgroundOfExecutives (Library& library, const std::string& code)
     double sum = 0;
     for (const auto& trade : trades)
         sum += moneyOf (trade);
-
     const Afterwards afterwards (exchange, code);
     FigureTable table;
     table.title = "近一年" + std::to_string (trades.size()) + "笔，合计" + (sum > 0 ? "净增持" : "净减持") + moneyText (sum);

@@ -58,10 +58,23 @@ const char* fateOf (const v1::Dyna& quote)
     return "未触及涨停";
 }
 
-// Adds how many of the shares rose on the next day, by how much they changed on average, and how many closed at their upper limit again.
-void addNextDayFacts (const std::vector<double>& changes, int64_t limitUpCount, const std::string& dayName, FigureTable& table)
+// How much each share changed on the next day, in percent. Suspended shares are left out.
+std::vector<double> changesOnNextDay (const std::vector<LimitUp>& shares)
 {
+    std::vector<double> changes;
+    for (const auto& share : shares)
+        if (share.nextDay.last > 0)
+            changes.push_back (share.nextDay.changePercent);
+    return changes;
+}
+
+// Adds how many of the shares rose on the next day, by how much they changed on average, and how many closed at their upper limit again.
+void addNextDayFacts (const std::vector<LimitUp>& shares, const std::vector<double>& changes, const std::string& dayName, FigureTable& table)
+{
+    if (changes.empty())
+        return;
     const auto risingCount = std::ranges::count_if (changes, [] (double change) { return change > 0; });
+    const auto limitUpCount = std::ranges::count_if (shares, [] (const LimitUp& share) { return isAtUpperLimit (share.nextDay); });
     const double sum = std::accumulate (changes.begin(), changes.end(), 0.0);
     const auto count = static_cast<double> (changes.size());
     const auto percentText = [count] (int64_t part) { return market::fixedText (100 * part / count, 0) + "%"; };
@@ -100,26 +113,22 @@ void listNextDay (const Exchange& exchange, const std::vector<LimitUp>& shares, 
 }
 }
 
-// Lists the shares that rose as far as the exchange allows on a day, and how they were traded on the next day, which is the newest.
+// Lists the shares that rose as far as the exchange allows on the last trading day but one, and how they were traded on the last one.
 void rankLimitUps (Library& library, const std::string&, FigureTable& table)
 {
     const auto& exchange = library.exchange;
-    const int newestDay = newestTradedDay (exchange), dayBefore = newestDay - 1;
+    const int lastDay = newestTradedDay (exchange), dayBefore = lastDay - 1;
+    const auto lastDate = dayText (market::midnightOf (lastDay)), dateBefore = dayText (market::midnightOf (dayBefore));
+    const bool isLastDayToday = market::midnightOf (lastDay) == market::beijingMidnight (exchange.now());
+    const auto nameOfLastDay = isLastDayToday ? "今日" : "次日";
     const auto shares = limitUpsOf (exchange, dayBefore);
-    std::vector<double> changes;
-    for (const auto& share : shares)
-        if (share.nextDay.last > 0)
-            changes.push_back (share.nextDay.changePercent);
-    const auto newestMidnight = market::midnightOf (newestDay);
-    const auto newestDate = dayText (newestMidnight), dateBefore = dayText (market::midnightOf (dayBefore));
-    const auto dayName = newestMidnight == market::beijingMidnight (exchange.now()) ? "今日" : "次日";
+    const auto changes = changesOnNextDay (shares);
     table.note = dateBefore + "收盘涨停的股票，上市初期不设涨跌幅的除外" + noteIfShortened (shares.size(), "连续涨停最久");
     table.facts.push_back ({ dateBefore + "涨停", std::to_string (shares.size()) + "只" });
-    if (! changes.empty())
-        addNextDayFacts (changes, std::ranges::count_if (shares, isAtUpperLimit, &LimitUp::nextDay), dayName, table);
+    addNextDayFacts (shares, changes, nameOfLastDay, table);
     table.facts.push_back (longestRowFact (exchange, shares));
-    table.picture = pictureOfMoves (dateBefore + "涨停的股票，" + newestDate + "的涨跌", changes);
-    listNextDay (exchange, shares, dayName, table);
+    table.picture = pictureOfMoves (dateBefore + "涨停的股票，" + lastDate + "的涨跌", changes);
+    listNextDay (exchange, shares, nameOfLastDay, table);
 }
 
 // A table for a share's page: on which days of the last year it closed at its upper limit, and how it moved on the day after each.
@@ -147,8 +156,7 @@ Background backgroundOfLimitUps (Library& library, const std::string& code)
     }
     if (limitUpCount == 0)
         return {};
-    table.title = "近一年涨停" + std::to_string (limitUpCount) + "次"
-                + (nextDayCount > 0 ? "，次日上涨" + std::to_string (risingNextDayCount) + "次" : "");
+    table.title = "近一年涨停" + std::to_string (limitUpCount) + "次" + (nextDayCount > 0 ? "，次日上涨" + std::to_string (risingNextDayCount) + "次" : "");
     table.columns = { { "日期" }, { "次日开盘", Kind::percent }, { "次日最高", Kind::percent }, { "次日收盘", Kind::percent } };
     return { table };
 }

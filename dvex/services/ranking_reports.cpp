@@ -50,7 +50,6 @@ Selection selectRaisedRatings (const Library& library, int64_t until)
     const auto papers = library.articles.between (market::Subject::research, until - 60 * market::secondsPerDay, until + 1);
     std::vector<std::string> ratings (papers.size());
     market::parallelFor (papers.size(), [&] (size_t i) { ratings[i] = raisedRatingOf (library, papers[i]); });
-
     Selection selection { "评级上调", {} };
     for (size_t i = 0; i < papers.size(); ++i)
         if (! ratings[i].empty())
@@ -125,7 +124,6 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     listPapers (papers, changes, table);
     if (kind == "yb_up")
         addRatings (selection.ratings, table);
-
     const auto count = std::to_string (papers.size()) + "篇";
     table.facts = { { selection.title, count, papers.empty() ? "" : "自" + dayText (papers.back().time) } };
     addFacts (exchange, papers, changes, table);

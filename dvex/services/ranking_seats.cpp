@@ -199,7 +199,7 @@ void listTradesOfInstitutions (const Exchange& exchange, std::vector<ListedShare
     }
 }
 
-FigureTable tableOfSeats (const ShareWithSeats& share)
+FigureTable tableOfTraders (const ShareWithSeats& share)
 {
     FigureTable table;
     table.title = dayText (share.day) + "的买卖席位";
@@ -209,14 +209,14 @@ FigureTable tableOfSeats (const ShareWithSeats& share)
     return table;
 }
 
-// The newest of these days on which a share was on the 龙虎榜, and how its price moved after each.
-FigureTable tableOfListDays (const std::vector<ShareWithSeats>& listDays, const Afterwards& afterwards)
+// A table of the latest days on which the trade in a share was unusual, and how its price moved after each.
+FigureTable tableOfPriceMoves (const std::vector<ShareWithSeats>& unusualDays, const Afterwards& afterwards)
 {
     constexpr size_t rowsShown = 8;
     FigureTable table;
-    table.title = "近一年上榜" + std::to_string (listDays.size()) + "次，之后的涨跌";
+    table.title = "近一年上榜" + std::to_string (unusualDays.size()) + "次，之后的涨跌";
     table.columns = { { "日期" }, { "当日", Kind::percent }, { "席位净买入", Kind::money }, { "次日", Kind::percent }, { "5日后", Kind::percent } };
-    for (const auto& share : listDays | std::views::take (rowsShown))
+    for (const auto& share : unusualDays | std::views::take (rowsShown))
         table.rows.push_back (plainRow ({ market::dateText (share.day), share.change, sumsOf (share).net(),
                                           orNull (afterwards.changeOnNextDay (share.day)), orNull (afterwards.changeWithin5Days (share.day)) }));
     return table;
@@ -288,19 +288,20 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
     listTradesOfInstitutions (exchange, traded, table);
 }
 
-// Tells who traded a share when it last had unusual trade, and how its price moved after each such day of a year.
+// Two tables for a share's page: who traded it when its trade was last unusual, and how its price moved after such days. News come first.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;
     const auto newestDay = exchange.buyers().newestDayWithSeats (exchange.now());
-    auto listDays = exchange.buyers().sharesWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestDay);
-    if (listDays.empty())
+    auto unusualDays = exchange.buyers().sharesWithSeats (code, tradingDaysAgo (exchange, daysOfBackground), newestDay);
+    if (unusualDays.empty())
         return {};
-    std::ranges::reverse (listDays);                     // the newest first
-    const auto traders = tableOfSeats (listDays.front()), movesOfYear = tableOfListDays (listDays, Afterwards (exchange, code));
-    const bool areTradersNews = listDays.front().day == newestDay;
+    std::ranges::reverse (unusualDays);
+    const auto traders = tableOfTraders (unusualDays.front());
+    const auto priceMoves = tableOfPriceMoves (unusualDays, Afterwards (exchange, code));
+    const bool areTradersNews = unusualDays.front().day == newestDay;
     if (areTradersNews)
-        return { traders, movesOfYear };
-    return { movesOfYear, traders };
+        return { traders, priceMoves };
+    return { priceMoves, traders };
 }
 }
