@@ -223,7 +223,7 @@ static bool hasBegunInMainProgram (const GdkEventButton& secondPress, guint doub
     return isSamePlace && timeBetween < doubleClickTime;
 }
 
-// Whether this press ends a double click that began in another window.
+// Whether this press ends a double click that began in another window. In this one, it would hit something that the user doesn't mean.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
     const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));

@@ -193,7 +193,7 @@ void PageNavigation::serverSentFrame (const std::string& address)
         kindOnShow = PageKind::foreign;
 }
 
-// A page begins to load. The main program hears of this, unless it is still waiting for the page before.
+// Tells the main program that a page begins to load, unless it is still waiting for the page before.
 BrowserActions PageNavigation::loadBegan()
 {
     const bool isContentOfMainProgram = ! openedContent.empty();

@@ -11,7 +11,6 @@ namespace service
 namespace
 {
 struct Stage { bool rising = false; double change = 0; };               // percent
-
 constexpr size_t shortAverage = 5, longAverage = 10;     // days
 
 // A share is rising while its average price of 5 days is at least that of 10 days.
