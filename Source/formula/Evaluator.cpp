@@ -181,13 +181,13 @@ void Evaluator::jumpTo (size_t position)
     nextPosition = position;
 }
 
-// Takes both sides of an operator from the stack, and puts the result there.
+// Applies an operator such as + to the two top values of the stack, and puts the result there. Long series are computed later, when they are needed.
 void Evaluator::executeOperator (int opcode)
 {
     Value right = popUncomputed();
     Value left = popUncomputed();
-    if (auto lazyResult = applyOperatorLazily (opcode, left, right))
-        return push (std::move (*lazyResult));
+    if (auto laterResult = applyOperatorLazily (opcode, left, right))
+        return push (std::move (*laterResult));
     computeIfLazy (left);
     computeIfLazy (right);
     push (applyOperator (opcode, left, right));
@@ -249,7 +249,7 @@ Evaluator::Variable& Evaluator::getVariable (int number)
     return variables[index];
 }
 
-// The variable with this number, which gets a value now. Only variables up to the last one that got a value can become results of the run.
+// The variable with this number, which gets a value now. It is made if it doesn't exist yet.
 Evaluator::Variable& Evaluator::getVariableToSet (int number)
 {
     const auto index = static_cast<size_t> (number);
@@ -296,21 +296,28 @@ double Evaluator::getElementOfSeries (Value& value, int bar)
     return value.series->values[static_cast<size_t> (bar)];
 }
 
-// Gives a variable the value on top of the stack, or the drawing that was just made. As variables are read often, a lazy series is computed now.
+// Gives a variable the value on top of the stack, or the drawing that was just made. Variables can't hold percentages.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
     auto& variable = getVariableToSet (instruction.index());
     if (instruction.elementFlag())
         return storeElement (variable);
-    Value value = popUncomputed();
-    if (! isShiftedSeries (value))
-        computeIfLazy (value);
+    Value value = popForVariable();
     if (hasJustDrawn())
         variable.drawing = static_cast<int> (drawings.size()) - 1;
     else if (variable.isArray)
         setAllElements (variable, value);
     else if (value.type != typePercent)
         variable.value = std::move (value);
+}
+
+// Takes the top value from the stack. As variables are read often, its series is computed now. Only REF (series, 1) is read as fast without that.
+Value Evaluator::popForVariable()
+{
+    Value value = popUncomputed();
+    if (! isShiftedSeries (value))
+        computeIfLazy (value);
+    return value;
 }
 
 // Whether the instruction before the current one has called a drawing function.
@@ -352,7 +359,7 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
     }
     if (bar < 0 || bar < value.series->firstValid || bar >= barCount)
         throw Failure { outOfRange };
-    value.series = getWritable (value.series);
+    value.series = copyIfShared (value.series);
     value.series->values[static_cast<size_t> (bar)] = number;
 }
 
@@ -386,7 +393,6 @@ void Evaluator::fillArray (const Instruction& instruction)
 // Gives a series with room for all bars, but without values yet.
 Evaluator::Series Evaluator::makeSeries()
 {
-    constexpr int noValidBar = -1;
     auto series = findUnusedSeries();
     if (series == nullptr)
     {
@@ -408,15 +414,14 @@ Evaluator::Series Evaluator::findUnusedSeries() const
 
 Evaluator::Series Evaluator::makeConstant (double number)
 {
-    constexpr int firstBar = 0;
     auto series = makeSeries();
     std::fill_n (series->values.begin(), barCount, number);
-    series->setSize (barCount, firstBar);
+    setFirstBarWithValue (*series, 0);
     return series;
 }
 
 // The series for whoever wants to change it: a copy, if others hold the series, too.
-Evaluator::Series Evaluator::getWritable (const Series& series)
+Evaluator::Series Evaluator::copyIfShared (const Series& series)
 {
     if (! isShared (series))
         return series;

@@ -20,7 +20,7 @@ struct RunContext
 };
 
 struct FormulaFunction;
-struct LazySeries;                                 // see EvaluatorBlocks.cpp
+struct LazySeries;                                    // see EvaluatorBlocks.cpp
 enum class DrawingPart : char;                        // see EvaluatorDrawings.cpp
 
 // A number, a text or a series. Series are shared until somebody writes to them.
@@ -86,35 +86,34 @@ private:
     void resetVariables (std::span<const double> arguments);
     void clearTemporaryValues();
     void execute();
-    void executeOne (const Instruction& instruction);
+    using Execute = void (const Instruction& instruction);
+    Execute executeOne, loadVariable, storeVariable, declareArray, fillArray, loadReference;
     void executeOperator (int opcode);
     void jumpTo (size_t position);
     void push (Value value);
     std::string getText (size_t index) const { return index < formula->texts.size() ? formula->texts[index] : std::string(); }
     Value pop();
     Value popUncomputed();
+    Value popForVariable();
     bool popCondition() { return popNumber() > 0; }
     double popNumber() { const Value value = pop(); return value.isNumber() ? value.number : 0; }
     Variable& getVariable (int number);
     Variable& getVariableToSet (int number);
     Variable& getArgumentVariable (const Value& argument);           // of a function that takes the variable itself
-    void loadVariable (const Instruction& instruction);
     double getElementOfSeries (Value& value, int bar);
-    void storeVariable (const Instruction& instruction);
     bool hasJustDrawn() const;
     static void setAllElements (Variable& array, const Value& value);
     void storeElement (Variable& variable);
     void setElementOfSeries (Value& value, int bar, double number);
-    void declareArray (const Instruction& instruction);
-    void fillArray (const Instruction& instruction);
     static size_t checkIndexInArray (const Variable& array, int index);
 
     // Series
+    static constexpr int noValidBar = -1;             // the first bar of a series without values
     Series makeSeries();                              // not valid yet
     Series findUnusedSeries() const;
     Series makeConstant (double number);
     void setFirstBarWithValue (CDataArray& series, int bar) const { series.setSize (barCount, bar); }      // no such bar: no values
-    Series getWritable (const Series& series);
+    Series copyIfShared (const Series& series);
     bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
     void convertToSeries (Value& value);
     std::span<double> getValuesOfBars (const Series& series) const { return { series->values.data(), static_cast<size_t> (barCount) }; }
@@ -124,31 +123,40 @@ private:
     Value applyToSeries (int operation, Value& left, Value& right);
     Series getSeriesForResult (const Value& left, const Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const;
-    Value combineOr (Value& left, Value& right);
+    Value applyOrToSeries (Value& left, Value& right);
     void extendWithZeros (Series& series, int firstBar);
 
     // Lazy series: several operators are computed in one loop, when somebody needs the values
-    bool isLazyFaster() const;
+    bool hasManyBars() const;
     static bool isShiftedSeries (const Value& value);
     std::optional<Value> makeLazyValue (LazySeries series);
     std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
     std::optional<Value> callIfLazily (Arguments arguments);
     std::optional<Value> callRefLazily (Arguments arguments);
     void computeIfLazy (Value& value);
+    void computeValues (const LazySeries& lazySeries, CDataArray& series);
     void computeBlock (const LazySeries& lazySeries, int firstBar, double* values);
 
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
     void findRepeatedCalls();
+    bool wasFormulaSearched() const { return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size(); }
+    bool isCurrentCallRepeated() const { return repeatedCalls[nextPosition - 1]; }
     static bool isComparableCall (const std::vector<Instruction>& instructions, size_t position);
-    Value callKernelOnce (int id, Arguments arguments);
+    void rememberCall (KnownCall call);
 
     // Functions
     static Function findImplementation (int id);
+    using Implementation = Value (int id, Arguments arguments);
+    Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callPosition,
+                   callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom, callSystemValue, callCostOrWinner,
+                   callValueWhen, callSetLowerBound, callIf, callBetween, callColour, callTurning, findTurnsOfPrices, callParabolic, callSort,
+                   callSortPosition, callOption, callOtherIndicator, callSecurityText, callCompareTexts, callChangeText, callPartOfText,
+                   callTextLength, callNumberToText, callTextToNumber, callFindText, callFormulaNote;
     void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
     std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);
-    Value callKernel (int id, Arguments arguments);
+    static KernelCall makeKernelCall (Arguments arguments);
     static const KernelRow* findKernelFor (int id, Arguments arguments);
     Value runKernel (const KernelRow& kernel, const KernelCall& call);
     Value computeSeries (const KernelRow& kernel, KernelCall call);
@@ -159,49 +167,14 @@ private:
     static void useUp (double& allowance, double amount);
     void limitLoopTime();
     Series getBarField (int id);
-    Value callBarData (int id, Arguments arguments);
-    Value callNothing (int id, Arguments arguments);                 // an invalid series
-    Value callZero (int id, Arguments arguments);
-    Value callEmptyText (int id, Arguments arguments);
-    Value callConstant (int id, Arguments arguments);
-    Value callPosition (int id, Arguments arguments);
-    Value callPriceEarnings (int id, Arguments arguments);
-    Value callIndex (int id, Arguments arguments);
-    Value callWithOneValue (int id, Arguments arguments);
-    Value callWithTwoValues (int id, Arguments arguments);
-    Value callBound (int id, Arguments arguments);
-    Value callRandom (int id, Arguments arguments);
-    Value callSystemValue (int id, Arguments arguments);
-    Value callCostOrWinner (int id, Arguments arguments);
-    Value callValueWhen (int id, Arguments arguments);
-    Value callSetLowerBound (int id, Arguments arguments);
-    Value callIf (int id, Arguments arguments);
-    Value callBetween (int id, Arguments arguments);
-    Value callColour (int id, Arguments arguments);
-    Value callTurning (int id, Arguments arguments);
-    Value findTurnsOfPrices (int id, Arguments arguments);
-    Value callParabolic (int id, Arguments arguments);
-    struct Elements { std::span<double> values; size_t firstNumber = 1; };       // a part of an array or series. Elements count from 1
+    const double* getPrices (const char* function);
+    KernelInput getChoice (const Value& choice, const Value& condition) const;
+    struct Elements { std::span<double> values; int64_t firstNumber = 1; };      // a part of an array or series. Elements count from 1
     Elements getElementsToSort (Arguments arguments);
     Elements getAllElements (Variable& variable);
-    Value callSort (int id, Arguments arguments);
-    Value callSortPosition (int id, Arguments arguments);
-    Value callOption (int id, Arguments arguments);
-    Value callOtherIndicator (int id, Arguments arguments);
-
-    // Texts
-    Value callSecurityText (int id, Arguments arguments);
-    Value callCompareTexts (int id, Arguments arguments);
-    Value callChangeText (int id, Arguments arguments);
-    Value callPartOfText (int id, Arguments arguments);
-    Value callTextLength (int id, Arguments arguments);
-    Value callNumberToText (int id, Arguments arguments);
-    Value callTextToNumber (int id, Arguments arguments);
-    Value callFindText (int id, Arguments arguments);
-    Value callFormulaNote (int id, Arguments arguments);
+    Series& getSeriesToChange (Variable& variable);
 
     // Drawings
-    Value draw (int id, Arguments arguments);
     void addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument);
     void copySeries (Value& argument, CDataArray& copy);
 
@@ -212,7 +185,6 @@ private:
         int period = 0;
         bool isDelayed = false;                       // "MA##WEEK": each week has the value of the week before
     };
-    void loadReference (const Instruction& instruction);
     Value getQuote (const std::string& code, int field);
     Value getQuoteOrCapital (const std::string& code, int field);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);

@@ -25,11 +25,7 @@ template <typename Yes, typename No> void choose (const double* condition, doubl
 }
 
 // Values of neighbouring bars. If they are null, all these bars have the same number.
-struct Operand
-{
-    const double* values;
-    double number;
-};
+struct Operand { const double* values; double number; };
 
 // IF (condition, yes, no) for some neighbouring bars.
 WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Operand no, double* out, int count)
@@ -70,42 +66,45 @@ struct LazySeries
 
     static bool canUse (const Value& value) { return value.lazySeries != nullptr || value.isValidSeries() || value.isNumber(); }
 
-    // Adds the steps that compute a value.
+    // Adds the steps that compute a value. The series begins when all its values have begun.
     void addStepsOf (const Value& value)
     {
         if (value.lazySeries != nullptr)
-        {
             steps.insert (steps.end(), value.lazySeries->steps.begin(), value.lazySeries->steps.end());
-            firstValid = std::max (firstValid, value.lazySeries->firstValid);
-        }
-        else if (value.isSeries())
-        {
-            steps.push_back ({ .kind = operand, .source = value.series });
-            firstValid = std::max (firstValid, value.series->firstValid);
-        }
         else
-            steps.push_back ({ .kind = operand, .number = value.number });
+            steps.push_back ({ .kind = operand, .number = value.number, .source = value.series });
+        firstValid = std::max (firstValid, getFirstBar (value));
+    }
+
+    // Whether this is only another series, read some bars earlier, as in REF (CLOSE, 1).
+    bool isOnlyShifted() const { return steps.size() == 1; }
+    const double* getShiftedValues() const { return steps.front().getOperand (firstValid).values; }
+
+    // The first bar for which a value is known. A number is known for all bars.
+    static int getFirstBar (const Value& value)
+    {
+        if (value.lazySeries != nullptr)
+            return value.lazySeries->firstValid;
+        return value.isSeries() ? value.series->firstValid : 0;
     }
 };
 
-// Computes one step of a lazy series, such as + or IF, for some neighbouring bars.
+// Computes one step of a formula, such as + or IF, for some neighbouring bars.
 static Operand computeStep (const LazySeries::Step& step, const Operand* operands, int firstBar, double* results, int count)
 {
     if (step.kind == LazySeries::operand)
         return step.getOperand (firstBar);
-    const Operand &first = operands[0], &second = operands[1];
-    constexpr int firstElement = 0;
     if (step.kind == LazySeries::choice)
-        chooseElements (first.values, second, operands[2], results, count);
+        chooseElements (operands[0].values, operands[1], operands[2], results, count);
     else
-        applyElements (step.opcode, first.values, first.number, second.values, second.number, results, firstElement, count);
-    return { results, 0 };
+        applyElements (step.opcode, operands[0].values, operands[0].number, operands[1].values, operands[1].number, results, 0, count);
+    return { .values = results, .number = 0 };
 }
 
-// Whether a lazy series is only another one, read some bars earlier, as in REF (CLOSE, 1).
-bool Evaluator::isShiftedSeries (const Value& value) { return value.lazySeries != nullptr && value.lazySeries->steps.size() == 1; }
+bool Evaluator::isShiftedSeries (const Value& value) { return value.lazySeries != nullptr && value.lazySeries->isOnlyShifted(); }
 
-bool Evaluator::isLazyFaster() const { return barCount >= fewestBars; }
+// Whether there are so many bars that it's faster to compute several operators together.
+bool Evaluator::hasManyBars() const { return barCount >= fewestBars; }
 
 // Makes a value of a lazy series, unless it has too many steps.
 std::optional<Value> Evaluator::makeLazyValue (LazySeries series)
@@ -118,12 +117,13 @@ std::optional<Value> Evaluator::makeLazyValue (LazySeries series)
     return value;
 }
 
-// Gives the result of an operator as a lazy series, or nothing if it has to be computed now.
+// Prepares an operator, so that its result is computed when somebody needs it. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
     const bool givesNumber = left.isNumber() && right.isNumber();
     const bool needsBothSides = opcode != opOr;
-    if (! isLazyFaster() || givesNumber || ! needsBothSides || ! LazySeries::canUse (left) || ! LazySeries::canUse (right))
+    const bool canWait = hasManyBars() && ! givesNumber && needsBothSides && LazySeries::canUse (left) && LazySeries::canUse (right);
+    if (! canWait)
         return {};
     LazySeries result;
     result.addStepsOf (left);
@@ -132,72 +132,74 @@ std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& le
     return makeLazyValue (std::move (result));
 }
 
-// Gives the result of IF (condition, yes, no) as a lazy series, or nothing if it has to be computed now.
+// Prepares IF (condition, yes, no), so that its result is computed when somebody needs it. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::callIfLazily (Arguments arguments)
 {
     const Value &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    if (! isLazyFaster() || condition.isNumber() || ! std::ranges::all_of (arguments, LazySeries::canUse))
+    if (! hasManyBars() || condition.isNumber() || ! std::ranges::all_of (arguments, LazySeries::canUse))
+        return {};
+    const int firstBar = LazySeries::getFirstBar (condition);
+    const bool areChoicesKnown = LazySeries::getFirstBar (yes) <= firstBar && LazySeries::getFirstBar (no) <= firstBar;
+    if (! areChoicesKnown)
         return {};
     LazySeries result;
-    result.addStepsOf (condition);
-    const int beginOfCondition = result.firstValid;
-    result.addStepsOf (yes);
-    result.addStepsOf (no);
-    if (result.firstValid != beginOfCondition)
-        return {};
+    for (const auto& argument : arguments)
+        result.addStepsOf (argument);
     result.steps.push_back ({ .kind = LazySeries::choice });
     return makeLazyValue (std::move (result));
 }
 
-// Gives the result of REF (series, barsBack) as a lazy series, or nothing if it has to be computed now.
+// Gives REF (series, barsBack), the values of some bars earlier, without copying the series. Gives nothing if they have to be copied.
 std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
 {
     Value& source = arguments[0];
-    if (! isLazyFaster() || ! arguments[1].isNumber())
-        return {};
     computeIfLazy (source);
-    const std::optional<int> barsBack = toCount (arguments[1].number);
-    if (! barsBack || ! source.isValidSeries())
+    const auto barsBack = arguments[1].isNumber() ? toCount (arguments[1].number) : std::nullopt;
+    if (! hasManyBars() || ! barsBack || ! source.isValidSeries())
         return {};
-    const int firstValid = source.series->firstValid + *barsBack;
-    if (firstValid >= barCount)
+    LazySeries result;
+    result.firstValid = source.series->firstValid + *barsBack;
+    result.steps.push_back ({ .kind = LazySeries::operand, .source = source.series, .barsBack = *barsBack });
+    if (result.firstValid >= barCount)
         return {};
-    return makeLazyValue ({ .steps = { { .kind = LazySeries::operand, .source = source.series, .barsBack = *barsBack } }, .firstValid = firstValid });
+    return makeLazyValue (std::move (result));
 }
 
-// Computes the values of a lazy series, block by block.
+// Computes the values of a series, if that was left for later.
 void Evaluator::computeIfLazy (Value& value)
 {
     if (value.lazySeries == nullptr)
         return;
-    const bool isOnlyShifted = isShiftedSeries (value);
     const auto lazySeries = std::move (value.lazySeries);
-    const int firstValid = lazySeries->firstValid;
+    const int firstBar = lazySeries->firstValid;
     value.series = makeSeries();
-    value.series->firstValid = firstValid;
-    double* values = value.series->values.data();
-    if (isOnlyShifted)
-    {
-        std::copy_n (lazySeries->steps.front().getOperand (firstValid).values, barCount - firstValid, values + firstValid);
-        return;
-    }
-    intermediateResults.resize (mostSteps * blockLength);
-    for (int firstBar = firstValid; firstBar < barCount; firstBar += blockLength)
-        computeBlock (*lazySeries, firstBar, values + firstBar);
+    value.series->firstValid = firstBar;
+    if (lazySeries->isOnlyShifted())
+        std::copy_n (lazySeries->getShiftedValues(), barCount - firstBar, value.series->values.begin() + firstBar);
+    else
+        computeValues (*lazySeries, *value.series);
 }
 
-// Computes a lazy series for some neighbouring bars. Each step takes its operands from a stack, and leaves its result there.
+// Computes a series for 512 bars at a time: so few values stay in the processor's cache from one step to the next.
+void Evaluator::computeValues (const LazySeries& lazySeries, CDataArray& series)
+{
+    intermediateResults.resize (mostSteps * blockLength);
+    for (int firstBar = series.firstValid; firstBar < barCount; firstBar += blockLength)
+        computeBlock (lazySeries, firstBar, series.values.data() + firstBar);
+}
+
+// Computes a series for some neighbouring bars, step by step. The result of each step replaces its operands.
 void Evaluator::computeBlock (const LazySeries& lazySeries, int firstBar, double* values)
 {
     const int count = std::min (blockLength, barCount - firstBar);
-    std::array<Operand, mostSteps> operandStack;
-    size_t stackSize = 0;
+    std::array<Operand, mostSteps> operands;
+    size_t operandCount = 0;
     for (const auto& step : lazySeries.steps)
     {
-        stackSize -= step.countOperands();
-        const bool isLast = &step == &lazySeries.steps.back();
-        double* output = isLast ? values : intermediateResults.data() + stackSize * blockLength;
-        operandStack[stackSize] = computeStep (step, &operandStack[stackSize], firstBar, output, count);
-        ++stackSize;
+        const size_t firstOperand = operandCount - step.countOperands();
+        const bool isLastStep = &step == &lazySeries.steps.back();
+        double* output = isLastStep ? values : &intermediateResults[firstOperand * blockLength];
+        operands[firstOperand] = computeStep (step, &operands[firstOperand], firstBar, output, count);
+        operandCount = firstOperand + 1;
     }
 }

@@ -16,8 +16,7 @@ const auto numberFunctions = indexByFunction<NumberFunction> ({
     { "SGN", [] (double x) { return x > 0.000001 ? 1.0 : x < -0.000001 ? -1.0 : 0.0; } },
     { "NOT", [] (double x) { return std::abs (x) < 1 ? 1.0 : 0.0; } },
     { "LOG", [] (double x) { return std::log10 (x); } }, { "LN", [] (double x) { return std::log (x); } },
-    { "EXP", [] (double x) { return x > 80 ? DBL_MAX : std::exp (x); } },
-    { "SQRT", [] (double x) { return std::sqrt (std::max (x, 0.0)); } },
+    { "EXP", [] (double x) { return x > 80 ? DBL_MAX : std::exp (x); } }, { "SQRT", [] (double x) { return std::sqrt (std::max (x, 0.0)); } },
     { "SIN", [] (double x) { return std::sin (x); } }, { "COS", [] (double x) { return std::cos (x); } },
     { "ASIN", [] (double x) { return std::asin (std::clamp (x, -1.0, 1.0)); } },
     { "ACOS", [] (double x) { return std::acos (std::clamp (x, -1.0, 1.0)); } },
@@ -46,20 +45,20 @@ bool isWholeArgument (const Instruction& instruction)
         || (function != nullptr && function->argumentCount == 0);
 }
 
-// A function call and its arguments, which stand before it, as bytes that can be compared.
+// A function call as bytes that can be compared. Its arguments stand before it, as CLOSE, 5, MA for MA (CLOSE, 5).
 std::string_view getCallWithArguments (const std::vector<Instruction>& instructions, size_t position)
 {
     const size_t argumentCount = countArguments (instructions[position]);
-    const std::span call (&instructions[position - argumentCount], argumentCount + 1);
-    return { reinterpret_cast<const char*> (call.data()), call.size_bytes() };
+    const Instruction* firstArgument = &instructions[position - argumentCount];
+    return { reinterpret_cast<const char*> (firstArgument), (argumentCount + 1) * sizeof (Instruction) };
 }
 
-// How many numbers follow the series in a function's arguments, such as the 5 in MA (CLOSE, 5).
-size_t countNumbers (Shape arguments)
+// The arguments of which a function needs the values of all bars, such as CLOSE in MA (CLOSE, 5). Only numbers follow them.
+std::span<Value> getSeriesArguments (Shape shape, std::span<Value> arguments)
 {
-    if (arguments == Shape::seriesAndTwoNumbers)
-        return 2;
-    return arguments == Shape::seriesAndNumber || arguments == Shape::twoSeriesAndNumber ? 1 : 0;
+    const bool endsWithNumber = shape == Shape::seriesAndNumber || shape == Shape::twoSeriesAndNumber;
+    const size_t numberCount = shape == Shape::seriesAndTwoNumbers ? 2 : endsWithNumber ? 1 : 0;
+    return arguments.first (arguments.size() - numberCount);
 }
 
 bool isSame (const Value& a, const Value& b)
@@ -118,7 +117,7 @@ Evaluator::Function Evaluator::findImplementation (int id)
         return index;
     }();
     const auto found = implementations.find (id);
-    return found == implementations.end() ? &Evaluator::callKernelOnce : found->second;
+    return found == implementations.end() ? &Evaluator::computeOnce : found->second;
 }
 
 // Calls a function of the language with the values on top of the stack, and puts its result in their place.
@@ -160,53 +159,58 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
 // Marks the function calls that a formula repeats, so that each is computed only once.
 void Evaluator::findRepeatedCalls()
 {
-    const auto& instructions = formula->instructions;
-    const bool wasSearched = searchedFormula == formula && repeatedCalls.size() == instructions.size();
-    if (wasSearched)
+    if (wasFormulaSearched())
         return;
+    const auto& instructions = formula->instructions;
     searchedFormula = formula;
     repeatedCalls.assign (instructions.size(), false);
-
-    std::map<std::string_view, size_t> firstCalls;
+    std::map<std::string_view, size_t> firstPositions;
     for (size_t position = 0; position < instructions.size(); ++position)
     {
         if (! isComparableCall (instructions, position))
             continue;
-        const auto [firstCall, isNew] = firstCalls.try_emplace (getCallWithArguments (instructions, position), position);
-        if (! isNew)
-            repeatedCalls[firstCall->second] = repeatedCalls[position] = true;
+        const auto call = getCallWithArguments (instructions, position);
+        repeatedCalls[position] = firstPositions.contains (call);
+        if (repeatedCalls[position])
+            repeatedCalls[firstPositions[call]] = true;
+        else
+            firstPositions[call] = position;
     }
 }
 
-// Whether an instruction calls a function with simple arguments, as in MA (CLOSE, 5).
+// Whether an instruction calls a function with simple arguments, as in MA (CLOSE, 5). The arguments stand before the call.
 bool Evaluator::isComparableCall (const std::vector<Instruction>& instructions, size_t position)
 {
     const int function = instructions[position].opcode;
     const size_t argumentCount = countArguments (instructions[position]);
     if (argumentCount == 0 || argumentCount > position)
         return false;
-    const bool hasKernel = getDrawCode (function) == 0 && findImplementation (function) == &Evaluator::callKernelOnce;
     const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
-    return hasKernel && std::ranges::all_of (arguments, isWholeArgument);
+    const bool isComputedOnce = getDrawCode (function) == 0 && findImplementation (function) == &Evaluator::computeOnce;
+    return isComputedOnce && std::ranges::all_of (arguments, isWholeArgument);
 }
 
 // Computes a function, or takes the result of an earlier call with the same arguments.
-Value Evaluator::callKernelOnce (int id, Arguments arguments)
+Value Evaluator::computeOnce (int id, Arguments arguments)
 {
-    const size_t currentPosition = nextPosition - 1;
-    if (! repeatedCalls[currentPosition])
-        return callKernel (id, arguments);
+    if (! isCurrentCallRepeated())
+        return computeForAllBars (id, arguments);
     for (const auto& call : knownCalls)
         if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
+    std::vector<Value> originalArguments (arguments.begin(), arguments.end());
+    auto result = computeForAllBars (id, arguments);
+    rememberCall ({ .id = id, .arguments = std::move (originalArguments), .result = result });
+    return result;
+}
 
-    KnownCall newCall { .id = id, .arguments = { arguments.begin(), arguments.end() }, .result = {} };
-    newCall.result = callKernel (id, arguments);
+// Keeps the result of a call for later calls. As loops may make any number of calls, old ones are forgotten.
+void Evaluator::rememberCall (KnownCall call)
+{
     constexpr size_t mostKnownCalls = 64;
     if (knownCalls.size() >= mostKnownCalls)
         knownCalls.clear();
-    knownCalls.push_back (std::move (newCall));
-    return knownCalls.back().result;
+    knownCalls.push_back (std::move (call));
 }
 
 // An argument in the form that kernels take: a series as its values and the first bar that has one, a number as itself.
@@ -218,31 +222,36 @@ KernelInput Evaluator::toKernelInput (const Value& value)
 }
 
 // Computes a function for all bars, such as MA (CLOSE, 5). A number may stand in place of a series.
-Value Evaluator::callKernel (int id, Arguments arguments)
+Value Evaluator::computeForAllBars (int id, Arguments arguments)
 {
     const auto* kernel = findKernelFor (id, arguments);
     if (kernel == nullptr)
-        return {};
-    const size_t seriesCount = arguments.size() - countNumbers (kernel->shape);
-    for (auto& argument : arguments.first (seriesCount))
+        return Value::makeInvalidSeries();
+    for (auto& argument : getSeriesArguments (kernel->shape, arguments))
     {
         convertToSeries (argument);
         if (! argument.isValidSeries())
-            return {};
+            return Value::makeInvalidSeries();
     }
-
-    std::array<KernelInput, 4> inputs;
-    std::ranges::transform (arguments, inputs.begin(), toKernelInput);
-    return runKernel (*kernel, { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] });
+    return runKernel (*kernel, makeKernelCall (arguments));
 }
 
-// Finds the loop over all bars that computes a function for these arguments.
+KernelCall Evaluator::makeKernelCall (Arguments arguments)
+{
+    std::array<KernelInput, 4> inputs;
+    std::ranges::transform (arguments, inputs.begin(), toKernelInput);
+    return { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] };
+}
+
+// Finds the loop over all bars that computes a function. Some functions, such as MA, have a faster one if the last argument is a number.
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
     const bool endsWithNumber = arguments.size() == 2 && arguments[1].isNumber();
-    const Shape bestShape = endsWithNumber ? seriesAndNumber : twoSeries;
-    for (const auto shape : { bestShape, series, twoSeries, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+    const auto* fasterKernel = endsWithNumber ? findKernel (id, seriesAndNumber) : nullptr;
+    if (fasterKernel != nullptr)
+        return fasterKernel;
+    for (const auto shape : { twoSeries, series, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
         if (const auto* kernel = findKernel (id, shape))
             return kernel;
     return nullptr;
@@ -280,5 +289,5 @@ double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& c
 // Functions of one value. A number gives a number by the rules of numberFunctions, and a series gives a series, which a kernel computes.
 Value Evaluator::callWithOneValue (int id, Arguments arguments)
 {
-    return arguments[0].isNumber() ? Value (numberFunctions.at (id) (arguments[0].number)) : callKernel (id, arguments);
+    return arguments[0].isNumber() ? Value (numberFunctions.at (id) (arguments[0].number)) : computeForAllBars (id, arguments);
 }

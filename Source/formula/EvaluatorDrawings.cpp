@@ -75,25 +75,25 @@ Value Evaluator::draw (int id, Arguments arguments)
     return arguments[0];
 }
 
-// Stores an argument of a drawing function in the drawing.
+// Stores an argument of a drawing function in the drawing. A number in place of a text is left out.
 void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument)
 {
     if (argument.isText())
         return setText (drawing, part, argument.text);
-    if (part == series2OrNumber1)
-        part = argument.isSeries() ? series2 : number1;
+    auto& numbers = drawing.numbers;
     switch (part)
     {
         case series1: return copySeries (argument, drawing.series[0]);
         case series2: return copySeries (argument, drawing.series[1]);
         case series3: return copySeries (argument, drawing.series[2]);
         case series4: return copySeries (argument, drawing.series[3]);
-        case number1: drawing.numbers[0] = getNumber (argument); return;
-        case number2: drawing.numbers[1] = getNumber (argument); return;
-        case number3: drawing.numbers[2] = getNumber (argument); return;
-        case number1From1To4:  drawing.numbers[0] = getNumberWithin (argument, 1, 4); return;
-        case number1From0To10: drawing.numbers[0] = getNumberWithin (argument, 0, 10); return;
-        case text: case series2OrNumber1: return;
+        case number1: numbers[0] = getNumber (argument); return;
+        case number2: numbers[1] = getNumber (argument); return;
+        case number3: numbers[2] = getNumber (argument); return;
+        case number1From1To4:  numbers[0] = getNumberWithin (argument, 1, 4); return;
+        case number1From0To10: numbers[0] = getNumberWithin (argument, 0, 10); return;
+        case series2OrNumber1: return addToDrawing (drawing, argument.isSeries() ? series2 : number1, argument);
+        case text: return;
     }
 }
 

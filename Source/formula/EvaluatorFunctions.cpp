@@ -13,6 +13,7 @@ namespace {
 
 constexpr double largestExponent = 10000;
 constexpr double workPerSlowValue = 100;              // a value that takes as long as so many simple ones
+constexpr double workPerSortedValue = 16;
 
 // Whether a condition of a formula holds. Only numbers close to 0 are false.
 bool isTrue (double condition) { return std::abs (condition) >= 0.0001; }
@@ -59,6 +60,15 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
+// The first bar for which VALUEWHEN (condition, data) has a result. If the condition is met before there are data, the result waits for the data.
+int findFirstResult (const KernelInput& condition, const KernelInput& data)
+{
+    for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
+        if (isTrue (condition.values[bar]))
+            return data.firstValid;
+    return condition.firstValid;
+}
+
 // The first bar that has a value; -1 if none has.
 int findFirstValue (std::span<const double> valuesOfBars)
 {
@@ -69,7 +79,7 @@ int findFirstValue (std::span<const double> valuesOfBars)
 }
 
 Value Evaluator::callBarData (int id, Arguments) { return getBarField (id); }
-Value Evaluator::callNothing (int, Arguments) { return {}; }
+Value Evaluator::callNothing (int, Arguments) { return Value::makeInvalidSeries(); }
 Value Evaluator::callZero (int, Arguments) { return 0.0; }
 Value Evaluator::callEmptyText (int, Arguments) { return std::string(); }
 
@@ -84,6 +94,9 @@ Evaluator::Series Evaluator::getBarField (int id)
     series->firstValid = findFirstValue (getValuesOfBars (series));                  // money flows, such as SUPERIN, are missing for old bars
     return series;
 }
+
+// The prices of all bars: OPEN, HIGH, LOW or CLOSE.
+const double* Evaluator::getPrices (const char* function) { return getBarField (getFunctionId (function))->values.data(); }
 
 // Functions without arguments that give one number for all bars.
 Value Evaluator::callConstant (int id, Arguments)
@@ -119,14 +132,14 @@ Value Evaluator::callPosition (int id, Arguments)
     return series;
 }
 
-// The price-earnings ratios of a security (PE) or its industry, up to the latest bar.
+// The price-earnings ratios of a security (PE) or its industry. The latest ratio belongs to the latest bar.
 Value Evaluator::callPriceEarnings (int id, Arguments)
 {
     const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
     auto series = makeConstant (invalidValue);
     const auto values = getValuesOfBars (series);
     const size_t count = std::min (ratios.size(), values.size());
-    std::ranges::copy_backward (ratios.last (count), values.end());
+    std::ranges::copy (ratios.last (count), values.last (count).begin());
     series->firstValid = findFirstValue (values);
     return series;
 }
@@ -176,34 +189,26 @@ Value Evaluator::callCostOrWinner (int id, Arguments arguments)
 Value Evaluator::callWithTwoValues (int id, Arguments arguments)
 {
     const auto &a = arguments[0], &b = arguments[1];
-    if (a.isNumber() && b.isNumber())
-        return functionsOfTwoNumbers.at (id) (a.number, b.number);
-    return callKernel (id, arguments);
+    return a.isNumber() && b.isNumber() ? Value (functionsOfTwoNumbers.at (id) (a.number, b.number)) : computeForAllBars (id, arguments);
 }
 
-// VALUEWHEN (condition, data): gives each bar the data of the latest bar that met the condition.
+// VALUEWHEN (condition, data): gives each bar the data of the latest bar that met the condition, or 0 before the first such bar.
 Value Evaluator::callValueWhen (int, Arguments arguments)
 {
     for (auto& argument : arguments)
         convertToSeries (argument);
     if (! arguments[0].isValidSeries() || ! arguments[1].isValidSeries())
-        return {};
-
+        return Value::makeInvalidSeries();
     const KernelInput condition = toKernelInput (arguments[0]), data = toKernelInput (arguments[1]);
     auto result = makeSeries();
-    double* values = result->values.data();
     double latest = 0;
-    int firstResult = condition.firstValid;
     for (int bar = condition.firstValid; bar < barCount; ++bar)
     {
-        const bool holds = isTrue (condition.values[bar]), hasData = bar >= data.firstValid;
-        if (holds && hasData)
+        if (bar >= data.firstValid && isTrue (condition.values[bar]))
             latest = data.values[bar];
-        else if (holds)
-            firstResult = data.firstValid;
-        values[bar] = latest;
+        result->values[static_cast<size_t> (bar)] = latest;
     }
-    setFirstBarWithValue (*result, firstResult);
+    setFirstBarWithValue (*result, findFirstResult (condition, data));
     return result;
 }
 
@@ -214,53 +219,65 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
     return getVariable (static_cast<int> (bits & 0xffff));
 }
 
-// SETLBOUND (X, N): lets the values of the series X begin at its N-th bar.
+// SETLBOUND (X, N): lets the series X begin at its N-th bar, with zeros where it had no values. Gives N, or 0 if there is no such bar.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
-    auto& value = getArgumentVariable (arguments[0]).value;
-    computeIfLazy (value);
-    convertToSeries (value);
-    if (value.series == nullptr)
+    auto& series = getSeriesToChange (getArgumentVariable (arguments[0]));
+    if (series == nullptr)
         return 0.0;
-
-    value.series = getWritable (value.series);
     const int64_t barNumber = toWholeNumber (arguments[1].number);
     if (barNumber < 1 || barNumber > barCount)
     {
-        value.series->firstValid = -1;
+        series->firstValid = noValidBar;
         return 0.0;
     }
     const int firstBar = static_cast<int> (barNumber) - 1;
-    extendWithZeros (value.series, firstBar);
-    value.series->firstValid = firstBar;
+    extendWithZeros (series, firstBar);
+    series->firstValid = firstBar;
     return static_cast<double> (barNumber);
 }
 
-// IF (condition, yes, no): chooses between two values, for each bar or once for all. It reads all bars even of a series without values, so such a
-// series borrows those of the condition.
+// Gives the series of a variable to somebody who changes it. A number becomes a series first. Null if the variable has neither.
+Evaluator::Series& Evaluator::getSeriesToChange (Variable& variable)
+{
+    auto& value = variable.value;
+    computeIfLazy (value);
+    convertToSeries (value);
+    if (value.series != nullptr)
+        value.series = copyIfShared (value.series);
+    return value.series;
+}
+
+// IF (condition, yes, no): chooses between two values, for each bar or once for all.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
-    const bool choosesOnce = yes.isText() || no.isText() || std::ranges::all_of (arguments, &Value::isNumber);
-    if (choosesOnce)
+    const bool hasText = yes.isText() || no.isText();
+    if (hasText || std::ranges::all_of (arguments, &Value::isNumber))
         return isTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
-
     for (auto& argument : arguments)
         convertToSeries (argument);
     if (! condition.isValidSeries())
-        return {};
-    const KernelInput conditions = toKernelInput (condition);
-    const KernelInput emptySeries { .values = conditions.values, .firstValid = barCount };
-    const KernelInput yesValues = yes.isValidSeries() ? toKernelInput (yes) : emptySeries;
-    const KernelInput noValues = no.isValidSeries() ? toKernelInput (no) : emptySeries;
-    return computeSeries (*findKernel (id, Shape::threeSeries), { .argument1 = conditions, .argument2 = yesValues, .argument3 = noValues });
+        return Value::makeInvalidSeries();
+    KernelCall call;
+    call.argument1 = toKernelInput (condition);
+    call.argument2 = getChoice (yes, condition);
+    call.argument3 = getChoice (no, condition);
+    return computeSeries (*findKernel (id, Shape::threeSeries), call);
+}
+
+// One of the two values between which IF chooses. IF reads all bars even of a series without values, so such a series borrows other values.
+KernelInput Evaluator::getChoice (const Value& choice, const Value& condition) const
+{
+    const KernelInput emptySeries { .values = condition.series->values.data(), .firstValid = barCount };
+    return choice.isValidSeries() ? toKernelInput (choice) : emptySeries;
 }
 
 // RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
 Value Evaluator::callBetween (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber))
-        return callKernel (id, arguments);
+        return computeForAllBars (id, arguments);
     const double x = arguments[0].number, a = arguments[1].number, b = arguments[2].number;
     const bool mayBeReversed = findFunction (id)->name == "BETWEEN";
     return (a < x && x < b) || (mayBeReversed && b < x && x < a) ? 1.0 : 0.0;
@@ -275,66 +292,63 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where a series turns, as ZIG and PEAK do. A number instead of the series stands for prices, such as 3 for closing prices.
+// Finds where a series turns: all turns, as ZIG (CLOSE, 5), or one of the latest, as PEAK (CLOSE, 5, 1). ZIG (3, 5) is short for ZIG (CLOSE, 5).
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
-    if (arguments[0].isNumber())
+    const bool isShortForm = arguments[0].isNumber();
+    if (isShortForm)
         return findTurnsOfPrices (id, arguments);
-    const bool findsOneTurn = arguments.size() == 3, hasThreshold = toCount (arguments[1].number).value_or (0) >= 1;
-    if (findsOneTurn && ! hasThreshold)
-        return {};
-    return callKernel (id, arguments);
+    const bool findsOneTurn = arguments.size() == 3, isThresholdTooSmall = toCount (arguments[1].number).value_or (0) < 1;
+    if (findsOneTurn && isThresholdTooSmall)
+        return Value::makeInvalidSeries();
+    return computeForAllBars (id, arguments);
 }
 
-// Finds where prices turn, as ZIG (3, 5) does for closing prices that turn by 5 percent.
+// Finds where prices turn: all turns, as ZIG (3, 5), or one of the latest, as PEAK (3, 5, 1). The first number chooses the prices.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    enum { openPrices, highPrices, lowPrices, closingPrices, lowAndHighPrices };
-    constexpr const char* functions[] { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
-    const auto prices = toCount (arguments[0].number);
+    constexpr const char* prices[] { "OPEN", "HIGH", "LOW", "CLOSE" };
+    constexpr int lowsAndHighs = 4;
+    const auto choice = toCount (arguments[0].number);
     const double threshold = arguments[1].number;
-    if (! prices || *prices > lowAndHighPrices || ! (threshold > smallestNonZero) || barCount == 0)
-        return {};
-
-    const auto getPrices = [this] (const char* function) { return getBarField (getFunctionId (function))->values.data(); };
-    const bool findsOneTurn = arguments.size() == 3;
+    if (! choice || *choice > lowsAndHighs || ! (threshold > smallestNonZero) || barCount == 0)
+        return Value::makeInvalidSeries();
     KernelCall call;
-    call.argument1.values = getPrices (functions[*prices]);
-    call.argument2.number = threshold;
-    call.argument3.number = findsOneTurn ? arguments[2].number : 0;
-    if (*prices == lowAndHighPrices)
+    call.argument1.values = getPrices (*choice == lowsAndHighs ? "LOW" : prices[*choice]);
+    if (*choice == lowsAndHighs)
         call.argument4.values = getPrices ("HIGH");
-    return runKernel (*findKernel (id, findsOneTurn ? Shape::seriesAndTwoNumbers : Shape::seriesAndNumber), call);
+    call.argument2.number = threshold;
+    if (arguments.size() == 2)
+        return runKernel (*findKernel (id, Shape::seriesAndNumber), call);
+    call.argument3.number = arguments[2].number;
+    return runKernel (*findKernel (id, Shape::seriesAndTwoNumbers), call);
 }
 
 // SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns.
 Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
-        return {};
-    const auto highs = getBarField (getFunctionId ("HIGH")), lows = getBarField (getFunctionId ("LOW"));
-    const KernelInput highsAndLength { .values = highs->values.data(), .number = arguments[0].number };
-    const KernelInput lowsAndStep { .values = lows->values.data(), .number = arguments[1].number };
-    const KernelInput limit { .number = arguments[2].number };
-    return runKernel (*findKernel (id, Shape::threeNumbers), { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = limit });
+        return Value::makeInvalidSeries();
+    KernelCall call = makeKernelCall (arguments);
+    call.argument1.values = getPrices ("HIGH");
+    call.argument2.values = getPrices ("LOW");
+    return runKernel (*findKernel (id, Shape::threeNumbers), call);
 }
 
 // The elements that SORT (X, first, last, ...) sorts, as far as they exist.
 Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
     const auto all = getAllElements (getArgumentVariable (arguments[0]));
-    const auto firstExisting = static_cast<int64_t> (all.firstNumber), lastExisting = firstExisting + std::ssize (all.values) - 1;
-    const auto first = std::max (toWholeNumber (arguments[1].number), firstExisting);
-    const auto last = std::min (toWholeNumber (arguments[2].number), lastExisting);
+    const int64_t first = std::max (toWholeNumber (arguments[1].number), all.firstNumber);
+    const int64_t last = std::min (toWholeNumber (arguments[2].number), all.firstNumber + std::ssize (all.values) - 1);
     if (first > last)
         return {};
-    const auto count = static_cast<size_t> (last - first + 1);
-    constexpr double comparisonsPerElement = 16;
-    countTowardsWorkLimit (static_cast<double> (count) * comparisonsPerElement);
-    return { .values = all.values.subspan (static_cast<size_t> (first - firstExisting), count), .firstNumber = static_cast<size_t> (first) };
+    const auto count = static_cast<size_t> (last - first + 1), skippedCount = static_cast<size_t> (first - all.firstNumber);
+    countTowardsWorkLimit (static_cast<double> (count) * workPerSortedValue);
+    return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// The elements of an array, or the values of a series, for somebody who changes them.
+// The elements of an array, or the values of a series from the first bar that has one. Whoever asks may change them.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
@@ -342,10 +356,9 @@ Evaluator::Elements Evaluator::getAllElements (Variable& variable)
     computeIfLazy (variable.value);
     if (! variable.value.isValidSeries())
         return {};
-    auto& series = variable.value.series;
-    series = getWritable (series);
-    const auto firstBar = static_cast<size_t> (series->firstValid);
-    return { .values = getValuesOfBars (series).subspan (firstBar), .firstNumber = firstBar + 1 };
+    const auto& series = getSeriesToChange (variable);
+    const int firstBar = series->firstValid;
+    return { .values = getValuesOfBars (series).subspan (static_cast<size_t> (firstBar)), .firstNumber = firstBar + 1 };
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
@@ -370,7 +383,7 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
     std::vector<size_t> smallestFirst (values.size());
     std::iota (smallestFirst.begin(), smallestFirst.end(), 0);
     std::ranges::stable_sort (smallestFirst, [&] (size_t a, size_t b) { return isLess (values[a], values[b]); });
-    return static_cast<double> (elements.firstNumber + smallestFirst[static_cast<size_t> (rank - 1)]);
+    return static_cast<double> (elements.firstNumber) + static_cast<double> (smallestFirst[static_cast<size_t> (rank - 1)]);
 }
 
 // Computes the theoretical price of an option, or how it reacts to changes.

@@ -52,7 +52,7 @@ WITH_AVX2_VERSION void applyElements (int operation, const double* left, double 
     });
 }
 
-// Applies an operator such as + to two values. If it can't combine them, the left one stays.
+// Applies an operator such as + to two values. If they don't go together, such as a text and a number, the result is the left one.
 Value Evaluator::applyOperator (int operation, Value& left, Value& right)
 {
     if (left.isNumber() && right.isNumber())
@@ -60,8 +60,10 @@ Value Evaluator::applyOperator (int operation, Value& left, Value& right)
     if (left.isText() && right.isText())
         return combineTexts (operation, left, right);
     if (! isNumberOrSeries (left) || ! isNumberOrSeries (right))
-        return std::move (left);
-    return operation == opOr ? combineOr (left, right) : applyToSeries (operation, left, right);
+        return left;
+    if (operation == opOr)
+        return applyOrToSeries (left, right);
+    return applyToSeries (operation, left, right);
 }
 
 // Applies an operator such as + to two series, or to a series and a number.
@@ -87,29 +89,30 @@ Evaluator::Series Evaluator::getSeriesForResult (const Value& left, const Value&
     return makeSeries();
 }
 
-// Applies OR to two series, or to a series and a number. Where one side has no value yet, the other one decides.
-Value Evaluator::combineOr (Value& left, Value& right)
+// Applies OR to two series, or to a series and a number. At bars for which only one side has a value, this side decides.
+Value Evaluator::applyOrToSeries (Value& left, Value& right)
 {
     if (left.isInvalidSeries())
-        return std::move (right);
+        return right;
     if (right.isInvalidSeries())
-        return std::move (left);
+        return left;
     if (left.isSeries() && right.isSeries())
     {
-        extendWithZeros (left.series, right.series->firstValid);
-        extendWithZeros (right.series, left.series->firstValid);
+        const int firstBar = std::min (left.series->firstValid, right.series->firstValid);
+        extendWithZeros (left.series, firstBar);
+        extendWithZeros (right.series, firstBar);
     }
     return applyToSeries (opOr, left, right);
 }
 
-// Lets a series begin at an earlier bar, with zeros up to its first value.
+// Lets a series begin at an earlier bar, with zeros up to its first value. A series without values gets only zeros.
 void Evaluator::extendWithZeros (Series& series, int firstBar)
 {
-    const int formerFirstBar = series->isValid() ? series->firstValid : barCount;
-    if (formerFirstBar <= firstBar)
+    const int endOfZeros = series->isValid() ? series->firstValid : barCount;
+    if (firstBar >= endOfZeros)
         return;
-    series = getWritable (series);
-    std::fill (series->values.begin() + firstBar, series->values.begin() + formerFirstBar, 0.0);
+    series = copyIfShared (series);
+    std::fill (series->values.begin() + firstBar, series->values.begin() + endOfZeros, 0.0);
     series->firstValid = firstBar;
 }
 

@@ -91,7 +91,7 @@ Evaluator::Series Evaluator::makeLineData (Value value)
     const bool isEmpty = value.isNumber() && value.number == invalidValue;
     if (! isEmpty)
         convertToSeries (value);
-    return value.isValidSeries() ? getWritable (value.series) : makeSeries();
+    return value.isValidSeries() ? copyIfShared (value.series) : makeSeries();
 }
 
 // Marks the lines of a trading system that say when to buy or sell, and removes signals that only repeat the one before.
