@@ -85,13 +85,10 @@ Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const st
 {
     constexpr int kindOfFunctions = 9001, kindOfIndicators = 9002;
     const bool isIndicator = kind == Kind::indicators;
-    Entry entry { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
-                                          initialsWithoutQuotes (name) }, .info = {} };
-    entry.info.code = isIndicator ? name : shortCode;
-    entry.info.name = name;
-    entry.info.shortCode = shortCode;
-    entry.info.kind = entry.info.subKind = isIndicator ? kindOfIndicators : kindOfFunctions;
-    return entry;
+    const int kindOfEntry = isIndicator ? kindOfIndicators : kindOfFunctions;
+    return { .kind = kind, .keys = { upperCase (name), upperCase (shortCode), market::initialsOfText (name), initialsInOtherPronunciation (name),
+                                     initialsWithoutQuotes (name) },
+             .info = { .code = isIndicator ? name : shortCode, .name = name, .shortCode = shortCode, .kind = kindOfEntry, .subKind = kindOfEntry } };
 }
 
 // Sets which functions or which indicators of the program users can find.
@@ -120,7 +117,6 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
     return found;
 }
 
-// How well a key matches its beginning, which a user has typed.
 Search::Match Search::matchOf (const Key& key, const std::string& typedText)
 {
     if (key.isEndOfName)

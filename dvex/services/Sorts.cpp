@@ -112,7 +112,8 @@ private:
     {
         const auto now = exchange.now();
         const auto secondOfTrade = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
-        return asOneNumber (secondOfTrade, library.registrations.urgentCheckCount());
+        const auto changesByHand = library.registrations.urgentCheckCount();
+        return asOneNumber (secondOfTrade, changesByHand);
     }
 
     const LabelExSort wantedOrder;

@@ -101,7 +101,6 @@ void listPapers (const std::vector<Article>& papers, const std::vector<double>& 
     }
 }
 
-// Adds a first column with the rating that each paper gives.
 void addRatings (const std::vector<std::string>& ratings, FigureTable& table)
 {
     table.columns.insert (table.columns.begin(), { "评级" });
