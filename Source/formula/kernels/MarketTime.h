@@ -9,10 +9,7 @@ constexpr int64_t beijingOffset = 28800;
 constexpr int64_t secondsPerDay = 86400;
 
 // Divides and rounds down, also below 0, where `/` rounds up.
-inline int64_t divideDown (int64_t value, int64_t divisor)
-{
-    return value / divisor - (value % divisor < 0 ? 1 : 0);
-}
+inline int64_t divideDown (int64_t value, int64_t divisor) { return value / divisor - (value % divisor < 0 ? 1 : 0); }
 
 // A moment as date and time at the exchange.
 struct MarketTime
@@ -45,12 +42,12 @@ inline int64_t toWholeNumber (double value)
     return std::isfinite (value) ? static_cast<int64_t> (std::min (std::max (value, -1e13), 1e13)) : 0;
 }
 
-// The number of days from 1970 to a date such as 1240510, which is 10 May 2024.
+// The number of days from 1970 to a date such as 1240510, which is 10 May 2024: the year less 1900, the month and the day.
+// Month 0 and day 0 count as 1. Later ones than there are roll over: the 32nd of January is the 1st of February.
 inline int64_t getDaysOfDate (double date)
 {
     const int64_t digits = std::min<int64_t> (std::max<int64_t> (toWholeNumber (date), 0), 99999999);
-    const int64_t year = 1900 + digits / 10000;
-    const int64_t month = std::max<int64_t> (digits / 100 % 100, 1), day = std::max<int64_t> (digits % 100, 1);
+    const int64_t year = 1900 + digits / 10000, month = std::max<int64_t> (digits / 100 % 100, 1), day = std::max<int64_t> (digits % 100, 1);
     const auto january = std::chrono::year (static_cast<int> (year)) / std::chrono::January;
     const std::chrono::sys_days firstOfMonth { (january + std::chrono::months (month - 1)) / 1 };
     return firstOfMonth.time_since_epoch().count() + day - 1;
@@ -81,7 +78,4 @@ inline double timeToSecond (double value)
 }
 
 // Both dates have the form (year - 1900) * 10000 + month * 100 + day. The added tenths make up for numbers that are a little too small.
-inline double getDaysBetween (double from, double to)
-{
-    return static_cast<double> (getDaysOfDate (to + 0.2) - getDaysOfDate (from + 0.2));
-}
+inline double getDaysBetween (double from, double to) { return static_cast<double> (getDaysOfDate (to + 0.2) - getDaysOfDate (from + 0.2)); }

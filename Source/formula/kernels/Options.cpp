@@ -19,11 +19,12 @@ double getProbabilityUpTo (double x)
 // The price of an option by the formula of Black and Scholes, and how it reacts to changes. d1 and d2 are the usual names of terms in the formula.
 struct BlackScholes
 {
+    // A call gives its owner the asset for the strike price, and a put gives him the strike price for the asset.
     double getPrice() const
     {
-        const double value = isPut ? strikeToday * getProbabilityUpTo (-d2) - assetPrice * getProbabilityUpTo (-d1) * yieldFactor
-                                   : assetPrice * getProbabilityUpTo (d1) * yieldFactor - strikeToday * getProbabilityUpTo (d2);
-        return std::max (value, 0.0);
+        const double asset = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;
+        const double strike = strikeToday * getProbabilityUpTo (sign * d2);
+        return std::max (isPut ? strike - asset : asset - strike, 0.0);
     }
 
     double getDelta() const { return (getProbabilityUpTo (d1) - (isPut ? 1 : 0)) * yieldFactor; }
@@ -32,7 +33,6 @@ struct BlackScholes
     // By how much the option's price changes when a day passes.
     double getTheta() const
     {
-        const double sign = isPut ? -1 : 1;
         const double lostTimeValue = getDensity (d1) * assetPrice * volatility / (2 * rootOfYears) * yieldFactor;
         const double interestOnStrike = sign * interest * strikeToday * getProbabilityUpTo (sign * d2);
         const double dividends = paysDividend ? yield * assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor : 0;
@@ -44,6 +44,7 @@ struct BlackScholes
 
     const OptionTerms& terms;
     const bool isPut = static_cast<int> (std::fmod (std::abs (terms.type), 2)) == 1;
+    const double sign = isPut ? -1 : 1;
     const bool isOnFuture = terms.type >= 2;
     const double years = (std::trunc (terms.days) + 1) / 365, rootOfYears = std::sqrt (years);
     const double interest = terms.interest / 100, volatility = terms.volatility / 100;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <vector>
 
 namespace {
 
@@ -14,15 +13,15 @@ int getWindowStart (const KernelCall& call, int bar, int length) { return std::m
 // COUNT (X, N): how many of the last N values are positive, or for N = 0, how many so far aren't 0. Each bar has its own N.
 int count (const KernelCall& call)
 {
-    const ValueCounter holdingBars (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
+    const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
     const int first = getFirstPair (call);
-    int holdingSoFar = 0;
+    int nonZeroSoFar = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
         if (isNonZero (call.argument1.values[bar]))
-            ++holdingSoFar;
+            ++nonZeroSoFar;
         const int length = toNearestLength (call.argument2.values[bar]);
-        call.out[bar] = length == 0 ? holdingSoFar : holdingBars.count (getWindowStart (call, bar, length), bar);
+        call.out[bar] = length == 0 ? nonZeroSoFar : positiveValues.count (getWindowStart (call, bar, length), bar);
     }
     return first;
 }
@@ -37,7 +36,7 @@ double addUp (const double* values, int firstBar, int lastBar)
     return sum;
 }
 
-// SUM (X, N): the sum of the last N values. Each bar has its own N.
+// SUM (X, N): the sum of the last N values, or of all so far if N is 0. Each bar has its own N.
 int sum (const KernelCall& call)
 {
     const double* x = call.argument1.values;
@@ -52,7 +51,7 @@ int sum (const KernelCall& call)
     return first;
 }
 
-// REF (X, N): the value of N bars ago. Each bar has its own N.
+// REF (X, N): the value of N bars ago. After the first result, bars that have fewer before them get the first value. Each bar has its own N.
 int shiftForward (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
@@ -86,7 +85,7 @@ template <auto isBetter> double findBest (const double* values, int firstBar, in
     return best;
 }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values. Each bar has its own N.
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all so far if N is 0. Each bar has its own N.
 template <auto isBetter> int extreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
@@ -140,16 +139,17 @@ int dynamicAverage (const KernelCall& call)
     return first;
 }
 
-// BACKSET (X, N): each signal in X sets the last N bars up to it to 1. All others are 0. Each signal has its own N.
+// BACKSET (X, N): 1 at the last N bars up to each signal, and 0 at all others. Each signal has its own N.
 int setBack (const KernelCall& call)
 {
     const int first = getFirstPair (call);
-    int setFrom = call.barCount;
+    int barsToSet = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         if (isNonZero (call.argument1.values[bar]))
-            setFrom = std::min (setFrom, bar - toWholeLength (call.argument2.values[bar]) + 1);
-        call.out[bar] = bar >= setFrom ? 1 : 0;
+            barsToSet = std::max (barsToSet, toWholeLength (call.argument2.values[bar]));
+        call.out[bar] = barsToSet > 0 ? 1 : 0;
+        --barsToSet;
     }
     return first;
 }
@@ -168,17 +168,19 @@ int countValuesToReach (double target, const double* values, int firstBar, int l
 }
 
 // SUMBARS (X, A): how many of the latest values it takes until their sum reaches A.
+// The results begin after the last bar at which even all values aren't enough, or later if it takes too long to compute them.
 int barsOfSum (const KernelCall& call)
 {
     const KernelInput &x = call.argument1, &target = call.argument2;
     const int first = getFirstPair (call);
-    int64_t stepsUntilTimeout = 300000000;
+    constexpr int64_t mostAdditions = 300000000;
+    int64_t additions = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        const double targetOfBar = target.values != nullptr ? target.values[bar] : target.number;
-        const int valueCount = countValuesToReach (targetOfBar, x.values, x.firstValid, bar);
-        stepsUntilTimeout -= valueCount - 1;
-        if (valueCount == 0 || stepsUntilTimeout < 0)
+        const double wantedSum = target.values != nullptr ? target.values[bar] : target.number;
+        const int valueCount = countValuesToReach (wantedSum, x.values, x.firstValid, bar);
+        additions += valueCount - 1;
+        if (valueCount == 0 || additions > mostAdditions)
             return bar + 1;
         call.out[bar] = valueCount;
     }
@@ -204,13 +206,14 @@ int filter (const KernelCall& call)
 int filterBack (const KernelCall& call)
 {
     const int first = getFirstPair (call);
-    int removedFrom = call.barCount;
+    int barsToClear = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
         const bool isSignal = isNonZero (call.argument1.values[bar]);
-        call.out[bar] = isSignal && bar < removedFrom ? 1 : 0;
+        call.out[bar] = isSignal && barsToClear <= 0 ? 1 : 0;
+        --barsToClear;
         if (isSignal)
-            removedFrom = std::min (removedFrom, bar - toNearestLength (call.argument2.values[bar]));
+            barsToClear = std::max (barsToClear, toNearestLength (call.argument2.values[bar]));
     }
     return first;
 }
@@ -225,7 +228,7 @@ template <auto isBetter> int findBestBar (const double* values, int firstBar, in
 }
 
 // HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was. Each bar has its own N.
-// Of equal values the earliest counts, but for N = 0 the latest.
+// If N is 0, it is that of all values so far. Then the latest of equal values counts, otherwise the earliest.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
     const double* x = call.argument1.values;
@@ -241,41 +244,40 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
     return first;
 }
 
-// The first of the last N bars in ANY (X, N) and ALL (X, N). N = 0 stands for all bars so far.
-int getConditionStart (const KernelCall& call, int bar)
+// The N of ANY (X, N) and ALL (X, N) for one bar. N = 0 stands for all bars so far.
+int getConditionLength (const KernelCall& call, int bar)
 {
     const double length = call.argument2.values[bar];
-    return length > smallestNonZero ? bar - std::max (toWholeLength (length), 1) + 1 : getFirstPair (call);
+    return length > smallestNonZero ? std::max (toWholeLength (length), 1) : bar - getFirstPair (call) + 1;
 }
 
-// ANY (X, N): 1 where the condition X held at one or more of the last N bars. Each bar has its own N.
+// ANY (X, N): 1 where the condition X was true at one or more of the last N bars. Each bar has its own N.
 int any (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
     const int firstResult = getFirstPair (call);
-    int latestHolding = INT_MIN;
+    int latestTrue = INT_MIN;
     for (int bar = x.firstValid; bar < call.barCount; ++bar)
     {
         if (std::abs (x.values[bar]) > 0.000001)
-            latestHolding = bar;
+            latestTrue = bar;
         if (bar >= firstResult)
-            call.out[bar] = latestHolding >= getConditionStart (call, bar) ? 1 : 0;
+            call.out[bar] = latestTrue > bar - getConditionLength (call, bar) ? 1 : 0;
     }
     return firstResult;
 }
 
-// ALL (X, N): 1 where the condition X held at each of the last N bars. Each bar has its own N.
+// ALL (X, N): 1 where the condition X was true at each of the last N bars. Each bar has its own N.
 int all (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
     const int firstResult = getFirstPair (call);
-    int latestFailing = x.firstValid - 1;
+    int trueInARow = 0;
     for (int bar = x.firstValid; bar < call.barCount; ++bar)
     {
-        if (std::abs (x.values[bar]) < 0.0000001)
-            latestFailing = bar;
+        trueInARow = std::abs (x.values[bar]) < 0.0000001 ? 0 : trueInARow + 1;
         if (bar >= firstResult)
-            call.out[bar] = latestFailing < getConditionStart (call, bar) ? 1 : 0;
+            call.out[bar] = trueInARow >= getConditionLength (call, bar) ? 1 : 0;
     }
     return firstResult;
 }

@@ -9,82 +9,86 @@
 #include <cmath>
 #include <vector>
 
-// Starts the windows that begin in a block of `length` values: joins their values within the block.
-template <typename Join, typename GetValue> void startWindows (GetValue getValue, double* out, int block, int count, int length, Join join)
+// Adds up the values before the bar `middle`, for each window that begins there. Each sum is written where its window ends.
+// join: adds two values, or chooses the higher one.
+template <typename Join, typename GetValue> void joinOlderValues (int middle, GetValue getValue, double* out, int count, int length, Join join)
 {
-    const int lastOfBlock = block + length - 1;
-    double joined = getValue (lastOfBlock);
-    for (int windowStart = lastOfBlock; windowStart > block; --windowStart)
+    double joined = getValue (middle - 1);
+    for (int windowStart = middle - 1; windowStart > middle - length; --windowStart)
     {
         const int windowEnd = windowStart + length - 1;
         if (windowEnd < count)
             out[windowEnd] = joined;
         joined = join (joined, getValue (windowStart - 1));
     }
-    out[lastOfBlock] = joined;
+    out[middle - 1] = joined;
 }
 
-// Completes the windows that end in a block: joins their values within the block to those before it.
-template <typename Join, typename GetValue> void completeWindows (GetValue getValue, double* out, int block, int end, Join join)
+// Adds the values from the bar `middle` on to the sums that joinOlderValues has written, for each window that ends there.
+template <typename Join, typename GetValue> void joinNewerValues (int middle, GetValue getValue, double* out, int end, Join join)
 {
-    if (block >= end)
+    if (middle >= end)
         return;
-    double joined = getValue (block);
-    out[block] = join (out[block], joined);
-    for (int windowEnd = block + 1; windowEnd < end; ++windowEnd)
+    double joined = getValue (middle);
+    out[middle] = join (out[middle], joined);
+    for (int windowEnd = middle + 1; windowEnd < end; ++windowEnd)
     {
         joined = join (joined, getValue (windowEnd));
         out[windowEnd] = join (out[windowEnd], joined);
     }
 }
 
-// Writes at each bar what the last `length` values give together, such as their sum.
+// Writes at each bar the sum of the last `length` values, or the highest of them if `join` chooses the higher of two values.
 template <typename Join, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Join join)
 {
-    for (int block = first; block + length <= count; block += length)
+    for (int middle = first + length; middle <= count; middle += length)
     {
-        const int nextBlock = block + length;
-        startWindows (getValue, out, block, count, length, join);
-        completeWindows (getValue, out, nextBlock, std::min (nextBlock + length - 1, count), join);
+        joinOlderValues (middle, getValue, out, count, length, join);
+        joinNewerValues (middle, getValue, out, std::min (middle + length - 1, count), join);
     }
 }
 
-// Missing values are stored as huge numbers. Where other values are subtracted from them, they must stay huge.
+// Missing values are stored as huge numbers. They aren't subtracted from others, as missing ones among these would become 0.
 inline double zeroIfMissing (double value) { return std::abs (value) < DBL_MAX ? value : 0; }
 
-// Adds up the values on both sides of a bar, and keeps the sums of every step.
-template <typename Sums, typename GetSums> void addUpBothSides (GetSums getSums, Sums* sumsBefore, int countBefore, Sums* sumsAfter, int countAfter)
+// Gives the values of a series around the bar `base`, less the value at this bar.
+inline auto getDifferences (const double* series, int base)
+{
+    return [values = series + base, baseValue = zeroIfMissing (series[base])] (int offset) { return values[offset] - baseValue; };
+}
+
+// Adds up the values on both sides of a bar, step by step away from it, and keeps the sums of every step.
+template <typename Sums, typename... GetValue>
+void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int countAfter, GetValue... getValue)
 {
     Sums before, after;
     double distance = 0;
     for (int i = 0; i < countBefore; ++i, ++distance)
     {
-        before = before + getSums (-i, -distance);
+        before = before + Sums::ofBar (-distance, getValue (-i)...);
         sumsBefore[countBefore - 1 - i] = before;
-        if (i >= countAfter)
-            continue;
-        after = after + getSums (i, distance);
-        sumsAfter[i] = after;
+        if (i < countAfter)
+        {
+            after = after + Sums::ofBar (distance, getValue (i)...);
+            sumsAfter[i] = after;
+        }
     }
 }
 
-// Passes the sums over the last `length` bars to writeResult, for each bar from start up to end.
+// Calls writeResult (bar, sums, base) for each bar from start up to end. The sums are over the last `length` values.
+// Before that, the value at the bar `base` is subtracted from each of them.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
     std::vector<Sums> sumsBefore (static_cast<size_t> (length)), sumsAfter (sumsBefore);
-    for (int middle = start; middle < end; middle += length)
+    for (int base = start; base < end; base += length)
     {
-        const auto getSums = [=, ...middleValue = zeroIfMissing (series[middle])] (int offset, double distance)
-        {
-            return Sums::ofBar (distance, series[middle + offset] - middleValue...);
-        };
-        const int windowCount = std::min (length, end - middle);
-        addUpBothSides (getSums, sumsBefore.data(), length, sumsAfter.data(), windowCount);
+        const int windowCount = std::min (length, end - base);
+        addUpBothSides (sumsBefore.data(), length, sumsAfter.data(), windowCount, getDifferences (series, base)...);
 
         VECTORISE_LOOP
         for (int i = 0; i < windowCount; ++i)
-            writeResult (middle + i, sumsBefore.data()[i] + sumsAfter.data()[i], middle);
+            writeResult (base + i, sumsBefore.data()[i] + sumsAfter.data()[i], base);
     }
 }
 

@@ -15,12 +15,12 @@ double nanIfMissing (double value) { return nanIfInfinite (value, value * value)
 
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
+template <Deviation kind> constexpr bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
 
 // By what the sum of squared distances from the mean is multiplied to make a deviation of it. length: the number of values.
 template <Deviation kind> double getFactor (double length)
 {
-    const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
-    return kind == Deviation::squares ? 1 : 1 / (isSample ? length - 1 : length);
+    return kind == Deviation::squares ? 1 : 1 / (isSample<kind> ? length - 1 : length);
 }
 
 // Makes a deviation of the sum of squared distances from the mean. factor: see getFactor.
@@ -56,52 +56,62 @@ struct SquareSums
     double sum = 0, squares = 0;
 };
 
+// The sums over some values, after a typical value was subtracted from each: small numbers lose fewer digits.
+SquareSums getSquareSums (const double* values, int count, double typicalValue)
+{
+    SquareSums sums;
+    for (int i = 0; i < count; ++i)
+        sums = sums + SquareSums::ofBar (0, values[i] - typicalValue);
+    return sums;
+}
+
+// Whether enough exact digits are left in the difference of two sums. That of nearly equal sums has few.
+bool hasExactDigits (double difference, double largerSum) { return difference > largerSum * 1e-6; }
+
 // The variance, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
 double cleanVariance (double variance) { return nanIfInfinite (std::max (variance, 0.0), variance); }
 
-// Writes for each window of a series the sum of the squared distances of its values from their mean.
-void sumSquares (const double* x, double* out, int start, int end, int length)
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean, exactly but slowly.
+void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
-    const auto writeResult = [out, scale = 1.0 / length] (int bar, const SquareSums& window, int)
+    const auto writeResult = [out, scale = 1.0 / length] (int bar, const SquareSums& window, int /*base*/)
     {
         out[bar] = cleanVariance (window.getSquaredDistances (scale));
     };
     slideSums<SquareSums> (start, end, length, writeResult, x);
 }
 
-// Sums the squared distances from the mean for each window in a quick way. Returns false if the results are too inexact.
-bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int length)
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean. If the quick way isn't exact enough, the slow one
+// follows.
+void sumSquares (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length, typicalValue = x[start];
-    SquareSums window;
-    for (int i = start - length + 1; i <= start; ++i)
-        window = window + SquareSums::ofBar (0, x[i] - typicalValue);
+    SquareSums window = getSquareSums (x + start - length + 1, length, typicalValue);
     out[start] = window.getSquaredDistances (scale);
-
-    double largestSquares = window.squares, smallestResult = out[start];
-    for (int i = start + 1; i < end; ++i)
+    double largestSum = window.squares, smallestResult = out[start];
+    for (int bar = start + 1; bar < end; ++bar)
     {
-        window.replace (x[i - length] - typicalValue, x[i] - typicalValue);
+        window.replace (x[bar - length] - typicalValue, x[bar] - typicalValue);
         const double result = window.getSquaredDistances (scale);
-        out[i] = result;
-        largestSquares = std::max (largestSquares, window.squares);
+        out[bar] = result;
+        largestSum = std::max (largestSum, window.squares);
         smallestResult = std::min (smallestResult, result);
     }
-    constexpr double leastExactPart = 1e-6;
     const bool hasMissingValue = ! std::isfinite (window.sum + window.squares);
-    return ! hasMissingValue && smallestResult > largestSquares * leastExactPart;
+    if (hasMissingValue || ! hasExactDigits (smallestResult, largestSum))
+        sumSquaresExactly (x, out, start, end, length);
 }
 
-// Writes the standard deviation of the last `length` values at each bar, or a similar measure.
+// Writes at each bar the standard deviation of the last `length` values, or a similar measure.
+// The series is cut into pieces, because only some of them may need a slow way to sum the squares.
 template <Deviation kind> int deviation (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
-    const int partLength = std::max (1024, length);
-    for (int start = firstResult; start < call.barCount; start += partLength)
+    const int mostAtOnce = std::max (1024, length);
+    for (int start = firstResult; start < call.barCount; start += mostAtOnce)
     {
-        const int end = std::min (start + partLength, call.barCount);
-        if (! trySumSquaresQuickly (call.argument1.values, call.out, start, end, length))
-            sumSquares (call.argument1.values, call.out, start, end, length);
+        const int end = std::min (start + mostAtOnce, call.barCount);
+        sumSquares (call.argument1.values, call.out, start, end, length);
         toDeviations<kind> (call.out + start, end - start, length);
     }
     return firstResult;
@@ -129,8 +139,7 @@ double getAbsoluteDeviation (const double* values, int length)
 // How far the values of a window are from their mean, in one of the ways of Deviation. For a sample of a single value it is 0.
 template <Deviation kind> double getDeviation (const double* values, int length)
 {
-    const bool isSample = kind == Deviation::sample || kind == Deviation::sampleVariance;
-    if (isSample && length < 2)
+    if (isSample<kind> && length < 2)
         return 0;
     const double mean = getMean (values, length);
     double squares = 0;
@@ -145,11 +154,10 @@ struct Line { double slope, end; };
 // The slope of a line, or 0 if it is so small beside the line's values that it can be a rounding error.
 double zeroIfTinyBeside (double value, double slope) { return std::abs (slope) <= 32 * DBL_EPSILON * std::abs (value) ? 0 : slope; }
 
-// The line with this slope that has the mean of a window's values in its middle.
+// The line with this slope that has the mean of a window's values in its middle. NaN (not a number) if a missing value, which is huge, went into it.
 Line makeLine (double slope, double mean, double length)
 {
-    const double infiniteIfValueIsMissing = mean * mean + slope * slope;
-    const double validSlope = nanIfInfinite (slope, infiniteIfValueIsMissing);
+    const double validSlope = nanIfInfinite (slope, mean * mean + slope * slope);
     const double barsFromMiddleToEnd = (length - 1) / 2;
     return { validSlope, mean + validSlope * barsFromMiddleToEnd };
 }
@@ -164,8 +172,7 @@ Line getRegression (const double* values, int length)
         products += (values[i] - mean) * (i - middle);
         squares += (i - middle) * (i - middle);
     }
-    const double slope = products / squares, newest = values[length - 1];
-    return makeLine (zeroIfTinyBeside (newest, slope), mean, length);
+    return makeLine (zeroIfTinyBeside (values[length - 1], products / squares), mean, length);
 }
 double getForecast (const double* values, int length) { return getRegression (values, length).end; }
 double getSlope (const double* values, int length) { return getRegression (values, length).slope; }
@@ -178,14 +185,14 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    const double size = length, scale = 1 / size, squaredBarDistances = getSquaredBarDistances (size);
-    const auto writeResult = [&] (int newest, const LineSums& differencesFromPivot, int pivot)
+    const double size = length, scale = 1 / size, squares = getSquaredBarDistances (size);
+    const auto writeResult = [&] (int bar, const LineSums& differencesFromBase, int base)
     {
-        const double middle = newest - pivot - (size - 1) / 2;
-        const double slope = differencesFromPivot.timesDistanceFrom (middle) / squaredBarDistances;
-        const double mean = zeroIfMissing (x[pivot]) + differencesFromPivot.sum * scale;
-        const Line line = makeLine (zeroIfTinyBeside (x[newest], slope), mean, size);
-        call.out[newest] = wantsSlope ? line.slope : line.end;
+        const double middleOfWindow = bar - base - (size - 1) / 2;
+        const double slope = differencesFromBase.timesDistanceFrom (middleOfWindow) / squares;
+        const double mean = zeroIfMissing (x[base]) + differencesFromBase.sum * scale;
+        const Line line = makeLine (zeroIfTinyBeside (x[bar], slope), mean, size);
+        call.out[bar] = wantsSlope ? line.slope : line.end;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeResult, x);
     return firstResult;
@@ -196,10 +203,7 @@ template <auto function> int computeWindows (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
     for (int bar = firstResult; bar < call.barCount; ++bar)
-    {
-        const double* window = call.argument1.values + bar - length + 1;
-        call.out[bar] = function (window, length);
-    }
+        call.out[bar] = function (call.argument1.values + bar - length + 1, length);
     return firstResult;
 }
 
@@ -243,7 +247,7 @@ Moments getMoments (const PairSums& window, double scale)
 template <auto function> int compareInWindows (const KernelCall& call, int length)
 {
     const int firstResult = getFirstPair (call) + length - 1;
-    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& window, int)
+    const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& window, int /*base*/)
     {
         const Moments moments = getMoments (window, scale);
         out[bar] = hasMissingValue (moments) ? NAN : function (moments);
@@ -252,16 +256,14 @@ template <auto function> int compareInWindows (const KernelCall& call, int lengt
     return firstResult;
 }
 
-// Compares the last N values of two series at each bar. If they have fewer than N, all values are compared.
+// Compares the last N values of two series at each bar. An impossible N stands for all values.
 template <auto function> int compareInWindowsOrAll (const KernelCall& call)
 {
     if (! std::isfinite (call.argument3.number))
         return noResult;
     const int pairCount = call.barCount - getFirstPair (call);
-    int length = toLengthBetween (1, pairCount, call.argument3.number);
-    if (length == impossibleLength)
-        length = pairCount;
-    return compareInWindows<function> (call, length);
+    const int length = toLengthBetween (1, pairCount, call.argument3.number);
+    return compareInWindows<function> (call, length == impossibleLength ? pairCount : length);
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
@@ -280,8 +282,12 @@ std::vector<double> getLogarithmicReturns (const double* prices, int firstPrice,
     return returns;
 }
 
-// Unlike Deviation::sampleVariance, this is no number for a single value: VOLO (X, 1, M) has no result.
-double getSampleVariance (const double* values, int length) { return getDeviation<Deviation::squares> (values, length) / (length - 1); }
+// How much the price varies, in percent a year. A single return has no volatility: the result is no number then, as it is 0 / 0.
+double getVolatility (const double* returns, int count, int returnsPerYear)
+{
+    const double variance = getDeviation<Deviation::squares> (returns, count) / (count - 1);
+    return std::sqrt (variance * returnsPerYear) * 100;
+}
 
 // Writes at each bar how much the price has varied lately: its volatility in percent a year.
 int volatility (const KernelCall& call)
@@ -294,10 +300,7 @@ int volatility (const KernelCall& call)
     const int firstPrice = call.argument1.firstValid, firstResult = firstPrice + length;
     const auto returns = getLogarithmicReturns (call.argument1.values, firstPrice, call.barCount);
     for (int bar = firstResult; bar < call.barCount; ++bar)
-    {
-        const double* latestReturns = returns.data() + bar - length + 1;
-        call.out[bar] = std::sqrt (getSampleVariance (latestReturns, length) * *returnsPerYear) * 100;
-    }
+        call.out[bar] = getVolatility (returns.data() + bar - length + 1, length, *returnsPerYear);
     return firstResult;
 }
 
