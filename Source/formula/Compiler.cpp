@@ -103,12 +103,6 @@ void FuncParser::emitVariable (int opcode, size_t variable, VariableUse use)
     instructionsWithVariables.push_back (emit (Instruction::withVariable (opcode, static_cast<int> (variable), setsSubscriptBit, use.isElement)));
 }
 
-// The jump, which stands further above, goes to the next instruction that is added.
-void FuncParser::makeJumpLeadHere (int jump)
-{
-    formula.instructions[static_cast<size_t> (jump)].operand = static_cast<uint32_t> (getPosition());
-}
-
 // The index of a quoted text in the formula's list of texts.
 uint32_t FuncParser::findOrAddText (const std::string& text)
 {
@@ -170,7 +164,7 @@ void FuncParser::completeFormula()
 {
     placeVariablesBehindParameters();
     for (const auto& variable : variables)
-        addToFormula (variable);
+        variable.isOutput ? addOutput (variable) : addIntermediate (variable);
     if (formula.outputs.empty())
         fail (noOutput);
     if (formula.outputs.size() > 1 && formula.formulaType == formula_types::selection)
@@ -186,20 +180,20 @@ void FuncParser::placeVariablesBehindParameters()
         formula.instructions[static_cast<size_t> (position)].operand += parameterCount;
 }
 
-// Adds a variable to the formula's outputs, or to its other variables.
-void FuncParser::addToFormula (const CVariableTable& variable)
+// Adds a variable that the formula gives as a result.
+void FuncParser::addOutput (const CVariableTable& variable)
+{
+    const auto index = static_cast<int> (formula.outputs.size());
+    formula.variableSlots.push_back (index);
+    formula.outputs.push_back ({ variable.attributes });
+    formula.outputs.back().name = variable.name;
+}
+
+// Adds a variable that only the formula itself uses.
+void FuncParser::addIntermediate (const CVariableTable& variable)
 {
     constexpr char endOfName = '\xff';
-    const size_t outputCount = formula.outputs.size(), otherCount = formula.variableSlots.size() - outputCount;
-    if (variable.isOutput)
-    {
-        formula.variableSlots.push_back (static_cast<int> (outputCount));
-        formula.outputs.push_back ({ variable.attributes });
-        formula.outputs.back().name = variable.name;
-    }
-    else
-    {
-        formula.variableSlots.push_back (static_cast<int> (otherCount) | CFormula::intermediateSlot);
-        formula.variableNames += variable.name + endOfName;
-    }
+    const auto index = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
+    formula.variableSlots.push_back (index | CFormula::intermediateSlot);
+    formula.variableNames += variable.name + endOfName;
 }

@@ -77,7 +77,7 @@ private:
     void emitVariable (int opcode, size_t variable, VariableUse use = {});
     void emitMark (int opcode) { emit ({ opcode }); }                // marks structure the stored program: when it runs, they do nothing
     int getPosition() const { return static_cast<int> (formula.instructions.size()); }
-    void makeJumpLeadHere (int jump);
+    void makeJumpLeadHere (int jump) { formula.instructions[static_cast<size_t> (jump)].operand = static_cast<uint32_t> (getPosition()); }
     uint32_t findOrAddText (const std::string& text);
 
     // Expressions give the type of their value
@@ -102,6 +102,7 @@ private:
     int compileOtherSecurity();
     uint32_t getField (formula_errors::Code errorIfUnknown);
     int compileReference();
+    void emitReference (const Reference& reference, uint32_t argumentCount);
     Reference readReference();
     void readReferencedName (Reference& reference);
     void readQuoteField (Reference& reference);
@@ -122,6 +123,7 @@ private:
     void compileInput();
     void compileParameter();
     void readLimits (FormulaParam& parameter);
+    float readNextNumberOr (float usualNumber);
     FormulaParam& findOrAddParameter();
     void checkNewParameter (const Meaning& meaning);
     void compileRefLines();
@@ -133,6 +135,8 @@ private:
     void compileBlock();
     void compileFor();
     size_t compileFirstCount();
+    void compileLastCount (size_t counter, bool isFalling);
+    void compileRound (size_t counter, bool isFalling);
     void compileWhile();
     void beginLoop();
     void compileNumberBeforeDo();
@@ -140,9 +144,9 @@ private:
     void emitJumpOutOfLoop (int opcode);
     void endLoop (int beginOfCondition);
     void compileBreak();
-    void compileExit();
+    void compileExit() { readNextToken(); emit ({ opExit }); }
     void compileAssignment();
-    void setElementType (CVariableTable& variable, int type);
+    void setType (CVariableTable& variable, int type, bool isElement);
     void checkNewOutput (const CVariableTable& variable);
     void compileAnonymousOutput();
     void compileAttributes (OutputAttributes& attributes);
@@ -153,7 +157,8 @@ private:
     float readSignedNumber();
     void completeFormula();
     void placeVariablesBehindParameters();
-    void addToFormula (const CVariableTable& variable);
+    void addOutput (const CVariableTable& variable);
+    void addIntermediate (const CVariableTable& variable);
 
     CFormula& formula;
     const CFormulaMgr* formulaStore;

@@ -74,7 +74,7 @@ int FuncParser::compileSum()
     return type;
 }
 
-// Compiles the first product of a sum, which may have a sign. Gives the type of the value.
+// Compiles the first product of a sum, which may have a sign, as in -X. The sign of a number such as -5 belongs to the number itself.
 int FuncParser::compileFirstProduct()
 {
     if (token.kind == Token::add)
@@ -113,7 +113,6 @@ int FuncParser::compilePrimary()
     const Nesting nesting (nestingDepth);
     if (nesting.isTooDeep())
         fail (syntaxError);
-
     switch (token.kind)
     {
         case Token::number:          return compileConstant (opPushConstant, typeNumber);
@@ -242,14 +241,14 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     return type;
 }
 
-// Compiles an argument that must be a variable, as X in SORT (X, 1, 10, 0). The function gets its index.
+// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets its index instead of its value.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (variableExpected);
     const size_t index = findDefinedVariable (token.word);
-    const bool takesAnyVariable = functionId == getFunctionId ("SETLBOUND");
-    if (! takesAnyVariable && ! variables[index].hasElements())
+    const bool needsElements = functionId != getFunctionId ("SETLBOUND");
+    if (needsElements && ! variables[index].hasElements())
         fail (wrongType);
     emitVariable (opPushConstant, index);
     readNextToken();
@@ -300,14 +299,20 @@ uint32_t FuncParser::getField (Code errorIfUnknown)
 int FuncParser::compileReference()
 {
     const Reference reference = readReference();
-    const auto argumentCount = static_cast<uint32_t> (compileReferenceArguments (reference));
-    const auto index = static_cast<uint32_t> (formula.references.size());
+    const int argumentCount = compileReferenceArguments (reference);
+    emitReference (reference, static_cast<uint32_t> (argumentCount));
+    return typeSeries;
+}
+
+// Adds a reference to the formula, and the instruction that computes it. The instruction has one byte for each number.
+void FuncParser::emitReference (const Reference& reference, uint32_t argumentCount)
+{
     constexpr uint32_t largestByte = 255;
+    const auto index = static_cast<uint32_t> (formula.references.size());
     if (index > largestByte || argumentCount > largestByte)
         fail (tooManyReferences);
     formula.references.push_back (reference.record);
     emit (Instruction::withBytes (opReference, index, reference.fieldOrPeriod, argumentCount, reference.kind));
-    return typeSeries;
 }
 
 // Reads what stands between double quotes: "FORMULA.OUTPUT", "SECURITY$FIELD" or "LIBRARY@FUNCTION".

@@ -76,7 +76,7 @@ bool FuncParser::isAssignmentToElement() const
     return isAssignmentSign (ahead.next().kind);
 }
 
-// Compiles a statement that gives a variable or one of its elements a value.
+// Compiles a statement that gives a variable or one of its elements a value: X := 5, or X : 5 if the variable is an output.
 void FuncParser::compileAssignment()
 {
     const size_t index = readVariableToSet (reservedWord);
@@ -88,28 +88,24 @@ void FuncParser::compileAssignment()
         checkNewOutput (variables[index]);
     readNextToken();
     const int type = compileExpression();
-    auto& variable = variables[index];
-    variable.isDefined = true;
-    if (isElement || variable.isArray)
-        setElementType (variable, type);
-    else
-        variable.valueType = type;
+    setType (variables[index], type, isElement);
     if (isOutput && type == typeText)
         fail (wrongOutputType);
-    variable.isOutput |= isOutput;
+    variables[index].isOutput |= isOutput;
     emitVariable (opStoreVariable, index, { .isElement = isElement, .isIntermediate = ! isOutput });
-    compileAttributes (variable.attributes);
+    compileAttributes (variables[index].attributes);
 }
 
-// Notes the type of an element that gets a value. All elements of an array have the same type.
-void FuncParser::setElementType (CVariableTable& variable, int type)
+// Notes which type a variable has after it, or one of its elements, has got a value. All elements of an array have the same type.
+void FuncParser::setType (CVariableTable& variable, int type, bool isElement)
 {
-    if (type != typeNumber && type != typeText)
+    if (isElement && type != typeNumber && type != typeText)
         fail (wrongElementType);
     if (variable.isArray && type != variable.valueType)
         fail (wrongElementType);
-    const bool isSeries = ! variable.isArray && type == typeNumber;
+    const bool isSeries = isElement && ! variable.isArray && type == typeNumber;
     variable.valueType = isSeries ? typeSeries : type;
+    variable.isDefined = true;
 }
 
 // A variable can become an output only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
@@ -199,17 +195,24 @@ void FuncParser::readLimits (FormulaParam& parameter)
     parameter.minimum = std::min (parameter.defaultValue, usualMinimum);
     parameter.maximum = std::max (parameter.defaultValue, usualMaximum);
     parameter.stepValue = usualStep;
-    for (float* givenNumber : { &parameter.minimum, &parameter.maximum, &parameter.stepValue })
-    {
-        if (token.kind != Token::comma)
-            return;
-        readNextToken();
-        *givenNumber = readSignedNumber();
-        if (parameter.defaultValue < parameter.minimum || parameter.defaultValue > parameter.maximum)
-            fail (defaultOutOfRange);
-        if (parameter.stepValue < smallestStep)
-            fail (stepTooSmall);
-    }
+    parameter.minimum = readNextNumberOr (parameter.minimum);
+    if (parameter.defaultValue < parameter.minimum)
+        fail (defaultOutOfRange);
+    parameter.maximum = readNextNumberOr (parameter.maximum);
+    if (parameter.defaultValue > parameter.maximum)
+        fail (defaultOutOfRange);
+    parameter.stepValue = readNextNumberOr (parameter.stepValue);
+    if (parameter.stepValue < smallestStep)
+        fail (stepTooSmall);
+}
+
+// Reads a comma and a number. If there is no comma, the usual number counts.
+float FuncParser::readNextNumberOr (float usualNumber)
+{
+    if (token.kind != Token::comma)
+        return usualNumber;
+    readNextToken();
+    return readSignedNumber();
 }
 
 // Gives the parameter whose name stands here in the text.
@@ -358,15 +361,27 @@ void FuncParser::compileFor()
         fail (syntaxError);
     readNextToken();
     const int beginOfCondition = getPosition();
+    compileLastCount (counter, isFalling);
+    compileRound (counter, isFalling);
+    endLoop (beginOfCondition);
+}
+
+// Compiles the last count of a FOR loop. The loop ends when its counter has gone beyond it.
+void FuncParser::compileLastCount (size_t counter, bool isFalling)
+{
     emitVariable (opLoadVariable, counter);
     compileNumberBeforeDo();
     emit ({ isFalling ? opGreaterEqual : opLessEqual });
     emitExitIfFalse();
+}
+
+// Compiles what a FOR loop repeats: its statement, and the step to the next count.
+void FuncParser::compileRound (size_t counter, bool isFalling)
+{
     emitMark (opBlockBegin);
     compileStatement();
     emitVariable (isFalling ? opDecrement : opIncrement, counter);
     emitMark (opBlockEnd);
-    endLoop (beginOfCondition);
 }
 
 void FuncParser::beginLoop()
@@ -424,10 +439,4 @@ void FuncParser::compileBreak()
     readNextToken();
     emitMark (opBreak);
     emitJumpOutOfLoop (opJump);
-}
-
-void FuncParser::compileExit()
-{
-    readNextToken();
-    emit ({ opExit });
 }

@@ -60,51 +60,45 @@ struct BitReader
             number = number * 2 + (readBit() ? 1 : 0);
         return number;
     }
-
     size_t peekByte() const { return BitReader (*this).readBits (8); }
 };
 
-// The prefix codes for the upper bits of a distance. Small distances are frequent, and have short codes.
-struct DistanceCodes
+// Prefix codes for the numbers 0 to 63, with the lengths that the file format lays down. Small numbers have short codes.
+struct PrefixCodes
 {
-    std::array<uint8_t, 64> codes {}, lengths {};     // by the upper bits
-    std::array<uint8_t, 256> upperBitsOfByte {};      // by a byte that begins with the code
+    std::array<uint8_t, 64> codes {};
+    std::array<uint8_t, 64> lengths { 3, 4, 4, 4, 5, 5, 5, 5, 5, 5, 5, 5, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 6, 7, 7, 7, 7, 7, 7, 7, 7,
+                                      7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
+    std::array<uint8_t, 256> numbers {};              // for each byte, the number whose code it begins with
 
-    // The file format lays down how many codes there are of each length.
-    struct CodesOfOneLength { size_t length, count; };
-    static constexpr CodesOfOneLength codesByLength[] { { 3, 1 }, { 4, 3 }, { 5, 8 }, { 6, 12 }, { 7, 24 }, { 8, 16 } };
-
-    // Lists all prefix codes in order, the shortest ones first.
-    constexpr DistanceCodes()
+    // Gives each number a code. Many bytes begin with a short code, but only one with a code of 8 bits.
+    constexpr PrefixCodes()
     {
-        size_t upperBits = 0, firstByte = 0;
-        for (const auto& [length, count] : codesByLength)
-            for (size_t i = 0; i < count; ++i)
-            {
-                const size_t bytesWithThisCode = size_t { 1 } << (8 - length);
-                lengths[upperBits] = static_cast<uint8_t> (length);
-                codes[upperBits] = static_cast<uint8_t> (firstByte / bytesWithThisCode);
-                std::fill_n (upperBitsOfByte.begin() + firstByte, bytesWithThisCode, static_cast<uint8_t> (upperBits));
-                firstByte += bytesWithThisCode;
-                ++upperBits;
-            }
+        size_t firstByte = 0;
+        for (size_t number = 0; number < codes.size(); ++number)
+        {
+            const int bitsBehind = 8 - lengths[number], byteCount = 1 << bitsBehind;
+            codes[number] = static_cast<uint8_t> (firstByte >> bitsBehind);
+            std::fill_n (numbers.begin() + firstByte, byteCount, static_cast<uint8_t> (number));
+            firstByte += static_cast<size_t> (byteCount);
+        }
     }
 };
-constexpr DistanceCodes distanceCodes;
+constexpr PrefixCodes prefixCodes;
 
 // Writes a distance from 1 to 4096: a prefix code for the upper six bits, and the lower six as they are.
 void writeDistance (size_t distance, BitWriter& writer)
 {
     const size_t upperBits = (distance - 1) / 64, lowerBits = (distance - 1) % 64;
-    writer.putBits (distanceCodes.codes[upperBits], distanceCodes.lengths[upperBits]);
+    writer.putBits (prefixCodes.codes[upperBits], prefixCodes.lengths[upperBits]);
     writer.putBits (lowerBits, 6);
 }
 
 // Reads a distance from 1 to 4096: a prefix code for the upper six bits, and the lower six as they are.
 size_t readDistance (BitReader& reader)
 {
-    const size_t upperBits = distanceCodes.upperBitsOfByte[reader.peekByte()];
-    reader.position += distanceCodes.lengths[upperBits];
+    const size_t upperBits = prefixCodes.numbers[reader.peekByte()];
+    reader.position += prefixCodes.lengths[upperBits];
     const size_t lowerBits = reader.readBits (6);
     return upperBits * 64 + lowerBits + 1;
 }
@@ -113,12 +107,13 @@ size_t readDistance (BitReader& reader)
 class SymbolTree
 {
 public:
+    // Builds the first Huffman tree, in which all symbols are equally frequent.
     SymbolTree()
     {
         nodes.reserve (nodeCount);
         for (unsigned symbol = 0; symbol < symbolCount; ++symbol)
             nodes.push_back ({ .frequency = 1, .symbol = symbol });
-        addNodesAboveLeaves();
+        buildTreeAboveLeaves();
     }
 
     // Writes a symbol in an adaptive Huffman code.
@@ -161,7 +156,7 @@ private:
         writer.putBit (isSecondChild);
     }
 
-    // Makes a symbol more frequent in the Huffman tree, which stays sorted by frequency.
+    // Counts a symbol in the Huffman tree, so that it gets a shorter code when it is frequent.
     void countSymbol (size_t symbol)
     {
         constexpr unsigned highestFrequency = 0x8000;
@@ -170,58 +165,62 @@ private:
         unsigned node = leafOfSymbol[symbol];
         while (node != root)
         {
-            const unsigned lastEqual = findLastOfSameFrequency (node);
-            if (node != lastEqual)
-                swapNodes (node, lastEqual);
-            ++nodes[lastEqual].frequency;
-            node = parents[lastEqual];
+            node = moveBehindEquals (node);
+            ++nodes[node].frequency;
+            node = parents[node];
         }
         ++nodes[root].frequency;
     }
 
-    unsigned findLastOfSameFrequency (unsigned node) const
+    // Moves a node of the Huffman tree behind all others that are as frequent, and gives its new index. Nodes are sorted by frequency.
+    unsigned moveBehindEquals (unsigned node)
     {
-        while (node != root && nodes[node + 1].frequency == nodes[node].frequency)
-            ++node;
-        return node;
+        unsigned last = node;
+        while (nodes[last + 1].frequency == nodes[node].frequency)
+            ++last;
+        if (last != node)
+        {
+            std::swap (nodes[node], nodes[last]);
+            updateLinksTo (node);
+            updateLinksTo (last);
+        }
+        return last;
     }
 
-    void swapNodes (unsigned node1, unsigned node2)
-    {
-        std::swap (nodes[node1], nodes[node2]);
-        updateLinksTo (node1);
-        updateLinksTo (node2);
-    }
-
+    // Halves how often each symbol was counted, and builds the Huffman tree anew.
     void halveFrequencies()
     {
         std::erase_if (nodes, [] (const Node& node) { return ! node.isLeaf(); });
         for (auto& leaf : nodes)
             leaf.frequency = (leaf.frequency + 1) / 2;
-        addNodesAboveLeaves();
+        buildTreeAboveLeaves();
     }
 
-    // Builds a Huffman tree above its leaves. Its nodes are sorted by frequency.
-    void addNodesAboveLeaves()
+    // Builds a Huffman tree: the two rarest nodes that have no parent get one, until only the root is left.
+    void buildTreeAboveLeaves()
     {
-        for (unsigned child = 0; nodes.size() < nodeCount; child += 2)
-        {
-            const unsigned frequency = nodes[child].frequency + nodes[child + 1].frequency;
-            const auto place = std::ranges::upper_bound (nodes, frequency, {}, &Node::frequency);
-            nodes.insert (place, { .frequency = frequency, .firstChild = child });
-        }
+        for (unsigned rarest = 0; nodes.size() < nodeCount; rarest += 2)
+            addParent (rarest, rarest + 1);
         for (unsigned node = 0; node < nodeCount; ++node)
             updateLinksTo (node);
     }
 
-    // Tells the children of a node, or the symbol of a leaf, where the node stands.
-    void updateLinksTo (unsigned node)
+    // Adds the parent of two nodes. It is more frequent than both, so it stands behind them.
+    void addParent (unsigned firstChild, unsigned secondChild)
     {
-        const auto& [frequency, symbol, firstChild] = nodes[node];
-        if (nodes[node].isLeaf())
-            leafOfSymbol[symbol] = node;
+        const unsigned frequency = nodes[firstChild].frequency + nodes[secondChild].frequency;
+        const auto place = std::ranges::upper_bound (nodes, frequency, {}, &Node::frequency);
+        nodes.insert (place, { .frequency = frequency, .firstChild = firstChild });
+    }
+
+    // Corrects what refers to a node of the Huffman tree after it has moved to this index.
+    void updateLinksTo (unsigned index)
+    {
+        const Node& node = nodes[index];
+        if (node.isLeaf())
+            leafOfSymbol[node.symbol] = index;
         else
-            parents[firstChild] = parents[firstChild + 1] = node;
+            parents[node.firstChild] = parents[node.firstChild + 1] = index;
     }
 
     std::vector<Node> nodes;                          // in the order of their frequencies, so the root is the last
@@ -232,21 +231,20 @@ private:
 struct Match
 {
     int length = 0, distance = 0;
+    bool isBetterThan (const Match& other) const { return length > other.length || (length == other.length && distance < other.distance); }
 };
 
 // Goes through a text, and finds the longest match at each position. The places of each byte form a search tree, sorted by the bytes that follow.
 class MatchFinder
 {
 public:
-    // Begins at the first byte of the text. The blanks before it can be matched, too.
+    // Begins at the first byte of the text, which may repeat the blanks that are thought to stand before it.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        std::ranges::fill (leftChildren, none);
-        std::ranges::fill (rightChildren, none);
-        std::ranges::fill (parents, none);
+        std::ranges::fill (roots, none);
         fillWindow();
-        for (int place = beginOfText - 1; place >= beginOfText - longestMatch; --place)
-            insertAndFindMatch (place);
+        for (int blank = 1; blank <= longestMatch; ++blank)
+            insertAndFindMatch (beginOfText - blank);
         insertAndFindMatch (beginOfText);
     }
 
@@ -260,22 +258,20 @@ public:
         return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
     }
 
-    // Goes on to the next byte of the text. In the ring buffer, a new byte takes the place of the oldest one.
-    void advance()
+    // Goes on by some bytes of the text.
+    void advance (int byteCount)
     {
-        const size_t newByte = position + longestMatch;
-        const int oldestPlace = toPlace (newByte);
-        remove (oldestPlace);
-        if (newByte < text.size())
-            copyToWindow (newByte);
-        ++position;
-        if (! isAtEnd())
-            insertAndFindMatch (toPlace (position));
+        for (int i = 0; i < byteCount; ++i)
+        {
+            loadByte (position + longestMatch);
+            ++position;
+            if (! isAtEnd())
+                insertAndFindMatch (toPlace (position));
+        }
     }
 
 private:
     static constexpr int none = windowSize;
-    static constexpr int firstRoot = windowSize + 1;
     static constexpr int beginOfText = windowSize - longestMatch;    // blanks lie before it
     static constexpr int repeatedBytes = longestMatch - 1;
 
@@ -287,38 +283,43 @@ private:
         constexpr uint8_t blank = ' ', behindText = 0xff;
         std::ranges::fill (window, behindText);
         std::fill_n (window, beginOfText, blank);
-        for (size_t i = 0; i < std::min<size_t> (text.size(), longestMatch); ++i)
-            copyToWindow (i);
+        for (size_t i = 0; i < longestMatch; ++i)
+            loadByte (i);
     }
 
-    // Copies a byte of the text to the ring buffer, whose first bytes are repeated behind its end.
-    void copyToWindow (size_t positionInText)
+    // Copies a byte of the text to the ring buffer, whose first bytes are repeated behind its end, so that parts of the text can be compared there.
+    void loadByte (size_t positionInText)
     {
         const int place = toPlace (positionInText);
+        remove (place);
+        if (positionInText >= text.size())
+            return;
         window[place] = static_cast<uint8_t> (text[positionInText]);
         if (place < repeatedBytes)
             window[windowSize + place] = window[place];
     }
 
-    // Adds a place to the binary search tree of its first byte, and finds the longest match on the way down.
+    // Adds a place of the text to a binary search tree, and finds the longest match on the way down.
     void insertAndFindMatch (int place)
     {
         match = {};
-        leftChildren[place] = rightChildren[place] = none;
-        int node = firstRoot + window[place];
-        int* children = rightChildren;
-        while (children[node] != none)
+        nodes[place] = {};
+        int* link = &roots[window[place]];
+        while (*link != none)
         {
-            node = children[node];
-            const int length = countEqualBytes (place, node), distance = (place - node + windowSize) % windowSize;
-            if (length > match.length || (length == match.length && distance < match.distance))
-                match = { length, distance };
-            if (length == longestMatch)
-                return replaceNode (node, place);
-            children = window[place + length] > window[node + length] ? rightChildren : leftChildren;
+            const int other = *link;
+            const Match found { countEqualBytes (place, other), getDistance (other, place) };
+            if (found.isBetterThan (match))
+                match = found;
+            if (found.length == longestMatch)
+                return replaceNode (other, place);
+            const bool isBehind = window[place + found.length] > window[other + found.length];
+            link = isBehind ? &nodes[other].right : &nodes[other].left;
         }
-        setChild (children, node, place);
+        setLink (*link, place);
     }
+
+    static int getDistance (int earlierPlace, int place) { return (place - earlierPlace + windowSize) % windowSize; }
 
     int countEqualBytes (int place1, int place2) const
     {
@@ -326,57 +327,70 @@ private:
         return static_cast<int> (std::mismatch (bytes, bytes + longestMatch, window + place2).first - bytes);
     }
 
-    // Removes a node from its binary search tree.
+    // Removes a node from its binary search tree, if it is in one.
     void remove (int node)
     {
-        const bool isInTree = parents[node] != none;
-        if (! isInTree)
+        const auto& [left, right, link] = nodes[node];
+        if (link == nullptr)
             return;
-        if (leftChildren[node] == none)
-            return replaceSubtree (node, rightChildren[node]);
-        if (rightChildren[node] == none)
-            return replaceSubtree (node, leftChildren[node]);
-        int predecessor = leftChildren[node];
-        while (rightChildren[predecessor] != none)
-            predecessor = rightChildren[predecessor];
-        replaceSubtree (predecessor, leftChildren[predecessor]);
-        replaceNode (node, predecessor);
+        if (left == none)
+            return replaceSubtree (node, right);
+        if (right == none)
+            return replaceSubtree (node, left);
+        int nodeBefore = left;
+        while (nodes[nodeBefore].right != none)
+            nodeBefore = nodes[nodeBefore].right;
+        remove (nodeBefore);
+        replaceNode (node, nodeBefore);
     }
 
     // Puts a node in the place of another one, whose parent and children it gets.
     void replaceNode (int node, int replacement)
     {
-        setChild (leftChildren, replacement, leftChildren[node]);
-        setChild (rightChildren, replacement, rightChildren[node]);
+        setLink (nodes[replacement].left, nodes[node].left);
+        setLink (nodes[replacement].right, nodes[node].right);
         replaceSubtree (node, replacement);
     }
 
     // Gives the parent of a node another child instead.
     void replaceSubtree (int node, int replacement)
     {
-        const int parent = parents[node];
-        setChild (rightChildren[parent] == node ? rightChildren : leftChildren, parent, replacement);
-        parents[node] = none;
+        setLink (*nodes[node].link, replacement);
+        nodes[node].link = nullptr;
     }
 
-    void setChild (int* children, int parent, int child)
+    void setLink (int& link, int node)
     {
-        children[parent] = child;
-        parents[child] = parent;
+        link = node;
+        nodes[node].link = &link;
     }
+
+    struct Node
+    {
+        int left = none, right = none;                // its children
+        int* link = nullptr;                          // what refers to this node: its parent's `left` or `right`, or a root
+    };
 
     std::string_view text;
     size_t position = 0;
     Match match;                                      // the longest one at this position, and the nearest of equally long ones
     uint8_t window[windowSize + repeatedBytes] {};
-    int leftChildren[windowSize + 1] {}, rightChildren[firstRoot + 256] {}, parents[windowSize + 1] {};
+    int roots[256] {};                                // of the search tree for each byte
+    Node nodes[windowSize + 1];                       // for each place in the window
 };
 
-// Writes how many bytes are repeated, and how far back they stand.
-void writeMatch (const Match& match, SymbolTree& tree, BitWriter& writer)
+// Writes the next byte, or how many earlier bytes are repeated and how far back they stand.
+void compressNext (MatchFinder& finder, SymbolTree& tree, BitWriter& writer)
 {
+    const Match match = finder.getMatch();
+    if (match.length < shortestMatch)
+    {
+        tree.write (finder.getByte(), writer);
+        return finder.advance (1);
+    }
     tree.write (static_cast<size_t> (firstMatchSymbol + match.length - shortestMatch), writer);
     writeDistance (static_cast<size_t> (match.distance), writer);
+    finder.advance (match.length);
 }
 
 // Reads the next byte, or how many earlier bytes are repeated, and appends this to the text.
@@ -390,9 +404,20 @@ void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
         text.push_back (text[text.size() - distance]);
 }
 
+// Expands a text of this length. It may repeat zeros and blanks that are thought to stand before it.
+std::string expandText (std::string_view source, size_t length)
+{
+    std::string text = std::string (longestMatch, '\0') + std::string (windowSize - longestMatch, ' ');
+    BitReader reader { source };
+    SymbolTree tree;
+    while (text.size() < windowSize + length)
+        expandNext (tree, reader, text);
+    return text.substr (windowSize, length);
 }
 
-// Compresses a text: repeated parts are replaced by references to earlier ones, and all is written in a Huffman code.
+}
+
+// Compresses a text: repeated parts are replaced by references to earlier ones, and all is written in a Huffman code. The text's length comes first.
 std::string lzhufCompress (std::string_view text)
 {
     const auto textLength = static_cast<uint32_t> (text.size());
@@ -400,31 +425,16 @@ std::string lzhufCompress (std::string_view text)
     SymbolTree tree;
     MatchFinder finder (text);
     while (! finder.isAtEnd())
-    {
-        const Match match = finder.getMatch();
-        const bool isLongEnough = match.length >= shortestMatch;
-        if (isLongEnough)
-            writeMatch (match, tree, writer);
-        else
-            tree.write (finder.getByte(), writer);
-        for (int i = 0; i < (isLongEnough ? match.length : 1); ++i)
-            finder.advance();
-    }
+        compressNext (finder, tree, writer);
     return writer.bytes;
 }
 
-// Gives the text that lzhufCompress has compressed. Its first matches may repeat the zeros and blanks that are thought to stand before it.
+// Gives the text that lzhufCompress has compressed.
 std::string lzhufExpand (std::string_view source)
 {
     uint32_t textLength = 0;
     if (source.size() < sizeof (textLength))
         return {};
     std::memcpy (&textLength, source.data(), sizeof (textLength));
-    BitReader reader { source.substr (sizeof (textLength)) };
-    SymbolTree tree;
-    std::string text = std::string (longestMatch, '\0') + std::string (windowSize - longestMatch, ' ');
-    const size_t beginOfText = text.size(), length = std::min<size_t> (textLength, maxStoredBytes);
-    while (text.size() < beginOfText + length)
-        expandNext (tree, reader, text);
-    return text.substr (beginOfText, length);
+    return expandText (source.substr (sizeof (textLength)), std::min<size_t> (textLength, maxStoredBytes));
 }
