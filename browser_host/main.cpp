@@ -27,11 +27,9 @@ int main (int argc, char** argv)
     setenv ("WEBKIT_GST_ALLOW_PLAYBACK_OF_INVISIBLE_VIDEOS", "1", 1);            // a video in a minimised window plays on
     if (! gtk_init_check (&argc, &argv))
         return 1;
-
     const double scale = std::max (1.0, g_ascii_strtod (valueOf (argc, argv, "--scale").c_str(), nullptr));
     constexpr int usualDpi = 96 * 1024;                  // GTK counts in 1024ths of a dot
     g_object_set (gtk_settings_get_default(), "gtk-xft-dpi", static_cast<int> (scale * usualDpi), nullptr);
-
     std::error_code error;
     browser_host::Browser browser ({ .browserId = static_cast<uint32_t> (std::strtoul (valueOf (argc, argv, "--msgWindowID").c_str(), nullptr, 10)),
                                      .trustedHosts = valueOf (argc, argv, "--hosts"),

@@ -34,11 +34,8 @@ void Calls::planOutcome (const std::string& name, const Outcome& outcome, int ti
 Outcome Calls::takePlannedOutcome (const std::string& callName)
 {
     std::lock_guard lock (mutex);
-    const auto plan = std::find_if (plans.begin(), plans.end(), [&] (const Plan& candidate)
-    {
-        const bool isForAllCalls = candidate.callName == "*";
-        return isForAllCalls || candidate.callName == shortName (callName);
-    });
+    const auto isForThisCall = [&] (const Plan& plan) { return plan.callName == "*" || plan.callName == shortName (callName); };
+    const auto plan = std::find_if (plans.begin(), plans.end(), isForThisCall);
     if (plan == plans.end())
         return {};
     const auto outcome = plan->outcome;

@@ -15,12 +15,6 @@ public:
     void tellOfReturn() { runInTurn ([this] { send (true); }); }
 };
 
-void Connection::lose()
-{
-    std::lock_guard lock (mutex);
-    disconnect();
-}
-
 // Simulates that the servers can't be reached for some seconds, or without a number until restore() is called.
 void Connection::block (std::optional<int> seconds)
 {
@@ -35,11 +29,10 @@ void Connection::block (std::optional<int> seconds)
 // The time of a simulated outage is over. If another outage has begun since, the servers stay out of reach until that one ends.
 void Connection::endOutage (uint64_t outage)
 {
-    {
-        std::lock_guard lock (mutex);
-        if (outage != latestOutage)
-            return;
-    }
+    std::unique_lock lock (mutex);
+    if (outage != latestOutage)
+        return;
+    lock.unlock();
     restore();
 }
 
@@ -57,10 +50,9 @@ void Connection::disconnect()
 // Ends a simulated outage, and connects again.
 void Connection::restore()
 {
-    {
-        std::lock_guard lock (mutex);
-        blocked = false;
-    }
+    std::unique_lock lock (mutex);
+    blocked = false;
+    lock.unlock();
     connectIfPossible();
 }
 
@@ -80,19 +72,25 @@ static std::shared_ptr<void> startWhenReleased (Executor& executor, const Execut
     return { nullptr, [&executor, task] (void*) { executor.post (task); } };
 }
 
-// Tells all registrations that the connection has returned, and the monitors after them.
+// Notes that there is a connection again, and tells all who wait for it.
 void Connection::finishConnecting()
 {
     std::lock_guard lock (mutex);
     isConnecting = false;
     if (blocked || hasConnection())
         return;
-    ++latestConnection;
-    presentConnection = latestConnection;
+    ++connectionCount;
+    presentConnection = connectionCount;
     log ("Connected");
-    const auto heldUntilAllKnow = startWhenReleased (executor, [this, connection = latestConnection] { tellMonitorsOfReturn (connection); });
+    tellRegistrationsOfReturn();
+}
+
+// Tells all registrations that the connection has returned. Each holds an object until it has sent its data, and then the monitors hear of it, too.
+void Connection::tellRegistrationsOfReturn()
+{
+    const auto heldUntilSent = startWhenReleased (executor, [this, connection = presentConnection] { tellMonitorsOfReturn (connection); });
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (heldUntilAllKnow);
+        registration->connectionReturned (heldUntilSent);
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.

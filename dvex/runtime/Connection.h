@@ -16,7 +16,7 @@ public:
     uint64_t number() const { std::lock_guard lock (mutex); return presentConnection; }
     bool isConnected() const { return number() != 0; }
 
-    void lose();                                               // the next request connects anew
+    void lose() { std::lock_guard lock (mutex); disconnect(); }  // the next request connects anew
     void block (std::optional<int> seconds);                   // unreachable for a while, or until restore()
     void restore();
     void connectIfPossible();                                  // not at once: connecting takes a moment
@@ -30,12 +30,13 @@ private:
     void disconnect();
     void endOutage (uint64_t outage);
     void finishConnecting();
+    void tellRegistrationsOfReturn();
     void tellMonitorsOfReturn (uint64_t number);
 
     Executor& executor;
     Registrations& registrations;
     mutable std::mutex mutex;
-    uint64_t presentConnection = 1, latestConnection = 1;      // their numbers; 0: there is no connection at present
+    uint64_t presentConnection = 1, connectionCount = 1;       // the number of the present one; 0: there is none
     uint64_t latestOutage = 0;                                 // counts the calls of block()
     bool blocked = false, isConnecting = false;
 };

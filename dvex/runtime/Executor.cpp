@@ -8,7 +8,8 @@ namespace runtime
 {
 static thread_local bool isThreadOfExecutor = false;
 
-static void runAndLogFailure (const Executor::Task& task)
+// Runs a task, and destroys it with all that it holds.
+static void runAndDestroy (Executor::Task task)
 {
     try
     {
@@ -27,8 +28,6 @@ Executor::Executor (unsigned threadCount)
     for (unsigned i = 0; i < threadCount; ++i)
         threads.emplace_back ([shared = state] { shared->runTasks(); });
 }
-
-Executor::~Executor() { stop(); }
 
 void Executor::post (Task task)
 {
@@ -63,7 +62,6 @@ void Executor::stop()
         state->idleThreadAlarm.notify_all();
         state->timerThreadAlarm.notify_all();
     }
-
     for (auto& thread : std::exchange (threads, {}))
     {
         const bool isThisThread = thread.get_id() == std::this_thread::get_id();         // a task stops the executor
@@ -133,19 +131,15 @@ void Executor::State::sleepUntilWoken (std::unique_lock<std::mutex>& lock)
     --idleThreads;
 }
 
-bool Executor::State::needsTimerThread() const { return ! delayedTasks.empty() && ! hasTimerThread; }
-
-// Runs the next task, and destroys it, while other threads can take further ones.
+// Runs the next task. Until it is destroyed, the lock is free, so that other threads can take further tasks.
 void Executor::State::runNextTask (std::unique_lock<std::mutex>& lock)
 {
     auto task = std::move (readyTasks.front());
     readyTasks.pop_front();
-    const bool isMoreToDo = ! readyTasks.empty() || needsTimerThread();
-    if (isMoreToDo)
+    if (needsAnotherThread())
         wakeOneThread();
     lock.unlock();
-    runAndLogFailure (task);
-    task = nullptr;
+    runAndDestroy (std::move (task));
     lock.lock();
 }
 }

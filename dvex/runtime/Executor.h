@@ -21,7 +21,7 @@ public:
     using Task = std::function<void()>;
 
     explicit Executor (unsigned threadCount);
-    ~Executor();
+    ~Executor() { stop(); }
 
     void post (Task task);
     void postAfter (Milliseconds delay, Task task);      // tasks that are due at the same time start in the order given
@@ -40,7 +40,8 @@ private:
 
         void runTasks();
         void runNextTask (std::unique_lock<std::mutex>& lock);
-        bool needsTimerThread() const;
+        bool needsTimerThread() const { return ! delayedTasks.empty() && ! hasTimerThread; }
+        bool needsAnotherThread() const { return ! readyTasks.empty() || needsTimerThread(); }
         void wakeOneThread();
         void wakeTimerThread();
         void collectDueTasks();

@@ -50,11 +50,8 @@ std::string hostOf (const std::string& address)
     if (! text.starts_with (scheme))
         return {};
     const auto host = text.substr (scheme.size(), text.find_first_of (":/", scheme.size()) - scheme.size());
-    const bool isHostName = std::all_of (host.begin(), host.end(), [] (char c)
-    {
-        return std::isalnum (static_cast<unsigned char> (c)) || c == '.' || c == '-';
-    });
-    return isHostName ? host : std::string();
+    const auto isAllowed = [] (unsigned char c) { return std::isalnum (c) || c == '.' || c == '-'; };
+    return std::all_of (host.begin(), host.end(), isAllowed) ? host : std::string();
 }
 
 // Writes a path as web addresses have it: a blank or a byte outside ASCII becomes a code such as "%20". Codes that are there already stay.
@@ -138,13 +135,11 @@ void HttpClient::runTransfers()
         }
         for (auto& transfer : transfersToBegin)
             begin (std::move (transfer));
-
         int runningCount = 0, messageCount = 0;
         curl_multi_perform (curlTransfers, &runningCount);
         while (const auto* message = curl_multi_info_read (curlTransfers, &messageCount))
             if (message->msg == CURLMSG_DONE)
                 transferEnded (message->easy_handle, message->data.result);
-
         constexpr int second = 1000, hour = 3'600'000;   // milliseconds
         const int longestSleep = runningTransfers.empty() ? hour : second;       // send() and stop() end the sleep
         curl_multi_poll (curlTransfers, nullptr, 0, longestSleep, nullptr);
@@ -191,7 +186,6 @@ void HttpClient::transferEnded (void* handle, int result)
         transfer->callback ({});
         return;
     }
-
     const char* newAddress = nullptr;
     curl_easy_getinfo (handle, CURLINFO_REDIRECT_URL, &newAddress);
     const bool isGet = ! transfer->request.form;

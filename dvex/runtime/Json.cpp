@@ -42,14 +42,6 @@ std::string numberText (double number)
     return { buffer, std::to_chars (buffer, buffer + sizeof (buffer), number).ptr };
 }
 
-// Makes a value of a text that is JSON already.
-Value raw (std::string jsonText)
-{
-    Value value;
-    value.text = std::move (jsonText);
-    return value;
-}
-
 // Adds a member. A value without a text is unknown: then nothing is added.
 Object& Object::add (std::string_view name, const Value& value)
 {

@@ -30,7 +30,7 @@ struct Value
     std::string text;
 };
 
-Value raw (std::string jsonText);                        // is JSON already
+inline Value raw (std::string jsonText) { Value value; value.text = std::move (jsonText); return value; }        // of a text that is JSON already
 inline Value null() { return raw ("null"); }             // a figure that nobody knows: pages show that there is none
 
 class Object

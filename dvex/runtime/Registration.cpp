@@ -4,15 +4,19 @@
 
 namespace runtime
 {
-// Runs a step on a thread of the library, after all steps before it. Two steps of a registration never run at the same time.
+// Runs a step on another thread, after all earlier steps of this registration.
 void Registration::runInTurn (std::function<void()> step)
 {
     std::lock_guard lock (mutex);
     if (closed)
         return;
     steps.push_back (std::move (step));
-    if (isRunningSteps)
-        return;
+    if (! isRunningSteps)
+        startNextStep();
+}
+
+void Registration::startNextStep()
+{
     isRunningSteps = true;
     executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
@@ -25,7 +29,7 @@ void Registration::runNextStep()
         return;
     step();
     step = nullptr;
-    executor.post ([self = shared_from_this()] { self->runNextStep(); });
+    startNextStep();
 }
 
 std::function<void()> Registration::takeNextStep()
@@ -64,6 +68,7 @@ bool Registration::beginCall()
     return ! closed;
 }
 
+// Notes that the callback has returned. If it has closed its own registration, it can be destroyed only now.
 void Registration::endCall()
 {
     if (closedByCallback)
@@ -73,7 +78,7 @@ void Registration::endCall()
     callEnded.notify_all();
 }
 
-// Destroys the callback as soon as it no longer runs. Steps that wait are destroyed without the lock, as they may use this registration.
+// Ends all calls of the callback, and destroys it. Steps that wait are destroyed without the lock, because they may use this registration.
 void Registration::close()
 {
     std::deque<std::function<void()>> droppedSteps;
@@ -83,7 +88,7 @@ void Registration::close()
     closedByCallback = callingThread == std::this_thread::get_id();
     if (closedByCallback)
         return;
-    callEnded.wait (lock, [this] { return ! callingThread; });
+    callEnded.wait (lock, [this] { return ! callingThread.has_value(); });
     lock.unlock();
     destroyCallback();
 }

@@ -45,6 +45,7 @@ protected:
     Executor& executor;
 
 private:
+    void startNextStep();
     void runNextStep();
     std::function<void()> takeNextStep();
     bool beginCall();
