@@ -71,22 +71,22 @@ bool Registration::beginCall()
 // Notes that the callback has returned. If it has closed its own registration, it can be destroyed only now.
 void Registration::endCall()
 {
-    if (closedByCallback)
+    if (isDestroyedAfterCall)
         destroyCallback();
     std::lock_guard lock (mutex);
     callingThread.reset();
     callEnded.notify_all();
 }
 
-// Ends all calls of the callback, and destroys it. Steps that wait are destroyed without the lock, because they may use this registration.
+// Destroys the callback after its last call, and all steps that wait. These may use this registration, so they are destroyed without the lock.
 void Registration::close()
 {
     std::deque<std::function<void()>> droppedSteps;
     std::unique_lock lock (mutex);
     closed = true;
     droppedSteps.swap (steps);
-    closedByCallback = callingThread == std::this_thread::get_id();
-    if (closedByCallback)
+    isDestroyedAfterCall = callingThread == std::this_thread::get_id();
+    if (isDestroyedAfterCall)
         return;
     callEnded.wait (lock, [this] { return ! callingThread.has_value(); });
     lock.unlock();

@@ -57,7 +57,7 @@ private:
     std::atomic<bool> isRunningSteps { false };          // until none waits any more
     std::optional<std::thread::id> callingThread;        // while the callback runs
     bool closed = false;
-    std::atomic<bool> closedByCallback { false };        // while it was running
+    std::atomic<bool> isDestroyedAfterCall { false };    // the callback, which has closed its own registration
 };
 
 template <typename... Arguments> class Callback : public Registration
