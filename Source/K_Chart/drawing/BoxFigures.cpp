@@ -57,40 +57,40 @@ void fitBox (Points& points, const FigureChart& chart)
 }
 
 // Tells the number of bars, the change from the first close to the last, the range of prices in percent of the lowest, and the average close.
-static juce::String describeBars (const std::vector<_KLINEDATA>& bars, double lowest, double highest, const FigureChart& chart)
+static juce::String describeBars (const std::vector<_KLINEDATA>& bars, const FigureInput& input)
 {
     const auto percent = [] (double part, double whole) { return whole != 0 ? formatFixed (part / whole * 100, 2) + "%" : juce::String ("--"); };
+    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });
     const double firstClose = bars.front().close, lastClose = bars.back().close;
     double sum = 0;
     for (const auto& bar : bars)
         sum += bar.close;
     return "K线:"_s + juce::String (bars.size()) + " 涨跌幅"_s + percent (lastClose - firstClose, firstClose)
-         + " 振幅"_s + percent (highest - lowest, lowest) + " 均"_s + chart.formatPrice (sum / static_cast<double> (bars.size()));
+         + " 振幅"_s + percent (highest - lowest, lowest) + " 均"_s + input.chart.formatPrice (sum / static_cast<double> (bars.size()));
 }
 
-// A box around bars, with a text about these bars below, or above if there is no room below. While the box is in view, its whole text is, too.
+// The place for a text below a box, or above it if there is no room below.
+static juce::Rectangle<float> findTextPlace (const juce::Rectangle<float>& box, float width, float height, const juce::Rectangle<float>& chart)
+{
+    const juce::Rectangle<float> below (box.getX(), box.getBottom(), width, height);
+    if (! box.intersects (chart))
+        return below;
+    const bool hasRoomBelow = below.getBottom() <= chart.getBottom();
+    return (hasRoomBelow ? below : below.withY (box.getY() - height)).constrainedWithin (chart);
+}
+
+// A box around bars, with a text about these bars.
 Figure fittedBox (const FigureInput& input)
 {
     auto figure = rectangle (input);
     const auto bars = barsUnder ({ input.at (0), input.at (1) }, input.chart);
     if (bars.size() < 2)
         return figure;
-
-    const auto [lowest, highest] = std::minmax ({ input.points[0].price, input.points[1].price });
-    const auto text = describeBars (bars, lowest, highest, input.chart);
+    const auto text = describeBars (bars, input);
     const auto& font = input.data.style.font;
     const float textWidth = std::ceil (getExactTextWidth (font, text)) + 1;
-
     const juce::Rectangle<float> box (input.at (0), input.at (1)), chart (input.chart.width, input.chart.height);
-    juce::Rectangle<float> textArea (box.getX(), box.getBottom(), textWidth, font.getHeight());
-    if (box.intersects (chart))
-    {
-        const bool hasRoomBelow = textArea.getBottom() <= chart.getBottom();
-        if (! hasRoomBelow)
-            textArea.setY (box.getY() - textArea.getHeight());
-        textArea = textArea.constrainedWithin (chart);
-    }
-    figure.addLabel (text, textArea);
+    figure.addLabel (text, findTextPlace (box, textWidth, font.getHeight(), chart));
     return figure;
 }
 
@@ -205,23 +205,23 @@ struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> otherC
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 constexpr float margin = 5;                              // around the text
 
-// A speech bubble whose pointer leaves the lower or the upper edge of the box.
-Bubble makeBubbleAboveOrBelow (Point tip, Point pointerStart, float width, float height)
+// A speech bubble above or below its tip. Its corners go around the box, from one side of the pointer to the other.
+Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float height)
 {
-    const bool isAboveTip = pointerStart.y < tip.y;
-    const float x = pointerStart.x, left = x - width / 2, right = left + width;
-    const float top = isAboveTip ? pointerStart.y - height : pointerStart.y, bottom = top + height;
+    const bool isAboveTip = pointerBase.y < tip.y;
+    const float x = pointerBase.x, left = x - width / 2, right = left + width;
+    const float top = isAboveTip ? pointerBase.y - height : pointerBase.y, bottom = top + height;
     const float nearY = isAboveTip ? bottom : top, farY = isAboveTip ? top : bottom;
     return { tip, { left, top, width, height },
              { { x - halfPointer, nearY }, { left, nearY }, { left, farY }, { right, farY }, { right, nearY }, { x + halfPointer, nearY } } };
 }
 
-// A speech bubble whose pointer leaves the left or the right side of the box.
-Bubble makeBubbleBeside (Point tip, Point pointerStart, float width, float height)
+// A speech bubble left or right of its tip. Its corners go around the box, from one side of the pointer to the other.
+Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height)
 {
-    const bool isLeftOfTip = pointerStart.x < tip.x, isHigherThanTip = pointerStart.y < tip.y;
-    const float nearX = pointerStart.x, farX = isLeftOfTip ? nearX - width : nearX + width;
-    const float pointerTop = pointerStart.y - halfPointer, pointerBottom = pointerStart.y + halfPointer;
+    const bool isLeftOfTip = pointerBase.x < tip.x, isHigherThanTip = pointerBase.y < tip.y;
+    const float nearX = pointerBase.x, farX = isLeftOfTip ? nearX - width : nearX + width;
+    const float pointerTop = pointerBase.y - halfPointer, pointerBottom = pointerBase.y + halfPointer;
     const float top = isHigherThanTip ? pointerBottom - height : pointerTop, bottom = top + height;
     return { tip, { std::min (nearX, farX), top, width, height },
              { { nearX, pointerTop }, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, { nearX, pointerBottom } } };
@@ -241,7 +241,7 @@ void keepOnChart (Bubble& bubble, const FigureChart& figureChart)
 }
 
 // A speech bubble that is large enough for the lines of a text.
-Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
+Bubble makeBubble (Point tip, Point pointerBase, const juce::StringArray& lines, const juce::Font& font, float lineHeight)
 {
     float width = 80, height = 30;
     if (! lines.isEmpty())
@@ -252,8 +252,8 @@ Bubble makeBubble (Point tip, Point pointerStart, const juce::StringArray& lines
         width = textWidth + 2 * margin;
         height = lineHeight * static_cast<float> (lines.size()) + 2 * margin;
     }
-    const bool isAboveOrBelow = std::abs (pointerStart.x - tip.x) < width / 2;
-    return isAboveOrBelow ? makeBubbleAboveOrBelow (tip, pointerStart, width, height) : makeBubbleBeside (tip, pointerStart, width, height);
+    const bool isAboveOrBelow = std::abs (pointerBase.x - tip.x) < width / 2;
+    return isAboveOrBelow ? makeBubbleAboveOrBelow (tip, pointerBase, width, height) : makeBubbleBeside (tip, pointerBase, width, height);
 }
 }
 

@@ -48,9 +48,10 @@ Figure ellipse (const FigureInput& input)
 // Finds the side of an ellipse that lies opposite to one end of an axis.
 static float findOppositeSide (Point endOfAxis, Point centre)
 {
+    const bool isBelowCentre = endOfAxis.y > centre.y, isRightOfCentre = endOfAxis.x > centre.x;
     if (endOfAxis.x == centre.x)
-        return endOfAxis.y > centre.y ? atTop : atBottom;
-    return endOfAxis.x > centre.x ? atLeft : atRight;
+        return isBelowCentre ? atTop : atBottom;
+    return isRightOfCentre ? atLeft : atRight;
 }
 
 // Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
@@ -60,7 +61,8 @@ Figure arc (const FigureInput& input)
     if (haveSameXOrY (start, middle))
         return {};
     const bool goesUp = middle.y < start.y, goesRight = middle.x > start.x;
-    const Point centre = goesUp == goesRight ? Point (start.x, middle.y) : Point (middle.x, start.y);
+    const bool startsAtTopOrBottom = goesUp == goesRight;
+    const Point centre = startsAtTopOrBottom ? Point (start.x, middle.y) : Point (middle.x, start.y);
     const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
     const float endAngle = findOppositeSide (start, centre);
     return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, endAngle + pi), Figure::Stroke::solid);

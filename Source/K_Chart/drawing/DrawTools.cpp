@@ -175,7 +175,6 @@ void CDrawLineTools::releaseTool (int id)
             item->setPressed (false);
 }
 
-// The button 隐藏|显示 (hide|show) is no tool, and stays pressed while the drawings are hidden.
 void CDrawLineTools::releaseAllTools()
 {
     for (auto& item : items)

@@ -12,13 +12,13 @@ constexpr uint32_t completionGround = 0xffadd8e6;
 bool isWordCharacter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); }
 bool typesWord (const juce::KeyPress& key) { return isWordCharacter (key.getTextCharacter()) && ! key.getModifiers().isCommandDown(); }
 
-// The nearest line above this one that isn't empty.
-int findTextAbove (const juce::CodeDocument& document, int line)
+// The start of the nearest line above this place that isn't empty.
+int findTextAbove (const juce::CodeDocument& document, int place)
 {
-    int lineAbove = std::max (0, line - 1);
-    while (lineAbove > 0 && document.getLine (lineAbove).trim().isEmpty())
-        --lineAbove;
-    return lineAbove;
+    int line = std::max (0, juce::CodeDocument::Position (document, place).getLineNumber() - 1);
+    while (line > 0 && document.getLine (line).trim().isEmpty())
+        --line;
+    return juce::CodeDocument::Position (document, line, 0).getPosition();
 }
 }
 
@@ -198,15 +198,14 @@ juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEve
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// Forgets the colours of the text around a change and below it.
+// The text has changed, and so may its colours, and the hint that an empty text shows.
 void CCodeEditorCtrl::textChanged (int firstChange)
 {
-    const int changedLine = juce::CodeDocument::Position (getDocument(), firstChange).getLineNumber();
-    const juce::CodeDocument::Position start (getDocument(), findTextAbove (getDocument(), changedLine), 0);
-    tokens.erase (findTokenEndingAfter (start.getPosition()), tokens.end());
+    const int firstOutdated = findTextAbove (getDocument(), firstChange);
+    tokens.erase (findTokenEndingAfter (firstOutdated), tokens.end());
     hideKeywordTip();
-    const bool mayBeEmptyNow = firstChange == 0;
-    if (mayBeEmptyNow)
+    const bool mayBeEmpty = firstChange == 0;
+    if (mayBeEmpty)
         repaint();
 }
 

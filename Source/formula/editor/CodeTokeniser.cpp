@@ -237,10 +237,7 @@ int readSign (Source& source)
             return Type::op;
 
         case '+': case '-':                              // also ++ and +=
-            if (isDoubled)
-                source.skip();
-            else
-                skipOneOf (source, "=");
+            skipOneOf (source, sign == '+' ? "+=" : "-=");
             return Type::op;
 
         case '<': case '>': case '&': case '|': case '^':                        // also <<, <= and <<=

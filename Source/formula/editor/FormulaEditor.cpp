@@ -161,15 +161,15 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     updateHideCandlesBox();
 }
 
-// The table gets all parameters of the formula. Those that the formula's source declares, too, are then taken from the source.
+// Shows the parameters and the source of a formula. Nothing counts any more of the source that was shown before.
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
     paramTable.setRows (toRows (formula.params));
-    isSourceOutdated = false;
     document.replaceAllContent (juce::String (formula.getSource()));
     codeEditor.moveCaretToTop (false);
+    lastDeclaredRows.clear();
+    isSourceOutdated = false;
     isTableOutdated = true;
-    lastDeclaredRows.clear();                            // Otherwise, parameters from the former source would count as deleted by the user.
     syncTableWithSource();
 }
 

@@ -78,6 +78,7 @@ private:
     void syncTableWithSource();
     void updateTable (const std::vector<FormulaParam>& declaredParams);
     void updateSource (const std::vector<FormulaParam>& declaredParams);
+    void declareInSource (const std::vector<FormulaParam>& params);
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }
     void codeDocumentTextDeleted (int, int) override { sourceChanged(); }

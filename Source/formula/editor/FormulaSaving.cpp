@@ -92,7 +92,7 @@ void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& decl
     isTableOutdated = false;
 }
 
-// Writes into the source what the user has changed in the table, unless he is still typing there. The cursor in the source keeps its place.
+// Writes into the source what the user has changed in the table, unless he is still typing there.
 void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& declaredParams)
 {
     std::vector<ParamRow> rows;
@@ -102,9 +102,15 @@ void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& dec
     auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
         copySteps (declaredParams, params);
+    const bool isSourceDifferent = ! declaredParams.empty() && ! std::ranges::equal (params, declaredParams, hasSameValuesAndStep);
+    if (isSourceDifferent)
+        declareInSource (params);
     isSourceOutdated = false;
-    if (declaredParams.empty() || std::ranges::equal (params, declaredParams, hasSameValuesAndStep))
-        return;
+}
+
+// Replaces the parameters that the source declares. The user's cursor keeps its place.
+void CFormulaEditorComponent::declareInSource (const std::vector<FormulaParam>& params)
+{
     document.applyChanges (juce::String (replaceInputs (document.getAllContent().toStdString(), params)));
     lastDeclaredRows = toRows (params);
     isTableOutdated = false;
@@ -282,20 +288,19 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Stores the original of a formula that came with the program, unless the user's version takes its place.
+// Stores a formula again as it came with the program, if the user has renamed it or has taken back all his changes.
 void CFormulaEditorComponent::keepOriginal (const std::string& name)
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto original = store.readShippedFormula (name);
     if (original == nullptr)
         return;
-    const bool hasSameName = draft->getName() == name;
-    const bool isEdited = fieldsDifferFrom (*original) || draft->getGroupText() != original->getGroupText();
-    if (hasSameName && isEdited)
-        return;
-    if (hasSameName)
+    const bool isRenamed = draft->getName() != name;
+    const bool isUnchanged = ! fieldsDifferFrom (*original) && draft->getGroupText() == original->getGroupText();
+    if (isUnchanged)
         original->isCommon = draft->isCommon;
-    store.addFormula (original);
+    if (isRenamed || isUnchanged)
+        store.addFormula (original);
 }
 
 // Saves the user's changes to a formula. Returns why this has failed, or an empty text.

@@ -222,13 +222,14 @@ void CModifiableTipDlg::closeButtonPressed()
         listener.discardChanges();
 }
 
-// Handles a double click on the window once, though the toolkit reports it twice.
+// The toolkit reports each double click on the window twice. Only the second report counts.
 void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent != this)
         return;
-    isFirstReport = ! isFirstReport;
-    if (! isFirstReport)
+    ++numReports;
+    const bool isSecondReport = numReports % 2 == 0;
+    if (isSecondReport)
         CQZCommonDialog::mouseDoubleClick (event);
 }
 

@@ -235,13 +235,9 @@ void CFormulaMainComponent::contextMenuRequested()
 {
     PopupMenu menu (this);
     fillMenu (menu);
-    if (menu.isEmpty())
-        return;
-    menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100), *this, [] (CFormulaMainComponent& self, int id)
-    {
-        if (id != 0)
-            self.menuItemChosen (id);
-    });
+    const auto choose = [] (CFormulaMainComponent& self, int id) { self.menuItemChosen (id); };
+    if (! menu.isEmpty())
+        menu.showAsync (juce::PopupMenu::Options().withMinimumWidth (100), *this, choose);
 }
 
 void CFormulaMainComponent::menuItemChosen (int id)

@@ -124,10 +124,7 @@ CParamComponent::CParamComponent (int formulaType)
 
 CParamComponent::~CParamComponent() = default;
 
-bool CParamComponent::isEmpty (const Row& row)
-{
-    return std::ranges::all_of (row, [] (const auto& cell) { return cell->isEmpty(); });
-}
+bool CParamComponent::isEmpty (const Row& row) { return std::ranges::all_of (row, [] (const auto& cell) { return cell->isEmpty(); }); }
 
 CParamComponent::Texts CParamComponent::toTexts (const ParamRow& param) const
 {

@@ -15,10 +15,9 @@ public:
     Zigzag (const KernelCall& call, double thresholdToUse, bool isAbsolute)
         : lows (call.argument1.values), highs (call.argument4.values), firstBar (call.argument1.firstValid), lastBar (call.barCount - 1)
         , isThresholdAbsolute (isAbsolute), threshold (isAbsolute ? thresholdToUse : thresholdToUse / 100)
-        , lowest (lows[firstBar]), highest (lowest), latestExtreme { .bar = firstBar, .value = lowest, .isPeak = true }
     {
         for (int bar = firstBar + 1; bar <= lastBar; ++bar)
-            follow (bar, lows[bar], getHigh (bar));
+            addBar (bar, lows[bar], getHigh (bar));
         points.push_back (latestExtreme);
     }
 
@@ -36,16 +35,15 @@ public:
     std::vector<TurningPoint> getCorners() const
     {
         auto corners = points;
-        if (corners.front().bar > firstBar)
+        const auto firstPoint = points.front(), lastPoint = points.back();
+        if (firstPoint.bar > firstBar)
             corners.insert (corners.begin(), { .bar = firstBar, .value = lows[firstBar] });
-        if (corners.back().bar < lastBar)
-            corners.push_back ({ .bar = lastBar, .value = getEndOfLineAfter (corners.back()) });
+        if (lastPoint.bar < lastBar)
+            corners.push_back ({ .bar = lastBar, .value = lastPoint.isPeak ? lows[lastBar] : getHigh (lastBar) });
         return corners;
     }
 
 private:
-    double getEndOfLineAfter (const TurningPoint& lastPoint) const { return lastPoint.isPeak ? lows[lastBar] : getHigh (lastBar); }
-
     // The high of a bar, or its low if there are no highs. A high is never 0, because changes are divided by it.
     double getHigh (int bar) const
     {
@@ -57,56 +55,61 @@ private:
 
     // Whether a change from `base` reaches the threshold.
     bool isLargeEnough (double change, double base) const { return (isThresholdAbsolute ? change : change / base) >= threshold; }
+    bool hasFallen (double from, double to) const { return isLargeEnough (from - to, from); }
+    bool hasRisen (double from, double to) const { return isLargeEnough (to - from, from); }
 
-    void follow (int bar, double low, double high)
+    static TurningPoint peakAt (int bar, double high) { return { .bar = bar, .value = high, .isPeak = true }; }
+    static TurningPoint troughAt (int bar, double low) { return { .bar = bar, .value = low, .isPeak = false }; }
+
+    // Looks whether the price turns at this bar, or goes on to a new peak or trough.
+    void addBar (int bar, double low, double high)
     {
         if (! hasMovedByThreshold)
-            followFirstMove (bar, low, high);
+            findFirstMove (bar, low, high);
         else if (latestExtreme.isPeak)
-            followRise (bar, low, high);
+            continueRise (bar, low, high);
         else
-            followFall (bar, low, high);
+            continueFall (bar, low, high);
     }
 
-    // Looks whether the series has moved far enough from its first value, down or up.
-    void followFirstMove (int bar, double low, double high)
+    // Looks whether the price has fallen or risen far enough from its first value.
+    void findFirstMove (int bar, double low, double high)
     {
-        const double start = lows[firstBar];
         if (low < lowest)
         {
             lowest = low;
-            latestExtreme = { .bar = bar, .value = low, .isPeak = false };
-            hasMovedByThreshold = isLargeEnough (start - low, start);
+            latestExtreme = troughAt (bar, low);
+            hasMovedByThreshold = hasFallen (lows[firstBar], low);
         }
-        if (high > highest && ! hasMovedByThreshold)
+        if (hasMovedByThreshold)
+            return;
+        if (high > highest)
         {
             highest = high;
-            latestExtreme = { .bar = bar, .value = high, .isPeak = true };
-            hasMovedByThreshold = isLargeEnough (high - start, start);
+            latestExtreme = peakAt (bar, high);
+            hasMovedByThreshold = hasRisen (lows[firstBar], high);
         }
     }
 
-    // Looks whether a rising series reaches a new peak, or has begun to fall.
-    void followRise (int bar, double low, double high)
+    void continueRise (int bar, double low, double high)
     {
         const double peak = latestExtreme.value;
         if (high > peak)
-            latestExtreme = { .bar = bar, .value = high, .isPeak = true };
-        else if (isLargeEnough (peak - low, peak))
-            turn ({ .bar = bar, .value = low, .isPeak = false });
+            latestExtreme = peakAt (bar, high);
+        else if (hasFallen (peak, low))
+            turnTowards (troughAt (bar, low));
     }
 
-    // Looks whether a falling series reaches a new trough, or has begun to rise.
-    void followFall (int bar, double low, double high)
+    void continueFall (int bar, double low, double high)
     {
         const double trough = latestExtreme.value;
         if (low < trough)
-            latestExtreme = { .bar = bar, .value = low, .isPeak = false };
-        else if (isLargeEnough (high - trough, trough))
-            turn ({ .bar = bar, .value = high, .isPeak = true });
+            latestExtreme = troughAt (bar, low);
+        else if (hasRisen (trough, high))
+            turnTowards (peakAt (bar, high));
     }
 
-    void turn (const TurningPoint& newExtreme)
+    void turnTowards (const TurningPoint& newExtreme)
     {
         points.push_back (latestExtreme);
         latestExtreme = newExtreme;
@@ -116,8 +119,8 @@ private:
     int firstBar, lastBar;
     bool isThresholdAbsolute, hasMovedByThreshold = false;
     double threshold;
-    double lowest, highest;                           // until the first move
-    TurningPoint latestExtreme;                       // the highest value since the series began to rise, or the lowest since it began to fall
+    double lowest = lows[firstBar], highest = lowest; // until the first move
+    TurningPoint latestExtreme = peakAt (firstBar, highest);             // the highest value of the present rise, or the lowest of the present fall
     std::vector<TurningPoint> points;
 };
 
@@ -148,41 +151,42 @@ template <bool isAbsolute, bool isFlat> int drawZigzag (const KernelCall& call)
     return first.bar;
 }
 
-// Writes at each bar the value of the latest peak, or of the M-th latest. wantsPeaks: else troughs. wantsAge: how many bars ago it was.
+// Writes at some bars the value of a turning point, or how many bars ago it was.
+template <bool wantsAge> void writePoint (const TurningPoint& point, double* out, int beginBar, int endBar)
+{
+    for (int bar = beginBar; bar < endBar; ++bar)
+        out[bar] = wantsAge ? bar - point.bar : point.value;
+}
+
+// Tells at each bar about the latest peak or trough, or about an earlier one: number 2 is the one before the latest.
 template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint (const KernelCall& call)
 {
-    const bool hasThreshold = call.argument2.number > smallestNonZero;
+    const double threshold = call.argument2.number;
+    const bool hasThreshold = threshold > smallestNonZero;
     const auto number = static_cast<size_t> (toCount (call.argument3.number).value_or (0));
     if (! hasThreshold || number < 1)
         return noResult;
-    const auto points = Zigzag (call, call.argument2.number, isAbsolute).getPoints (wantsPeaks);
+    auto points = Zigzag (call, threshold, isAbsolute).getPoints (wantsPeaks);
     if (points.size() < number)
         return noResult;
-
     const int firstResult = points[number - 1].bar;
-    size_t pointsSoFar = number;
-    for (int bar = firstResult; bar < call.barCount; ++bar)
-    {
-        if (pointsSoFar < points.size() && points[pointsSoFar].bar == bar)
-            ++pointsSoFar;
-        const auto& wanted = points[pointsSoFar - number];
-        call.out[bar] = wantsAge ? bar - wanted.bar : wanted.value;
-    }
+    points.push_back ({ .bar = call.barCount });
+    for (size_t next = number; next < points.size(); ++next)
+        writePoint<wantsAge> (points[next - number], call.out, points[next - 1].bar, points[next].bar);
     return firstResult;
 }
 
-// The parabolic stop: a price below a rising market, or above a falling one, at which a trader gives up his position.
+// The parabolic stop: a price that follows the market price more and more closely, until the market touches it.
 class ParabolicStop
 {
 public:
+    // The stop starts below a market that falls at first, or else above it.
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
-        , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100), speed (step)
+        , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100)
     {
-        const bool beginsWithFall = highs[0] + lows[0] >= highs[1] + lows[1];
-        isBelowMarket = beginsWithFall;
-        price = isBelowMarket ? getLowest (length - 1) : getHighest (length - 1);
-        turn = getSide();
+        const bool isFalling = highs[0] + lows[0] >= highs[1] + lows[1];
+        start (isFalling, isFalling ? getLowest (length - 1) : getHighest (length - 1));
     }
 
     // Moves the stop to the next bar: nearer to the market price, or to its other side if the market has touched the stop.
@@ -194,7 +198,7 @@ public:
         if (isFirstMove)
             return approach (extreme);
         if (isTouchedAt (bar - 1))
-            return changeSide (extreme);
+            return start (! isBelowMarket, extreme);
         const bool isNewExtreme = isBelowMarket ? highs[bar] > extreme : lows[bar] < extreme;
         if (isNewExtreme)
             speed = std::min (speed + step, speedLimit);
@@ -205,18 +209,15 @@ public:
     int getTurn() const { return turn; }              // 1: begins to lie below the market at this bar, -1: above it, 0: neither
 
 private:
-    int getSide() const { return isBelowMarket ? 1 : -1; }
     bool isTouchedAt (int bar) const { return ! (isBelowMarket ? lows[bar] > price : highs[bar] < price); }
-
     void approach (double target) { price += (target - price) * speed; }
 
-    // Starts again on the other side of the market price.
-    void changeSide (double newPrice)
+    void start (bool belowMarket, double newPrice)
     {
+        isBelowMarket = belowMarket;
         price = newPrice;
-        isBelowMarket = ! isBelowMarket;
         speed = step;
-        turn = getSide();
+        turn = belowMarket ? 1 : -1;
     }
 
     // Of the last N bars up to this one.
@@ -225,20 +226,20 @@ private:
 
     const double *highs, *lows;
     int length;
-    double step, speedLimit, speed;
+    double step, speedLimit, speed = 0;
     bool isBelowMarket = false;
     double price = 0;
     int turn = 0;
 };
 
-// Writes at each bar the parabolic stop (SAR), or whether it changes to the other side of the market price there.
+// Writes at each bar the parabolic stop, or whether it changes to the other side of the market price there.
 template <bool wantsTurns> int parabolic (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - 1, call.argument1.number);
-    const bool hasSpeed = call.argument2.number > smallestNonZero && call.argument3.number > smallestNonZero;
-    if (length == impossibleLength || ! hasSpeed)
+    const double firstSpeed = call.argument2.number, highestSpeed = call.argument3.number;
+    const bool canMove = firstSpeed > smallestNonZero && highestSpeed > smallestNonZero;
+    if (length == impossibleLength || ! canMove)
         return noResult;
-
     ParabolicStop stop (call, length);
     const int firstResult = length;
     for (int bar = firstResult; bar < call.barCount; ++bar)

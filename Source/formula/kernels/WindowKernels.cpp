@@ -5,42 +5,46 @@
 
 #include <algorithm>
 #include <climits>
+#include <deque>
 #include <numeric>
 #include <vector>
 
 namespace {
 
-// Adds up what `function` gives for the last N values, or for all values so far if N is 0.
-template <auto function> int addUp (const KernelCall& call, int length)
+// Writes at each bar the sum of all values so far. Returns the first bar with a sum.
+template <typename GetValue> int addUpAllValues (const KernelCall& call, GetValue getValue)
 {
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
-    if (length > 0)
-    {
-        slideWindow ([x] (int i) { return function (x[i]); }, call.out, first, call.barCount, length, std::plus<>());
-        return first + length - 1;
-    }
     double sum = 0;
-    for (int i = first; i < call.barCount; ++i)
+    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        sum += function (x[i]);
-        call.out[i] = sum;
+        sum += getValue (bar);
+        call.out[bar] = sum;
     }
-    return first;
+    return call.argument1.firstValid;
 }
 
-// COUNT (X, N): how many of the last N values aren't 0.
+// Writes at each bar the sum of the last `length` values. Returns the first bar with a sum.
+template <typename GetValue> int addUpLastValues (const KernelCall& call, int firstValue, int length, GetValue getValue)
+{
+    slideWindow (getValue, call.out, firstValue, call.barCount, length, std::plus<>());
+    return firstValue + length - 1;
+}
+
+// COUNT (X, N): how many of the last N values aren't 0. COUNT (X, 0) counts all values so far.
 WITH_AVX2_VERSION int count (const KernelCall& call, int length)
 {
-    return addUp<[] (double value) { return isNonZero (value) ? 1.0 : 0.0; }> (call, length);
+    const auto countBar = [x = call.argument1.values] (int bar) { return isNonZero (x[bar]) ? 1.0 : 0.0; };
+    return length == 0 ? addUpAllValues (call, countBar) : addUpLastValues (call, call.argument1.firstValid, length, countBar);
 }
 
-// SUM (X, N): the sum of the last N values.
+// SUM (X, N): the sum of the last N values. SUM (X, 0) adds up all values so far.
 WITH_AVX2_VERSION int sum (const KernelCall& call, int length)
 {
-    const int firstResult = addUp<[] (double value) { return value == invalidValue ? 0.0 : value; }> (call, length);
-    if (length > 0)
-        removeRoundingErrors (call.out + firstResult, call.barCount - firstResult);
+    const auto getValue = [x = call.argument1.values] (int bar) { return x[bar] == invalidValue ? 0.0 : x[bar]; };
+    if (length == 0)
+        return addUpAllValues (call, getValue);
+    const int firstResult = addUpLastValues (call, call.argument1.firstValid, length, getValue);
+    removeRoundingErrors (call.out + firstResult, call.barCount - firstResult);
     return firstResult;
 }
 
@@ -71,7 +75,7 @@ template <auto chooseBetter> int extremeOfSeries (const KernelCall& call)
 
 template <auto chooseBetter> void writeBestSoFar (const double* x, double* out, int count) { std::partial_sum (x, x + count, out, chooseBetter); }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values.
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where there are fewer.
 template <auto chooseBetter> int extreme (const KernelCall& call)
 {
     const auto length = toCount (call.argument2.number);
@@ -79,22 +83,26 @@ template <auto chooseBetter> int extreme (const KernelCall& call)
         return noResult;
     if (*length == 0)
         return extremeOfSeries<chooseBetter> (call);
-
     const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
-    writeBestSoFar<chooseBetter> (x + first, call.out + first, std::min (*length - 1, countValidBars (call)));
-    slideWindow ([x] (int i) { return x[i]; }, call.out, first, call.barCount, *length, chooseBetter);
+    const int first = call.argument1.firstValid, barsWithFewerValues = std::min (*length - 1, countValidBars (call));
+    writeBestSoFar<chooseBetter> (x + first, call.out + first, barsWithFewerValues);
+    slideWindow ([x] (int bar) { return x[bar]; }, call.out, first, call.barCount, *length, chooseBetter);
     return first;
 }
+
+// Divides all results by a number, and removes their rounding errors.
+void divideAndRound (const KernelCall& call, int firstResult, int divisor)
+{
+    makeAverages (call.out + firstResult, call.barCount - firstResult, 1.0 / divisor, call.argument1.values + firstResult);
+}
+void roundResults (const KernelCall& call, int firstResult) { divideAndRound (call, firstResult, 1); }
 
 // MA (X, N): the average of the last N values.
 WITH_AVX2_VERSION int average (const KernelCall& call, int length)
 {
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid, firstResult = first + length - 1;
-    double* sums = call.out;
-    slideWindow ([x] (int i) { return x[i]; }, sums, first, call.barCount, length, std::plus<>());
-    makeAverages (sums + firstResult, call.barCount - firstResult, 1.0 / length, x + firstResult);
+    const auto getValue = [x = call.argument1.values] (int bar) { return x[bar]; };
+    const int firstResult = addUpLastValues (call, call.argument1.firstValid, length, getValue);
+    divideAndRound (call, firstResult, length);
     return firstResult;
 }
 
@@ -115,23 +123,20 @@ int dynamicAverage (const KernelCall& call)
     return averageWithWeights (call, newWeight, 1 - newWeight);
 }
 
-// Rounds averages, so that the average of equal values is exactly that value.
-void roundAverages (double* averages, int count, const double* newestValues) { makeAverages (averages, count, 1, newestValues); }
-
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
+// For precision, it adds up only the differences from a nearby value.
 WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    const double oneBySumOfWeights = 2 / (length * (length + 1.0));
-    const auto writeAverage = [&] (int bar, const LineSums& differencesFromMiddle, int middle)
+    const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
+    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int comparedBar)
     {
-        const int barBeforeWindow = bar - length;
-        const double averageDifference = differencesFromMiddle.timesDistanceFrom (barBeforeWindow - middle) * oneBySumOfWeights;
-        call.out[bar] = zeroIfMissing (x[middle]) + averageDifference;
+        const double weightedSum = differences.timesDistanceFrom (bar - length - comparedBar), comparedValue = zeroIfMissing (x[comparedBar]);
+        out[bar] = comparedValue + weightedSum * factor;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
-    roundAverages (call.out + firstResult, call.barCount - firstResult, x + firstResult);
+    roundResults (call, firstResult);
     return firstResult;
 }
 
@@ -144,36 +149,43 @@ double getAdaptiveWeight (double change, double sumOfSteps)
     return speed * speed;
 }
 
+// Writes at each bar how far the series has gone in the last N steps, up and down together.
+void addUpSteps (const KernelCall& call, int length)
+{
+    const auto getStep = [x = call.argument1.values] (int bar) { return std::abs (x[bar] - x[bar - 1]); };
+    addUpLastValues (call, call.argument1.firstValid + 1, length, getStep);
+}
+
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 int adaptiveAverage (const KernelCall& call, int length)
 {
+    addUpSteps (call, length);
     const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid, firstResult = first + length - 1;
-    const auto getStep = [x] (int i) { return std::abs (x[i] - x[i - 1]); };
-    double* sumsOfSteps = call.out;
-    slideWindow (getStep, sumsOfSteps, first + 1, call.barCount, length, std::plus<>());
-
+    const int firstResult = call.argument1.firstValid + length - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
-    for (int i = firstResult + 1; i < call.barCount; ++i)
+    for (int bar = firstResult + 1; bar < call.barCount; ++bar)
     {
-        average += getAdaptiveWeight (x[i] - x[i - length], sumsOfSteps[i]) * (x[i] - average);
-        call.out[i] = average;
+        const double change = x[bar] - x[bar - length], sumOfSteps = call.out[bar];
+        average += getAdaptiveWeight (change, sumOfSteps) * (x[bar] - average);
+        call.out[bar] = average;
     }
     return firstResult;
 }
 
-// BACKSET (X, N): each signal in X sets the last N bars up to it to 1. All others are 0.
+// BACKSET (X, N): 1 at each signal in X and at the N - 1 bars before it, else 0. A signal with fewer bars before it doesn't count.
 int setBack (const KernelCall& call, int length)
 {
     const int first = call.argument1.firstValid;
-    int setFrom = call.barCount;
-    for (int bar = call.barCount - 1; bar >= first; --bar)
+    std::fill (call.out + first, call.out + call.barCount, 0.0);
+    int latestSignal = first - 1;
+    for (int bar = first + length - 1; bar < call.barCount; ++bar)
     {
-        const int windowStart = bar - length + 1;
-        if (isNonZero (call.argument1.values[bar]) && windowStart >= first)
-            setFrom = windowStart;
-        call.out[bar] = bar >= setFrom ? 1 : 0;
+        if (! isNonZero (call.argument1.values[bar]))
+            continue;
+        const int start = std::max (bar - length, latestSignal) + 1;
+        std::fill (call.out + start, call.out + bar + 1, 1.0);
+        latestSignal = bar;
     }
     return first;
 }
@@ -227,22 +239,18 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int lengt
 {
     if (length == 0)
         return barsSinceExtremeSoFar<isBetter> (call);
-
     const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid;
-    std::vector<int> candidates;
-    size_t best = 0;
-    for (int bar = first; bar < call.barCount; ++bar)
+    std::deque<int> bestBars;                         // the best one first, then the best one after it, and so on
+    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        const bool hasBestLeftWindow = best < candidates.size() && candidates[best] <= bar - length;
-        if (hasBestLeftWindow)
-            ++best;
-        while (best < candidates.size() && isBetter (x[bar], x[candidates.back()]))
-            candidates.pop_back();
-        candidates.push_back (bar);
-        call.out[bar] = bar - candidates[best];
+        while (! bestBars.empty() && isBetter (x[bar], x[bestBars.back()]))
+            bestBars.pop_back();
+        bestBars.push_back (bar);
+        if (bestBars.front() == bar - length)
+            bestBars.pop_front();
+        call.out[bar] = bar - bestBars.front();
     }
-    return first + length - 1;
+    return call.argument1.firstValid + length - 1;
 }
 
 // HOD (X, 0) and LOD (X, 0): the rank of each value in the whole series. The highest (or lowest) has rank 1.
@@ -263,7 +271,6 @@ template <auto isBetter> int rank (const KernelCall& call, int length)
 {
     if (length == 0)
         return rankInSeries<isBetter> (call);
-
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     for (int bar = firstResult; bar < call.barCount; ++bar)
