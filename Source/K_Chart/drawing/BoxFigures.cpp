@@ -205,15 +205,16 @@ struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> otherC
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 constexpr float margin = 5;                              // around the text
 
-// A speech bubble above or below its tip. Its corners go around the box, from one side of the pointer to the other.
+// A speech bubble above or below its tip.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float height)
 {
     const bool isAboveTip = pointerBase.y < tip.y;
-    const float x = pointerBase.x, left = x - width / 2, right = left + width;
-    const float top = isAboveTip ? pointerBase.y - height : pointerBase.y, bottom = top + height;
-    const float nearY = isAboveTip ? bottom : top, farY = isAboveTip ? top : bottom;
-    return { tip, { left, top, width, height },
-             { { x - halfPointer, nearY }, { left, nearY }, { left, farY }, { right, farY }, { right, nearY }, { x + halfPointer, nearY } } };
+    const juce::Rectangle<float> box (pointerBase.x - width / 2, isAboveTip ? pointerBase.y - height : pointerBase.y, width, height);
+    const float pointerY = isAboveTip ? box.getBottom() : box.getY();
+    const Point pointerLeft (pointerBase.x - halfPointer, pointerY), pointerRight (pointerBase.x + halfPointer, pointerY);
+    if (isAboveTip)
+        return { tip, box, { pointerLeft, box.getBottomLeft(), box.getTopLeft(), box.getTopRight(), box.getBottomRight(), pointerRight } };
+    return { tip, box, { pointerLeft, box.getTopLeft(), box.getBottomLeft(), box.getBottomRight(), box.getTopRight(), pointerRight } };
 }
 
 // A speech bubble left or right of its tip. Its corners go around the box, from one side of the pointer to the other.

@@ -386,7 +386,6 @@ FoundWord CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse) const
     return { found.word, wordStart.getPosition() };
 }
 
-// Shows what a word of the formula means.
 void CCodeEditorCtrl::showKeywordTip (const FormulaWord& word, int wordStart)
 {
     explainedWordStart = wordStart;

@@ -29,7 +29,6 @@ std::shared_ptr<CFormula> makeDraft (const std::shared_ptr<CFormula>& storedForm
     return formula;
 }
 
-// Draws the label of a field, at the left of the field.
 void drawLabel (juce::Graphics& g, const juce::String& text, juce::Point<int> field)
 {
     constexpr int labelWidth = 70, gapToField = 6;

@@ -189,7 +189,6 @@ juce::String CGroupInputFilter::filterNewText (juce::TextEditor& editor, const j
     return newInput.substring (0, std::max (0, room));
 }
 
-// Sets up a field for the name of a formula or of a group. Both kinds of names follow the same rules.
 void setUpNameField (CCustomTextEditor& field)
 {
     field.setFont (makeYaHeiFont (16.0f));

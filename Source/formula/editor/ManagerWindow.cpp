@@ -208,7 +208,6 @@ void CFormulaMainComponent::resized()
     placeTrees();
 }
 
-// Places the buttons in their row, some from the left and some from the right.
 void CFormulaMainComponent::placeButtons (juce::Rectangle<int> row)
 {
     using Buttons = std::vector<Button>;

@@ -172,7 +172,10 @@ template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint 
     const int firstResult = points[number - 1].bar;
     points.push_back ({ .bar = call.barCount });
     for (size_t next = number; next < points.size(); ++next)
-        writePoint<wantsAge> (points[next - number], call.out, points[next - 1].bar, points[next].bar);
+    {
+        const auto &latestPoint = points[next - 1], &nextPoint = points[next], &wantedPoint = points[next - number];
+        writePoint<wantsAge> (wantedPoint, call.out, latestPoint.bar, nextPoint.bar);
+    }
     return firstResult;
 }
 
