@@ -79,7 +79,6 @@ private:
     CFormulaBlock& pane;
 };
 
-//======================================================================================================================
 CFormulaBlock::CFormulaBlock() { setInterceptsMouseClicks (false, true); }
 
 CFormulaBlock::~CFormulaBlock()
@@ -342,6 +341,7 @@ void CFormulaBlock::setRangeText (const juce::String& range)
         rangeButton->refreshToggles();
 }
 
+// Sets how far valuations look back, also for one that the pane may show later.
 void CFormulaBlock::setValuationDays (int days)
 {
     data->valuationDays = days;
