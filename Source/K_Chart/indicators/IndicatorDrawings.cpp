@@ -10,7 +10,6 @@
 namespace
 {
 constexpr int iconSheetPicture = 3;
-
 using Canvas = IndicatorCanvas;
 
 const CDataArray& getCondition (const FormulaDraw& drawing) { return drawing.series[0]; }            // at which bars something is drawn
@@ -47,7 +46,6 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     const bool exists = number >= 1 && number * size <= allIcons.getWidth();
     if (! exists)
         return;
-
     const auto icon = cutPicture (allIcons, { (number - 1) * size, 0, size, size });
     const int alignment = -drawing.style;                // ALIGN1 arrives as the style -1, and so on
     g.setOpacity (1.0f);
@@ -62,31 +60,48 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     });
 }
 
-// The first bar from the start on that meets a condition. If none does, it is the end.
-int findNextBar (const CDataArray& condition, int start, int end)
+// The nearest earlier bar that meets a condition, or else the first bar of the chart.
+int findBarBefore (int bar, const CDataArray& condition)
 {
-    int bar = start;
-    while (bar < end && ! Canvas::isTrue (condition, bar))
-        ++bar;
-    return bar;
+    for (--bar; bar > 0; --bar)
+        if (Canvas::isTrue (condition, bar))
+            return bar;
+    return 0;
 }
 
-// Finds the two points that a formula joins by a line. There is no line if it finds fewer.
-std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
+// The nearest later bar that meets a condition, or else the last bar of the chart.
+int findBarAfter (int bar, const CDataArray& condition)
+{
+    for (++bar; bar < condition.size; ++bar)
+        if (Canvas::isTrue (condition, bar))
+            return bar;
+    return condition.size - 1;
+}
+
+// The point at which a line ends or starts at this bar. None: it does neither.
+std::optional<juce::Point<float>> findLineEnd (const Canvas& canvas, const FormulaDraw& drawing, int bar, bool mayEnd)
 {
     const auto& startCondition = drawing.series[0], &startPrices = drawing.series[1];
     const auto& endCondition = drawing.series[2], &endPrices = drawing.series[3];
-    const int firstStart = findNextBar (startCondition, 0, canvas.lastBar + 1);
-    std::vector<juce::Point<float>> points;
-    for (int bar = std::max (firstStart, canvas.firstBar); bar <= canvas.lastBar && points.size() < 2; ++bar)
-    {
-        const bool isEnd = bar > firstStart && Canvas::isTrue (endCondition, bar);
-        if (! isEnd && ! Canvas::isTrue (startCondition, bar))
-            continue;
-        if (const auto point = canvas.getPoint (bar, isEnd ? endPrices : startPrices))
-            points.push_back (*point);
-    }
-    return points;
+    if (mayEnd && Canvas::isTrue (endCondition, bar))
+        return canvas.getPoint (bar, endPrices);
+    if (Canvas::isTrue (startCondition, bar))
+        return canvas.getPoint (bar, startPrices);
+    return {};
+}
+
+// Finds the first two points on show that a formula joins by a line. There may be fewer.
+std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
+{
+    const auto& startCondition = drawing.series[0];
+    const int firstStart = findBarAfter (-1, startCondition);
+    std::vector<juce::Point<float>> ends;
+    if (! Canvas::isTrue (startCondition, firstStart))
+        return ends;
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar && ends.size() < 2; ++bar)
+        if (const auto end = findLineEnd (canvas, drawing, bar, /*mayEnd*/ bar > firstStart))
+            ends.push_back (*end);
+    return ends;
 }
 
 // DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
@@ -95,7 +110,6 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
     auto ends = findLineEnds (canvas, drawing);
     if (ends.size() < 2)
         return;
-
     const bool goesOnBeyondEnd = drawing.numbers[0] != 0.0;
     if (goesOnBeyondEnd)
     {
@@ -112,17 +126,12 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
 void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& condition = drawing.series[0], &prices = drawing.series[1];
-    const int lastOfLine = findNextBar (condition, canvas.lastBar + 1, condition.size);
-    int firstOfLine = canvas.firstBar - 1;
-    while (firstOfLine >= 0 && ! Canvas::isTrue (condition, firstOfLine))
-        --firstOfLine;
+    const int first = findBarBefore (canvas.firstBar, condition), last = findBarAfter (canvas.lastBar, condition);
     std::vector<juce::Point<float>> points;
-    for (int bar = firstOfLine; bar <= lastOfLine; ++bar)
-    {
-        const auto point = Canvas::isTrue (condition, bar) ? canvas.getPoint (bar, prices) : std::nullopt;
-        if (point.has_value())
-            points.push_back (*point);
-    }
+    for (int bar = first; bar <= last; ++bar)
+        if (Canvas::isTrue (condition, bar))
+            if (const auto point = canvas.getPoint (bar, prices))
+                points.push_back (*point);
     juce::Path path;
     addLine (path, points);
     strokeDrawing (g, path, drawing);
@@ -161,13 +170,13 @@ std::optional<PricePair> getPricePair (const Canvas& canvas, const FormulaDraw& 
     return PricePair { *first, *second };
 }
 
-// The width that STICKLINE is given for a bar, in tenths of a candle's width. Without a width, or with -1, a stick is as wide as a candle.
+// How wide a stick is, in tenths of a candle's width. Unless the formula says it, the stick is as wide as a candle.
 double getStickWidth (const CDataArray& widths, int bar)
 {
-    constexpr double widest = 1.0e5;                     // far wider than any pane
+    constexpr double widthOfCandle = 10, widest = 1.0e5;                         // far wider than any pane
     const double width = widths.getValue (bar);
-    const bool isLikeCandle = width == -1.0 || width <= invalidValue;            // NOLINT: exactly -1
-    return isLikeCandle ? 10.0 : std::min (width, widest);
+    const bool isMissing = width <= invalidValue || width == -1.0;               // NOLINT: exactly -1
+    return isMissing ? widthOfCandle : std::min (width, widest);
 }
 
 void paintBox (juce::Graphics& g, juce::Rectangle<int> box, bool isFilled)
@@ -188,20 +197,20 @@ juce::Range<int> getStickPixels (juce::Range<int> candle, double tenthsOfCandle)
     return juce::Range<int>::withStartAndLength (candle.getStart() + (candle.getLength() - width) / 2, width);
 }
 
-// Draws a stick between two prices of a bar.
+// Draws a stick between two prices of a bar. If these are the same, it is a horizontal line.
 void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing, int bar, const PricePair& prices)
 {
+    const auto& widths = drawing.series[3];
+    const double tenthsOfCandle = getStickWidth (widths, bar);
     const float top = std::min (prices.first.y, prices.second.y), height = std::abs (prices.first.y - prices.second.y);
-    const double tenthsOfCandle = getStickWidth (drawing.series[3], bar);
-    const bool isThinLine = tenthsOfCandle <= 1.0, arePricesEqual = height < 0.05f;
-    if (isThinLine)
+    const bool isThin = tenthsOfCandle <= 1.0, arePricesEqual = height < 0.05f, isFilled = drawing.numbers[0] < 1.0;
+    if (isThin)
         return g.fillRect (std::floor (prices.first.x), top, 1.0f, height);
     const auto pixels = getStickPixels (canvas.getPixels (bar), tenthsOfCandle);
-    const int thickness = juce::roundToInt (getPenThickness (drawing));
+    const int y = juce::roundToInt (top), thickness = juce::roundToInt (getPenThickness (drawing));
     if (arePricesEqual)
-        return g.fillRect (pixels.getStart(), juce::roundToInt (top) - thickness / 2, pixels.getLength(), thickness);
-    const bool isFilled = drawing.numbers[0] < 1.0;
-    paintBox (g, { pixels.getStart(), juce::roundToInt (top), pixels.getLength(), std::max (1, juce::roundToInt (height)) }, isFilled);
+        return g.fillRect (pixels.getStart(), y - thickness / 2, pixels.getLength(), thickness);
+    paintBox (g, { pixels.getStart(), y, pixels.getLength(), std::max (1, juce::roundToInt (height)) }, isFilled);
 }
 
 // Draws a stick between two prices of each bar that meets a condition.
@@ -312,20 +321,26 @@ void fillBand (juce::Graphics& g, const std::vector<PricePair>& bars, float barW
     fillBetween (g, corners);
 }
 
-// Fills the area between two prices at all bars that meet a condition.
-void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
+// The prices of all bars that meet a condition. Bars that stand side by side are in one list.
+std::vector<std::vector<PricePair>> findNeighbours (const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const float barWidth = canvas.slots.getStep();
-    std::vector<PricePair> neighbours;
+    std::vector<std::vector<PricePair>> lists (1);
     canvas.forEachBar ([&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
         if (prices.has_value() && Canvas::isTrue (getCondition (drawing), bar))
-            return neighbours.push_back (*prices);
-        fillBand (g, neighbours, barWidth);
-        neighbours.clear();
+            lists.back().push_back (*prices);
+        else if (! lists.back().empty())
+            lists.emplace_back();
     });
-    fillBand (g, neighbours, barWidth);
+    return lists;
+}
+
+// Fills the area between two prices at all bars that meet a condition.
+void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
+{
+    for (const auto& neighbours : findNeighbours (canvas, drawing))
+        fillBand (g, neighbours, canvas.slots.getStep());
 }
 
 struct CandleHeights { float open, high, low, close; };              // where its prices stand in the pane
@@ -371,19 +386,23 @@ juce::Colour getBackgroundColour (double number)
     return juce::Colour (0xff000000 | ((uint32_t) std::max (0.0, number) & 0xffffff)).withAlpha (0.5f);
 }
 
+// The colour with which a gradient starts. A formula gives one for all bars, or one for each.
+juce::Colour getStartColour (const FormulaDraw& drawing, int bar)
+{
+    const auto& coloursOfBars = drawing.series[1];
+    return getBackgroundColour (coloursOfBars.isValid() ? coloursOfBars.getValue (bar) : drawing.numbers[0]);
+}
+
 // Fills the background with a colour gradient if the first bar on show meets a condition.
 void paintBackground (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const int bar = canvas.firstBar;
-    if (! Canvas::isTrue (getCondition (drawing), bar))
+    if (! Canvas::isTrue (getCondition (drawing), canvas.firstBar))
         return;
-    const auto& coloursOfBars = drawing.series[1];
-    const auto [colourOfAllBars, endColour, direction] = drawing.numbers;
-    const double startColour = coloursOfBars.isValid() ? coloursOfBars.getValue (bar) : colourOfAllBars;
+    const auto startColour = getStartColour (drawing, canvas.firstBar), endColour = getBackgroundColour (drawing.numbers[1]);
+    const bool isDownwards = drawing.numbers[2] != 0.0;
     const auto area = canvas.area.toFloat();
-    const bool isDownwards = direction != 0.0;
-    const auto end = isDownwards ? area.getBottomLeft() : area.getTopRight();
-    g.setGradientFill ({ getBackgroundColour (startColour), area.getTopLeft(), getBackgroundColour (endColour), end, false });
+    const auto start = area.getTopLeft(), end = isDownwards ? area.getBottomLeft() : area.getTopRight();
+    g.setGradientFill ({ startColour, start, endColour, end, false });
     g.fillRect (canvas.area);
 }
 
@@ -408,8 +427,8 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     g.fillRect ((float) (area.getX() + std::min (start, end)), top, (float) std::abs (end - start), drawing.thickness);
 }
 
-// Adds a sloping line to the path. It starts at the price of a bar, and ends so many bars further to the right.
-void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, float barsToTheRight)
+// Adds a sloping line that starts at the price of a bar. Its length is a number of bars, which is below 0 if the line runs to the left.
+void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, float length)
 {
     const auto& prices = drawing.series[1], &slopes = drawing.series[2];
     const auto start = canvas.getPoint (bar, prices);
@@ -418,24 +437,29 @@ void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawin
     if (! start.has_value() || isSlopeMissing)
         return;
     path.startNewSubPath (*start);
-    path.lineTo (start->x + barsToTheRight * canvas.slots.getStep(), canvas.getY (prices.getValue (bar) + barsToTheRight * slope));
+    path.lineTo (start->x + length * canvas.slots.getStep(), canvas.getY (prices.getValue (bar) + length * slope));
 }
 
-// Draws a sloping line from the price of each bar that meets a condition.
+// How many bars long a sloping line is. Unless the formula says it, the line is as long as the chart is wide.
+float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
+{
+    const auto& lengths = drawing.series[3];
+    const double length = lengths.getValue (bar);
+    return length > 0 ? (float) length : (float) canvas.area.getWidth() / canvas.slots.getStep();
+}
+
+// Draws sloping lines from the price of each bar that meets a condition: to the right, to the left, or both.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    enum Direction { toTheLeft = 1, bothWays = 2 };
     const int direction = (int) drawing.numbers[0];
-    const bool goesLeft = direction == toTheLeft || direction == bothWays, goesRight = direction != toTheLeft;
-    const float barsAcrossPane = (float) canvas.area.getWidth() / canvas.slots.getStep();
+    const bool isOnlyToTheLeft = direction == 1, isToBothSides = direction == 2;
     juce::Path path;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        const double givenLength = drawing.series[3].getValue (bar);
-        const float length = givenLength > 0 ? (float) givenLength : barsAcrossPane;
-        if (goesLeft)
+        const float length = getSlopeLength (canvas, drawing, bar);
+        if (isOnlyToTheLeft || isToBothSides)
             addSlope (path, canvas, drawing, bar, -length);
-        if (goesRight)
+        if (! isOnlyToTheLeft)
             addSlope (path, canvas, drawing, bar, length);
     });
     strokeDrawing (g, path, drawing);

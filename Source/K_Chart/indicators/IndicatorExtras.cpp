@@ -4,6 +4,16 @@
 #include "K_Chart/series/BarSeries.h"
 #include "constants/Tables.h"
 
+// What a formula draws besides lines, such as sticks and icons, in the order of the formula.
+std::vector<FormulaDraw*> findDrawings (const CResults& outputs)
+{
+    std::vector<FormulaDraw*> drawings;
+    for (const auto& output : outputs)
+        if (output.draw != nullptr)
+            drawings.push_back (output.draw.get());
+    return drawings;
+}
+
 namespace
 {
 // The arguments that STICKLINE (condition, price, other price) and DRAWICON (condition, price, icon) keep as series.
@@ -34,23 +44,13 @@ void showAsSticks (FormulaDraw& sticks, const DayValues& markedDays, const DayVa
     zeros.writeTo (sticks.series[otherPrice]);
 }
 
-// Shows the figures as the line of an indicator. False: no day has a figure.
+// Has the lines of an indicator show these figures. False: no day has a figure.
 bool showAsLine (const CResults& outputs, const DayValues& figures)
 {
-    for (const auto& [line, draw] : outputs)
-        if (line != nullptr)
-            figures.writeTo (*line->data);
-    return hasAnyValue (figures);
-}
-
-// What a formula draws besides lines, such as sticks and icons, in the order of the formula.
-std::vector<FormulaDraw*> findDrawings (const CResults& outputs)
-{
-    std::vector<FormulaDraw*> drawings;
     for (const auto& output : outputs)
-        if (output.draw != nullptr)
-            drawings.push_back (output.draw.get());
-    return drawings;
+        if (output.line != nullptr)
+            figures.writeTo (*output.line->data);
+    return hasAnyValue (figures);
 }
 
 // The values of the lines to which a formula gives this name.
@@ -96,12 +96,13 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
     void setValuationDays (int days) override { published.days = days; }
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = getFigures (bars).share }; }
 
-    // Draws lines at a low, a middle and a high price of the share, compared with what its company earns. False: these aren't known.
+    // Draws horizontal lines at a low, a middle and a high price-earnings ratio of the share. False: its ratios aren't known.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto priceEarningsRatios = getFigures (bars).share;
         const auto [low, middle] = CExtend_Valuation::findLevels (priceEarningsRatios);
-        const double high = middle > invalidValue ? 2 * middle - low : invalidValue;
+        const bool isMiddleKnown = middle > invalidValue;
+        const double high = isMiddleKnown ? 2 * middle - low : invalidValue;     // as far above the middle as the low one is below
         drawLevelLine (outputs, "低位", low);
         drawLevelLine (outputs, "中位", middle);
         drawLevelLine (outputs, "高位", high);
@@ -126,7 +127,7 @@ class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>           
 class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
     using FiguresOf::FiguresOf;
-    // Passes the number of shares that foreign investors hold to the formula, which reads it in place of the opening price.
+    // Tells the formula how many shares foreign investors hold. It expects these numbers in place of the opening prices.
     void writeIntoBars (Bars& bars) const override
     {
         const auto holdings = getFigures (bars).values;
@@ -134,29 +135,33 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
             bars[i].open = holdings.empty() ? invalidValue : holdings[i];
     }
 
-    // Removes what was drawn for days on which the holdings of foreign investors aren't known. False: they are never known.
+    // Removes what was drawn for days on which it isn't known how many shares foreign investors bought. False: it is never known.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = getFigures (bars).values;
         for (const auto& [line, sticks] : outputs)
         {
             if (line != nullptr)
-                replaceUnknownChanges (*line->data, holdings, invalidValue);
+                replaceUnknownDays (*line->data, holdings, invalidValue);
             if (sticks != nullptr)
-            {
-                replaceUnknownChanges (sticks->series[condition], holdings, /*isDrawn*/ 0.0);
-                replaceUnknownChanges (sticks->series[otherPrice], holdings, invalidValue);
-            }
+                removeUnknownDays (*sticks, holdings);
         }
         return ! holdings.empty();
     }
-    static void replaceUnknownChanges (CDataArray& series, const std::vector<double>& holdings, double replacement)
+    // Removes the sticks of unknown days, and also the room that the price axis would leave for them.
+    static void removeUnknownDays (FormulaDraw& sticks, const std::vector<double>& holdings)
+    {
+        constexpr double isFalse = 0;
+        replaceUnknownDays (sticks.series[condition], holdings, isFalse);
+        replaceUnknownDays (sticks.series[otherPrice], holdings, invalidValue);
+    }
+    static void replaceUnknownDays (CDataArray& series, const std::vector<double>& holdings, double replacement)
     {
         for (size_t day = 0; day < static_cast<size_t> (series.size); ++day)
-            if (! isChangeKnown (holdings, day))
+            if (! isBuyingKnown (holdings, day))
                 series.values[day] = replacement;
     }
-    static bool isChangeKnown (const std::vector<double>& holdings, size_t day)
+    static bool isBuyingKnown (const std::vector<double>& holdings, size_t day)
     {
         const bool hasDayBefore = day > 0 && day < holdings.size();
         return hasDayBefore && holdings[day - 1] > invalidValue && holdings[day] > invalidValue;
@@ -172,17 +177,17 @@ class NorthboundHolding final : public FiguresOf<CExtend_Northbound>            
 class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
     using FiguresOf::FiguresOf;
-    // Draws how much more money was lent for buying the share than was paid back each day. False: no day has a figure.
+    // Draws how much the loans for buying the share grew each day, with one colour for growth and another for decline. False: no day is known.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto netBuying = getFigures (bars).netBuying;
+        const auto growth = getFigures (bars).netBuying;
         const auto drawings = findDrawings (outputs);
         for (auto* sticks : drawings)
         {
-            const bool areForIncreases = sticks == drawings.front();
-            showAsSticks (*sticks, areForIncreases ? markDaysNotBelowZero (netBuying) : markDaysBelowZero (netBuying), netBuying);
+            const bool areForGrowth = sticks == drawings.front();
+            showAsSticks (*sticks, areForGrowth ? markDaysNotBelowZero (growth) : markDaysBelowZero (growth), growth);
         }
-        return showAsLine (outputs, netBuying);
+        return showAsLine (outputs, growth);
     }
 };
 
@@ -197,8 +202,7 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
     using FiguresOf::FiguresOf;
     enum Output : size_t { incomeLine, profitLine, incomeSticks, profitSticks, lossSticks };     // in the order of the formula
 
-    // Shows forecasts of income and profit, both as lines and as sticks. Only the days on which a forecast was published have values.
-    // False: no day has a forecast.
+    // Shows the forecasts of income and profit on the days on which they were published. False: there are none.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto [income, profit] = getFigures (bars);
@@ -239,7 +243,6 @@ class ForecastGrowth final : public FiguresOf<CForecast_F10>                    
 class Rotation final : public FiguresOf<CExtend_LDQK>                            // 轮动乾坤
 {
     using FiguresOf::FiguresOf;
-
     // Shows a badge on each day for the kinds of investors who bought the share. False: they aren't known for any day.
     bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
     {
@@ -249,12 +252,13 @@ class Rotation final : public FiguresOf<CExtend_LDQK>                           
                 showAsBadges (*drawing, kindsOfBuyers);
         return hasAnyValue (kindsOfBuyers);
     }
-    // Places a badge at the bottom of the pane for each day whose buyers are known.
-    static void showAsBadges (FormulaDraw& badges, const DayValues& kinds)
+    // Shows badges on the days whose buyers are known. They need no prices, as they stand at the bottom of the pane.
+    static void showAsBadges (FormulaDraw& badges, const DayValues& kindsOfBuyers)
     {
-        markKnownDays (kinds).writeTo (badges.series[condition]);
-        kinds.writeTo (badges.series[icon]);
-        removeAllValues (badges.series[price]);
+        auto& isShown = badges.series[condition], &prices = badges.series[price], &kinds = badges.series[icon];
+        markKnownDays (kindsOfBuyers).writeTo (isShown);
+        kindsOfBuyers.writeTo (kinds);
+        removeAllValues (prices);
     }
 };
 

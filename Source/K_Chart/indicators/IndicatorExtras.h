@@ -33,5 +33,7 @@ private:
     CallbackHandle changes;
 };
 
+std::vector<FormulaDraw*> findDrawings (const CResults& outputs);    // such as sticks and icons
+
 // Null for an indicator that needs nothing but bars.
 std::unique_ptr<PublishedFigures> makeExtraData (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);

@@ -18,6 +18,13 @@ constexpr Rule rules[] {
     { "技术策略", true, true, dayBars },    { "融资净买", true, true, dayBars },    { "融资余额", true, true, dayBars },
     { "小时策略", false, false, hourBars }, { "北向净买", false, false, dayBars, true }, { "北向持股", false, false, dayBars, true }
 };
+
+bool suitsPeriod (const Rule& rule, int period) { return rule.period == anyPeriod || rule.period == period; }
+
+bool suitsSecurity (const Rule& rule, const v1::ObjInfo& security)
+{
+    return ! (rule.notForBShares && security.checkType (bShare)) && ! (rule.notForIndices && security.isIndex());
+}
 }
 
 // Tells the user why an indicator can't be shown for the security or period in the chart. Empty: it can.
@@ -27,17 +34,16 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     const auto* rule = findRow (rules, &Rule::indicator, data.getFormulaName());
     if (rule == nullptr || security.code.empty())
         return {};
-    const juce::String wrongPeriod = "本指标不适用于当前周期"_s, wrongSecurity = "本指标不适用于当前品种"_s;
-    const bool isPeriodWrong = rule->period != anyPeriod && rule->period != data.getBars().getPeriod();
-    const bool isSecurityWrong = (rule->notForBShares && security.checkType (bShare)) || (rule->notForIndices && security.isIndex());
-    if (isPeriodWrong && isSecurityWrong)
-        return data.getFormula()->onMainChart ? wrongPeriod : wrongSecurity;
+    const bool isPeriodWrong = ! suitsPeriod (*rule, data.getBars().getPeriod());
+    const bool isPeriodCheckedFirst = data.getFormula()->onMainChart;
+    if (isPeriodWrong && isPeriodCheckedFirst)
+        return "本指标不适用于当前周期"_s;
+    if (! suitsSecurity (*rule, security))
+        return "本指标不适用于当前品种"_s;
     if (isPeriodWrong)
-        return wrongPeriod;
-    if (isSecurityWrong)
-        return wrongSecurity;
-    const bool needsStockConnect = rule->onlyStockConnect && ! security.checkLuGuTong (stockConnect);
-    return needsStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
+        return "本指标不适用于当前周期"_s;
+    const bool lacksStockConnect = rule->onlyStockConnect && ! security.checkLuGuTong (stockConnect);
+    return lacksStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
 }
 
 // What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.

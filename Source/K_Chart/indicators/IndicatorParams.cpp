@@ -107,7 +107,6 @@ public:
 
     std::function<void (float value)> onChange;
     void show (float value) { editor.setText (juce::String (formatParamValue (value)), false); }
-
     void resized() override
     {
         auto arrows = getLocalBounds();
@@ -218,7 +217,6 @@ void writeAverages (CFormula& formula, const std::vector<MovingAverage>& average
     formula.changed = true;
 }
 
-//======================================================================================================================
 namespace
 {
 class Tabs final : public juce::TabbedButtonBar
@@ -237,7 +235,6 @@ public:
     {
         build();
     }
-
     void restoreDefaults()
     {
         if (rows.empty())                                // the user can't change this indicator
@@ -248,7 +245,6 @@ public:
         build();
         onChanged();
     }
-
     void paint (juce::Graphics& g) override
     {
         if (! rows.empty())
@@ -257,7 +253,6 @@ public:
         g.setFont (makeYaHeiFont (18.0f));
         drawText (g, "本指标没有可设置的参数"_s, getLocalBounds(), juce::Justification::centred);
     }
-
     void resized() override
     {
         auto area = getLocalBounds().reduced (10, rowGap);
@@ -290,7 +285,6 @@ private:
         const bool mayChange = formula != nullptr && ! formula->isHouseIndicator();
         if (mayChange && isAverages (*formula))
             averages = readAverages (*formula);
-
         for (size_t i = 0; i < averages.size(); ++i)
         {
             addRow (i, "MA" + juce::String (i + 1));
@@ -299,12 +293,10 @@ private:
         if (mayChange && averages.empty())
             for (size_t i = 0; i < formula->params.size(); ++i)
                 addRow (i, formula->params[i].name);
-
         setSize (rowsWidth, rows.empty() ? heightWithoutRows : (rowHeight + rowGap) * (int) rows.size() + rowGap);
         resized();                                       // also if the size is the same as before
         repaint();
     }
-
     void addRow (size_t i, const juce::String& name)
     {
         const auto& param = formula->params[i];
@@ -317,7 +309,6 @@ private:
         for (auto* child : std::initializer_list<juce::Component*> { &row.name, &row.spinner, &row.range })
             addAndMakeVisible (child);
     }
-
     void addTickBox (size_t i)
     {
         auto& row = *rows[i];
@@ -331,7 +322,6 @@ private:
         };
         addAndMakeVisible (row.tickBox);
     }
-
     void valueChanged (size_t i, float value)
     {
         const bool showsAverages = ! averages.empty();
@@ -367,7 +357,6 @@ public:
         viewport.setScrollBarsShown (true, false);
         viewport.getVerticalScrollBar().setColour (juce::ScrollBar::thumbColourId, juce::Colour (scrollThumb));
         setUpLabel (hint, "修改参数可立即查看效果"_s, rangeColour, 16.0f);
-
         setUpLookOfButtons();
         restoreButton.onClick = [this] { if (rows != nullptr) rows->restoreDefaults(); };
         okButton.onClick = [this]
@@ -379,7 +368,6 @@ public:
         for (auto* child : std::initializer_list<juce::Component*> { &tabs, &viewport, &hint, &restoreButton, &okButton })
             addAndMakeVisible (child);
     }
-
     void setIndicatorTabs (const juce::StringArray& indicators)
     {
         for (int i = 0; i < indicators.size(); ++i)
@@ -388,7 +376,6 @@ public:
             tabs.getTabButton (i)->setColour (juce::TabbedButtonBar::tabOutlineColourId, juce::Colour (rowsFrame));
         }
     }
-
     void resized() override
     {
         auto area = getLocalBounds().reduced (20);
@@ -399,7 +386,6 @@ public:
         hint.setBounds (area.removeFromBottom (30));
         viewport.setBounds (area);
     }
-
     bool keyPressed (const juce::KeyPress& key) override
     {
         if (key != juce::KeyPress::returnKey)
@@ -407,7 +393,6 @@ public:
         okButton.triggerClick();
         return true;
     }
-
     void paint (juce::Graphics& g) override
     {
         g.fillAll (juce::Colours::white);

@@ -14,6 +14,7 @@ const v1::HisQuote& getCandle (const IndicatorCanvas& canvas, int bar) { return 
 // The user chooses one of these prices of the bar with a signal (0 to 4), or of the next bar (5 to 9).
 enum PriceKind { averagePrice, openPrice, highPrice, lowPrice, closePrice, numPriceKinds };
 bool tradesAtNextBar (int priceChoice) { return priceChoice >= numPriceKinds; }
+int getPriceKind (int priceChoice)     { return priceChoice % numPriceKinds; }
 
 double getPrice (const v1::HisQuote& bar, int priceKind)
 {
@@ -43,12 +44,12 @@ void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::str
         marks.addTriangle (end.translated (-halfWidth, 0), tip, end.translated (halfWidth, 0));
 }
 
-// The price at which a trading system trades: one of the prices of the bar with the signal, or of the next bar.
+// The price at which a trading system buys or sells after a signal.
 double getPriceOfTrade (const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
 {
     const int barOfTrade = tradesAtNextBar (priceChoice) ? barOfSignal + 1 : barOfSignal;
     const int latestBar = canvas.lastBar;
-    return getPrice (getCandle (canvas, std::min (barOfTrade, latestBar)), priceChoice % numPriceKinds);
+    return getPrice (getCandle (canvas, std::min (barOfTrade, latestBar)), getPriceKind (priceChoice));
 }
 
 // Adds a small triangle that points from the left at the price of a trade.
@@ -68,7 +69,6 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
     const auto* trader = dynamic_cast<const CTrader*> (&system);
     if (trader == nullptr)
         return;
-
     juce::Path marks;
     const int priceChoice = trader->getSignalPrice (line.name);
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
@@ -79,7 +79,6 @@ void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const 
         addSignal (marks, canvas, line.name, bar);
         addPriceOfTrade (marks, canvas, priceChoice, bar);
     }
-
     const int colour = trader->getSignalColour (line.name);                      // 0xBBGGRR
     const auto red = (uint8_t) colour, green = (uint8_t) (colour >> 8), blue = (uint8_t) (colour >> 16);
     g.setColour (juce::Colour (red, green, blue));
@@ -96,7 +95,6 @@ void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const
         const bool isSelected = line.data->getValue (bar) >= 1;
         if (! isSelected)
             continue;
-
         const double lowestPrice = getCandle (canvas, bar).low;
         const float poleLeft = std::floor (canvas.getX (bar)), poleTop = getTopOfMarkBelow (canvas, lowestPrice, poleLength);
         flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);

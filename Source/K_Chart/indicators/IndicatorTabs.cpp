@@ -14,6 +14,7 @@ constexpr float fontHeight = 18.0f;
 constexpr int overlap = 6, textMargin = 30;              // overlap: how far a tab reaches over the next one
 constexpr int slopeWidth = 14;                           // of a tab's right edge
 constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
+constexpr int tabWithRestrictedIndicators = 2;           // which depend on the account
 
 const juce::StringArray defaultIndicators { "MACD", "KDJ", "RSI", "BOLL", "MA", "DMI", "BIAS", "ARBR", "BBI", "OBV", "CCI", "TRIX", "VR", "VOL" };
 
@@ -106,16 +107,13 @@ public:
         outlineWhenChosen = makeOutline ({ area.getTopLeft(), topRight, area.getBottomRight(), area.getBottomLeft() });
         outline = makeOutline ({ area.getTopLeft(), topRight, { cutX, area.getCentreY() }, { cutX, area.getBottom() }, area.getBottomLeft() });
     }
-
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
-
     void paintButton (juce::Graphics& g, bool isMouseOver, bool) override
     {
         const bool isChosen = getToggleState();
         int textColour = isMouseOver ? skin::indicatorTabs::textHover : skin::indicatorTabs::text;
         if (isChosen)
             textColour = skin::indicatorTabs::textOn;
-
         g.setColour (findColour (isChosen ? skin::indicatorTabs::tabOn : skin::indicatorTabs::tab));
         g.fillPath (getOutline());
         g.setColour (findColour (textColour));
@@ -129,9 +127,7 @@ private:
     juce::Path outline, outlineWhenChosen;               // the last tab always has the second: it has no neighbour to cover
 };
 
-//======================================================================================================================
-// Creates the tabs: the usual indicators (默认), those that the user has chosen as common ones (常用), the indicators of this program's maker (秋泽特色),
-// and groups of indicators that are shown together (组合).
+// Creates the tabs: usual indicators (默认), the user's common ones (常用), special ones of this program (秋泽特色), and groups of them (组合).
 CK_FormulaTools::CK_FormulaTools()
 {
     addTab (Kind::defaults, "默认"_s);
@@ -141,32 +137,33 @@ CK_FormulaTools::CK_FormulaTools()
     if (! getGroups().isEmpty())
         addTab (Kind::groups, "组合"_s);
     tabs.back()->isLast = true;
-
     content.owner = this;
     addAndMakeVisible (content);
+    followRights();
+}
 
+CK_FormulaTools::~CK_FormulaTools() = default;
+
+// Notices when the user may use other indicators than before, or another user signs in.
+void CK_FormulaTools::followRights()
+{
     knownRights = listRights();
     userChanged = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { knownRights.clear(); });
     rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
 }
 
-CK_FormulaTools::~CK_FormulaTools() = default;
-
-// The program has read what the user may use, as it does every day. If his rights have changed, the tab with the house indicators (秋泽特色) opens.
-// After he has just signed in, he stays on his tab.
+// After the user's rights have changed, shows the tab with the indicators that he may have gained. A user who has just signed in keeps his tab.
 void CK_FormulaTools::rightsRead()
 {
     const auto formerRights = knownRights;
     knownRights = listRights();
     if (knownRights == formerRights)
         return;
-
-    constexpr int houseTab = 2;
-    const bool hasJustSignedIn = formerRights.isEmpty();         // another user's rights are forgotten when he signs in
+    const bool hasJustSignedIn = formerRights.isEmpty();
     if (hasJustSignedIn)
         showEntriesOfActiveTab();
     else
-        selectTab (houseTab);
+        selectTab (tabWithRestrictedIndicators);
 }
 
 // The user's rights as texts: "+" marks what he may use, "-" what he may not use.
@@ -226,7 +223,6 @@ void CK_FormulaTools::refreshTabs()
         showEntriesOfActiveTab();
 }
 
-//======================================================================================================================
 // The names of the indicators or groups of indicators that a tab offers to the present user. Those that he got as a gift are listed, too.
 juce::StringArray CK_FormulaTools::listEntries (Kind kind)
 {
@@ -235,7 +231,6 @@ juce::StringArray CK_FormulaTools::listEntries (Kind kind)
         return defaultIndicators;
     if (kind == Kind::common)
         return keepListed (getNames (store->collectCommonFormulas()));
-
     const bool listsGroups = kind == Kind::groups;
     auto names = keepListed (listsGroups ? getGroups() : getNames (store->getListedFormulas()));
     for (const auto& indicatorOrGroup : Function_Mgr::getInstance()->collectFunctions())         // the gifts
@@ -254,11 +249,9 @@ void CK_FormulaTools::showEntriesOfActiveTab()
     const auto* tab = getActiveTab();
     if (tab == nullptr)
         return;
-
     std::vector<TabItem> items;
     for (const auto& name : listEntries (tab->kind))
         items.push_back ({ .id = name, .text = name, .badge = getBadge (name) });
-
     if (tab->kind == Kind::groups && isOffered (getFeatureWindows().showUsageFilms))
         content.setContent (items, "指标视频"_s, getEmbeddedImage (filmIcon), getEmbeddedImage (filmIconOver));
     else if (tab->kind == Kind::defaults)
@@ -309,7 +302,6 @@ void CK_FormulaTools::btnContentClicked (const juce::String& clickedText)
 {
     if (clickedText == "指标视频"_s)
         return showFilmsOfGroup();
-
     if (clickedText == "更多指标"_s || clickedText == "设置常用"_s)
         listener->chooseIndicator();
     else if (getGroups().contains (clickedText))

@@ -42,6 +42,7 @@ private:
     static juce::StringArray listRights();
     juce::String findShownGroup() const;
     void showFilmsOfGroup();
+    void followRights();
     void rightsRead();
     void btnContentClicked (const juce::String& clickedText) override;
 

@@ -20,14 +20,12 @@ bool isOnLine (juce::Point<float> position, const IndicatorCanvas& canvas, const
     const auto point = canvas.getPoint (bar, *line.data);
     if (! point.has_value())
         return false;
-
     if (line.style == line_styles::volumeColumn)
         return canvas.getPixels (bar).contains ((int) position.x) && position.y >= point->y;
     if (line.style == line_styles::stick)
         return isNearLine (position, *point, point->withY ((float) canvas.area.getBottom()));
     if (line.style == line_styles::colourStick)
         return isNearLine (position, *point, point->withY (canvas.getY (0)));
-
     const auto before = canvas.getPoint (bar - 1, *line.data), after = canvas.getPoint (bar + 1, *line.data);
     return (before.has_value() && isNearLine (position, *point, *before)) || (after.has_value() && isNearLine (position, *point, *after));
 }
@@ -43,6 +41,9 @@ void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const F
     else
         paintLine (g, canvas, line, colour);
 }
+
+// The kinds of investors who bought the share at this bar, with one bit for each kind. 0: none are known.
+int getKindsOfBuyers (const FormulaDraw& drawing, int bar) { return (int) std::max (0.0, drawing.series[2].getValue (bar)); }
 }
 
 void CFormula_View::relayout()
@@ -70,25 +71,20 @@ void CFormula_View::paint (juce::Graphics& g)
     }
 }
 
-// Marks each bar with a badge for each kind of buyer that the share had.
+// Shows badges at the bars, which tell what kinds of investors bought the share.
 void CFormula_View::layOutBadges()
 {
     if (badges == nullptr)
         return;
     std::map<float, int> buyersByX;
     const IndicatorCanvas canvas (*this, series);
-    for (const auto& [line, drawing] : series.getResults())
-    {
-        if (drawing == nullptr)
-            continue;
-        const auto& hasBadges = drawing->series[0], &kindsOfBuyers = drawing->series[2];
-        canvas.forEachBarMeeting (hasBadges, [&] (int bar)
+    for (const auto* drawing : findDrawings (series.getResults()))
+        canvas.forEachBarMeeting (drawing->series[0], [&] (int bar)
         {
-            const int buyers = (int) std::max (0.0, kindsOfBuyers.getValue (bar));
-            if (buyers > 0)
-                buyersByX[canvas.getX (bar)] = buyers;
+            const int kindsOfBuyers = getKindsOfBuyers (*drawing, bar);
+            if (kindsOfBuyers > 0)
+                buyersByX[canvas.getX (bar)] = kindsOfBuyers;
         });
-    }
     badges->setSymbols ((int) slots.getStep(), buyersByX);
 }
 
@@ -100,7 +96,6 @@ int CFormula_View::hitTestLine (juce::Point<float> position) const
     const bool isBarOnShow = clickedBar >= canvas.firstBar && clickedBar <= canvas.lastBar;
     if (! isBarOnShow || ! canvas.hasValueScale())
         return -1;
-
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
     {

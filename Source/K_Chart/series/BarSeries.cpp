@@ -4,10 +4,7 @@
 #include "K_Chart/series/HistoryBars.h"
 #include "K_Chart/series/ValueRange.h"
 
-namespace
-{
 constexpr int barsInReserve = 360;                       // held before those on show, so that the user can scroll back without waiting
-}
 
 // The bars of an answer, with prices as traded or adjusted for dividends.
 HeldBars::Bars readBars (const norvek::GluedK& answer, int adjustMode)
@@ -60,7 +57,7 @@ void CK_Data::reset()
     isWaitingForEarlier = false;
     earlierBarsExist = true;
     earliestNeededTime = std::numeric_limits<int64_t>::max();
-    pendingMove = nullptr;
+    moveWhenLoaded = nullptr;
     bars.clear();
     replacement.clear();
     zoom.forgetFormerWindows();
@@ -98,36 +95,25 @@ HeldBars::Bars CK_Data::convert (const norvek::GluedK& answer) const
     return readBars (answer, period == dayBars ? adjustMode : notAdjusted);
 }
 
-// ---------------------------------------------------------------------------------------------------------------------
-// Arriving bars
-
 // Adds the newest bars to the chart. If they don't fit to its other bars, all are loaded again.
 void CK_Data::takeNewestBars (const HeldBars::Bars& newest)
 {
     if (newest.empty())
         return;
-    if (isReplacementLoading())
-        updateReplacement (newest);
-    else if (bars.areContinuedBy (newest, period))
+    if (! isReplacementLoading() && bars.areContinuedBy (newest, period))
         changeBars ([&] { bars.addNewest (newest, period); });
     else
         loadReplacement (newest);
 }
 
-// Begins to load all bars again. Until they have come, the chart shows the former ones.
+// Loads all bars again, while the chart shows the former ones. If they change meanwhile, loading starts over when the next bars arrive.
 void CK_Data::loadReplacement (const HeldBars::Bars& newest)
 {
+    const bool haveChangedMeanwhile = ! replacement.areContinuedBy (newest, period);
+    if (haveChangedMeanwhile)
+        return replacement.clear();
     replacement.addNewest (newest, period);
     requestEarlierBars();
-}
-
-// Adds the newest bars to those that will soon replace the bars in the chart, or drops the replacement if they don't fit to it.
-void CK_Data::updateReplacement (const HeldBars::Bars& newest)
-{
-    if (replacement.areContinuedBy (newest, period))
-        loadReplacement (newest);
-    else
-        replacement.clear();
 }
 
 // Adds earlier bars to the chart, or to those that will soon replace the bars in the chart.
@@ -138,10 +124,9 @@ void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_in
     const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestReached;
     if (hasRequestFailed)
     {
-        pendingMove = nullptr;
+        moveWhenLoaded = nullptr;
         return;
     }
-
     earlierBarsExist = ! isOldestReached;
     if (isReplacementLoading())
         addToReplacement (earlier);
@@ -149,37 +134,43 @@ void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_in
         addEarlierBars (earlier);
 }
 
-// Puts earlier bars in front of the others. The chart moves on to them if the user has been waiting for them.
+// Adds earlier bars to the chart. It shows them at once if the user has been waiting for them.
 void CK_Data::addEarlierBars (const HeldBars::Bars& earlier)
 {
-    const int count = bars.addEarlier (earlier, period);
-    shown = shown.movedBy (count);
-    findExtremes();
-    zoom.earlierBarsAdded (count);
-    if (pendingMove != nullptr)
-        finishPendingMove();
-    else if (count > 0)
+    const int numAdded = bars.addEarlier (earlier, period);
+    keepSameBarsOnShow (numAdded);
+    if (moveWhenLoaded != nullptr)
+        finishMove();
+    else if (numAdded > 0)
         changed.call (Event::barsChanged);
-    loadBackTo (earliestNeededTime);
+    requestNeededBars();
 }
 
-// Adds earlier bars to those that will replace the bars in the chart, and replaces these once there are enough.
+// Keeps the same bars on show after so many others were put in front of them.
+void CK_Data::keepSameBarsOnShow (int numAdded)
+{
+    shown = shown.movedBy (numAdded);
+    findExtremes();
+    zoom.earlierBarsAdded (numAdded);
+}
+
+// Adds earlier bars to those that were loaded again. Once they reach back as far as the chart, it shows them.
 void CK_Data::addToReplacement (const HeldBars::Bars& earlier)
 {
     replacement.addEarlier (earlier, period);
-    const bool reachesBackFarEnough = replacement.get().front().time <= getBarTime (shown.first);
-    if (reachesBackFarEnough || ! earlierBarsExist)
-        useReplacement();
-    else
+    const auto oldestTime = replacement.get().front().time, oldestTimeInChart = getBarTime (shown.first);
+    if (oldestTime > oldestTimeInChart && earlierBarsExist)
         requestEarlierBars();
+    else
+        useReplacement();
 }
 
-// Replaces all bars in the chart by those that were loaded again.
+// Shows the bars that were loaded again, in place of the former ones.
 void CK_Data::useReplacement()
 {
     zoom.forgetFormerWindows();
     changeBars ([this] { bars = std::exchange (replacement, {}); });
-    finishPendingMove();
+    finishMove();
 }
 
 // Adds or replaces bars. The chart goes on showing the newest bar, or else the same days.
@@ -188,10 +179,14 @@ void CK_Data::changeBars (const std::function<void()>& addOrReplace)
     const bool wasNewestOnShow = isShowingNewest();
     const auto firstTimeOnShow = getBarTime (shown.first);
     addOrReplace();
-    auto window = findWindowFrom (firstTimeOnShow);
-    if (wasNewestOnShow)
-        window.show (std::max (bars.size() - window.barCapacity, 0), bars.size() - 1);
-    showBars (window, Event::barsChanged);
+    const auto sameDays = findWindowFrom (firstTimeOnShow);
+    showBars (wasNewestOnShow ? moveToNewest (sameDays) : sameDays, Event::barsChanged);
+}
+
+BarWindow CK_Data::moveToNewest (BarWindow window) const
+{
+    window.show (std::max (bars.size() - window.barCapacity, 0), bars.size() - 1);
+    return window;
 }
 
 // As many bars as are on show, from the given time on.
@@ -209,7 +204,6 @@ void CK_Data::requestEarlierBars (int count)
     const auto& loaded = isReplacementLoading() ? replacement : bars;
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
-
     isWaitingForEarlier = true;
     auto takeAnswer = [requestNumber = earlierRequest.startNew()] (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
     {
@@ -235,12 +229,15 @@ void CK_Data::requestBarsInAdvance()
 void CK_Data::loadBackTo (int64_t time)
 {
     earliestNeededTime = std::min (earliestNeededTime, time);
+    requestNeededBars();
+}
+
+// Asks for earlier bars if something in the chart needs them.
+void CK_Data::requestNeededBars()
+{
     if (earlierBarsExist && ! bars.isEmpty() && bars.get().front().time > earliestNeededTime)
         requestEarlierBars();
 }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// The range on show
 
 // Sets how many bars fit into the chart when it opens. Zooming stops at this number, too.
 void CK_Data::setConfiguredBarCount (int count)
@@ -254,7 +251,7 @@ bool CK_Data::scrollBy (int count)
 {
     if (bars.isEmpty())
         return false;
-    pendingMove = nullptr;
+    moveWhenLoaded = nullptr;
     return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
 
@@ -271,17 +268,18 @@ bool CK_Data::scrollToNewer (int distance)
     return true;
 }
 
-// Scrolls to older bars, and later on to those that have yet to be loaded. False: the chart hasn't moved yet.
+// Scrolls to older bars. If too few are loaded, the chart scrolls on when they have come. False: it hasn't moved yet.
 bool CK_Data::scrollToOlder (int distance)
 {
-    const int barsBeforeChart = shown.first;
-    const int distanceNow = std::min (distance, barsBeforeChart), distanceLater = distance - distanceNow;
-    if (distanceLater > 0 && earlierBarsExist)
-        pendingMove = [this, distanceLater] { scrollToLoadedBars (distanceLater); };
-    if (distanceNow > 0)
-        showBars (shown.movedBy (-distanceNow), Event::rangeMoved);
+    const int loadedBars = shown.first;
+    const int missingBars = std::max (distance - loadedBars, 0);
+    const int possibleDistance = distance - missingBars;
+    if (missingBars > 0 && earlierBarsExist)
+        moveWhenLoaded = [this, missingBars] { scrollToLoadedBars (missingBars); };
+    if (possibleDistance > 0)
+        showBars (shown.movedBy (-possibleDistance), Event::rangeMoved);
     requestBarsInAdvance();
-    return distanceNow > 0;
+    return possibleDistance > 0;
 }
 
 // Scrolls to older bars that have just been loaded.
@@ -300,20 +298,21 @@ bool CK_Data::zoomIn()
     auto window = shown;
     if (! zoom.zoomIn (window, bars.size()))
         return false;
-    pendingMove = nullptr;
+    moveWhenLoaded = nullptr;
     showBars (window, Event::rangeMoved);
     return true;
 }
 
-// Shows more bars, as soon as they are loaded. False: all bars are on show already.
+// Shows more bars. If too few are loaded, the chart shows them when they have come. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
     const int missingBars = zoom.countMissingBars (shown.barCapacity, bars.size());
-    if (missingBars <= 0 || ! earlierBarsExist)
+    const bool mustWait = missingBars > 0 && earlierBarsExist;
+    if (! mustWait)
         return zoomOutOverHeldBars (Event::rangeMoved);
-    pendingMove = [this] { zoomOutOverHeldBars (Event::barsChanged); };
+    moveWhenLoaded = [this] { zoomOutOverHeldBars (Event::barsChanged); };
     requestEarlierBars (missingBars + barsInReserve);
     return true;
 }
@@ -348,9 +347,9 @@ void CK_Data::zoomToSlots (int firstSlot, int lastSlot)
 }
 
 // Scrolls or zooms out as the user wanted before the bars for it were loaded.
-void CK_Data::finishPendingMove()
+void CK_Data::finishMove()
 {
-    const auto move = std::exchange (pendingMove, nullptr);
+    const auto move = std::exchange (moveWhenLoaded, nullptr);
     if (move != nullptr)
         move();
 }
@@ -403,9 +402,6 @@ void CK_Data::findExtremes()
 
 // The prices from the bottom to the top of the pane. Indicators over the candles may need more room than the candles.
 juce::Range<double> CK_Data::getMaxMin() const { return pricePaneRange != nullptr ? pricePaneRange->getRange() : priceRange; }
-
-// ---------------------------------------------------------------------------------------------------------------------
-// Single bars
 
 std::optional<v1::HisQuote> CK_Data::getBar (int index) const
 {

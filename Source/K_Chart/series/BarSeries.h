@@ -67,22 +67,24 @@ private:
     void takeNewestBars (const HeldBars::Bars& newest);
     bool isReplacementLoading() const { return ! replacement.isEmpty(); }
     void loadReplacement (const HeldBars::Bars& newest);
-    void updateReplacement (const HeldBars::Bars& newest);
+    void keepSameBarsOnShow (int numAdded);
     void earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status);
     void addEarlierBars (const HeldBars::Bars& earlier);
     void addToReplacement (const HeldBars::Bars& earlier);
     void useReplacement();
     void changeBars (const std::function<void()>& addOrReplace);
     BarWindow findWindowFrom (int64_t time) const;
+    BarWindow moveToNewest (BarWindow window) const;
     void requestEarlierBars (int count);
     void requestEarlierBars();
     void requestBarsInAdvance();
+    void requestNeededBars();
 
     bool scrollToNewer (int distance);
     bool scrollToOlder (int distance);
     void scrollToLoadedBars (int distance);
     bool zoomOutOverHeldBars (Event event);
-    void finishPendingMove();
+    void finishMove();
     void showBars (const BarWindow& window, Event event);
     void findPriceRange();
     juce::Range<double> getRangeOfExtremes() const;
@@ -96,7 +98,7 @@ private:
     bool isWaitingForEarlier = false, earlierBarsExist = true, hasSubscriptionFailed = false;
     int64_t earliestNeededTime = std::numeric_limits<int64_t>::max();
     CalcKRang zoom;
-    std::function<void()> pendingMove;                   // scrolls or zooms out once earlier bars have come; may be empty
+    std::function<void()> moveWhenLoaded;                // scrolls or zooms out once earlier bars have come; may be empty
 
     int adjustMode = adjustedForward, configuredBarCount = 0;
     int highestIndex = -1, lowestIndex = -1;
@@ -108,6 +110,5 @@ private:
     JUCE_DECLARE_WEAK_REFERENCEABLE (CK_Data)
 };
 
-// "ShiJian", "KaiPanJia", "ZuiGaoJia", "ZuiDiJia", "ShouPanJia", "ZuoShouPanJia", "ChengJiaoLiang", "ChengJiaoJinE",
-// "PanHouLiang", "PanHouJinE"; invalidValue for any other key.
+// The keys are names such as "ShouPanJia"; invalidValue for any other key.
 double getKlineFieldValue (const v1::HisQuote& bar, const juce::String& key);
