@@ -60,7 +60,7 @@ void CK_Data::reset()
     moveWhenLoaded = nullptr;
     bars.clear();
     replacement.clear();
-    zoom.forgetFormerWindows();
+    zoom.clearWindows();
     CGraphBasicData::reset();
     findPriceRange();
 }
@@ -168,7 +168,7 @@ void CK_Data::addToReplacement (const HeldBars::Bars& earlier)
 // Shows the bars that were loaded again, in place of the former ones.
 void CK_Data::useReplacement()
 {
-    zoom.forgetFormerWindows();
+    zoom.clearWindows();
     changeBars ([this] { bars = std::exchange (replacement, {}); });
     finishMove();
 }

@@ -74,7 +74,7 @@ bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
     const int count = previousStep (window.barCapacity);
     const int first = findFirstBarForZoomIn (window, count, barsHeld);
     showBarsFrom (window, first, count, barsHeld);
-    forgetFormerWindows();
+    clearWindows();
     return true;
 }
 

@@ -22,7 +22,7 @@ class CalcKRang
 public:
     void addStep (int count) { steps.insert (count); }   // zooming then stops at this number of bars, too
     int nextStep (int count) const;
-    void forgetFormerWindows() { formerWindows.clear(); }        // zooming out then shows the next larger number of bars
+    void clearWindows() { formerWindows.clear(); }       // zooming out then shows the next larger number of bars
     void earlierBarsAdded (int count);
     // How many more bars must be loaded before the user can zoom out.
     int countMissingBars (int barCapacity, int barsHeld) const { return formerWindows.empty() ? nextStep (barCapacity) - barsHeld : 0; }
