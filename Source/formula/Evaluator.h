@@ -191,7 +191,7 @@ private:
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
     void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
-    void takeSeriesFrom (Evaluator& other);
+    void swapSeriesWith (Evaluator& other);
     Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
     using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run
     const AlignedBars& alignBars (const std::string& otherCode);
@@ -199,8 +199,10 @@ private:
 
     // Results
     void collectResults();
+    void addOutputs (std::span<Variable> ownVariables);
     FormulaResult makeResult (Variable& variable);
     Series makeLineData (Value value);
+    static FormulaLine* findLine (const CResults& resultsOfRun, std::string_view name);
     void markSignals();
 
     CFormulaRunner::Listener* listener;

@@ -16,22 +16,28 @@ namespace {
 constexpr int halfYearBars = quarterBars + 1, yearBars = quarterBars + 2;        // periods that only formulas know
 constexpr size_t maxNestedRuns = 100;
 
-// Numbers the times at which bars end, so that bars of two securities can be compared.
-int64_t getPeriodNumber (int64_t time, int period)
+constexpr bool isWithinDay (int period) { return period >= minuteBars && period <= hourBars; }
+
+// Numbers the minutes at which bars end. For bars of more than a minute, it numbers steps of five minutes.
+int64_t getNumberWithinDay (int64_t endOfBar, int period)
 {
     constexpr int64_t minute = 60, fiveMinutes = 300;
-    constexpr int firstSunday = 3;                       // 4 January 1970, as days since 1970
-    if (period == minuteBars)
-        return divideDown (time, minute);
-    const bool isWithinDay = period > minuteBars && period <= hourBars;
-    if (isWithinDay)
-        return divideDown (time - 1, fiveMinutes);
+    const int64_t lastSecond = endOfBar - 1;
+    return period == minuteBars ? divideDown (endOfBar, minute) : divideDown (lastSecond, fiveMinutes);
+}
 
+int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
+
+// Numbers days, weeks, months and so on. Bars of two securities belong together if their times have the same number.
+int64_t getPeriodNumber (int64_t time, int period)
+{
+    if (isWithinDay (period))
+        return getNumberWithinDay (time, period);
     const MarketTime date (time);
     switch (period)
     {
         case dayBars:      return date.days;
-        case weekBars:     return divideDown (date.days - firstSunday, 7);
+        case weekBars:     return getWeekFromSunday (date.days);
         case monthBars:    return date.year * 12 + date.month;
         case quarterBars:  return date.year * 4 + (date.month - 1) / 3;
         case halfYearBars: return date.year * 2 + (date.month - 1) / 6;
@@ -44,7 +50,7 @@ int64_t getPeriodNumber (int64_t time, int period)
 int64_t getLengthWithinDay (int period)
 {
     constexpr int64_t lengths[] = { 60, 300, 900, 1800, 3600 };
-    return period >= minuteBars && period <= hourBars ? lengths[period] : 0;
+    return isWithinDay (period) ? lengths[period] : 0;
 }
 
 // The length of bars that a formula asks for by a code, or else the current one.
@@ -98,46 +104,50 @@ std::vector<double> readNumbers (std::string_view text)
     return numbers;
 }
 
+const v1::HisQuote* skipEarlierBars (const v1::HisQuote* bar, const v1::HisQuote* lastBar, int64_t periodNumber, int period)
+{
+    while (bar != lastBar && getPeriodNumber (bar->time, period) < periodNumber)
+        ++bar;
+    return bar;
+}
+
 // Finds for each bar the bar of another security from the same time, or else the next one.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
     if (otherBars.empty())
         return {};
     std::vector<const v1::HisQuote*> found;
-    const auto* other = &otherBars.front();
-    const auto* lastOther = &otherBars.back();
+    const auto *next = &otherBars.front(), *last = &otherBars.back();
     for (const auto& bar : bars)
     {
         const int64_t periodNumber = getPeriodNumber (bar.time, period);
-        while (other != lastOther && getPeriodNumber (other->time, period) < periodNumber)
-            ++other;
-        found.push_back (other);
-        if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
-            ++other;
+        next = skipEarlierBars (next, last, periodNumber, period);
+        found.push_back (next);
+        if (next != last && getPeriodNumber (next->time, period) == periodNumber)
+            ++next;
     }
     return found;
 }
 
-// When the first short bar within a long bar ends: at 9:35 for five minutes within the hour to 10:30.
-int64_t getFirstEndWithin (int64_t endOfLongBar, int longPeriod, int shortPeriod)
+// Numbers the time at which a bar begins, so that it can be compared with the times of longer or shorter bars.
+int64_t getNumberOfStart (const v1::HisQuote& bar, int period, int otherPeriod)
 {
-    const int64_t secondsLonger = getLengthWithinDay (longPeriod) - getLengthWithinDay (shortPeriod);
-    return endOfLongBar - std::max<int64_t> (secondsLonger, 0);
+    const int64_t secondsLonger = getLengthWithinDay (period) - getLengthWithinDay (otherPeriod);
+    const int64_t endOfFirstShortBar = bar.time - std::max<int64_t> (secondsLonger, 0);
+    return getPeriodNumber (endOfFirstShortBar, std::max (period, otherPeriod));
 }
 
 // Finds for each bar the latest of some longer or shorter bars that has begun by then; -1 if none has.
 std::vector<int> findLatestBars (const std::vector<v1::HisQuote>& bars, int period, const std::vector<v1::HisQuote>& otherBars, int otherPeriod)
 {
-    const int longerPeriod = std::max (period, otherPeriod);
     std::vector<int> latestBars;
-    size_t next = 0;
+    size_t barsBegun = 0;
     for (const auto& bar : bars)
     {
-        const int64_t periodNumber = getPeriodNumber (bar.time, longerPeriod);
-        while (next < otherBars.size()
-               && getPeriodNumber (getFirstEndWithin (otherBars[next].time, otherPeriod, period), longerPeriod) <= periodNumber)
-            ++next;
-        latestBars.push_back (static_cast<int> (next) - 1);
+        const int64_t now = getPeriodNumber (bar.time, std::max (period, otherPeriod));
+        while (barsBegun < otherBars.size() && getNumberOfStart (otherBars[barsBegun], otherPeriod, period) <= now)
+            ++barsBegun;
+        latestBars.push_back (static_cast<int> (barsBegun) - 1);
     }
     return latestBars;
 }
@@ -159,36 +169,28 @@ void delayByOneBar (CDataArray& series)
     series.setSize (series.size, series.firstValid + 1);
 }
 
-// The values of the output with this name. Null if there is none.
-std::shared_ptr<CDataArray> findOutput (const CResults& results, const std::string& name)
+// Puts a typed formula name in capitals, unless a formula has exactly this name.
+std::string correctFormulaName (const std::string& typed, const CFormulaMgr* formulas)
 {
-    for (const auto& result : results)
-        if (result.line != nullptr && result.line->name == name)
-            return result.line->data;
-    return nullptr;
+    const bool isCorrect = formulas != nullptr && formulas->getFormula (typed) != nullptr;
+    return isCorrect ? typed : toUpperAscii (typed);
 }
 
 }
 
-// Puts on the stack what a formula reads from another formula or security.
+// Puts on the stack what a formula reads from another security or formula. Other sources aren't supported and give no values.
 void Evaluator::loadReference (const Instruction& instruction)
 {
-    const auto recordIndex = static_cast<size_t> (instruction.byte (0));
-    const auto argumentCount = static_cast<size_t> (instruction.byte (2));
-    const auto kind = static_cast<uint32_t> (instruction.byte (3));
-    if (stack.size() < argumentCount || recordIndex >= formula->references.size())
+    if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
         throw Failure { runFailed };
-
-    const auto arguments = takeParameters (stack, argumentCount);
-    const auto& record = formula->references[recordIndex];
-    const bool isSecurity = kind == reference_kinds::quoteField;
-    const bool isFormula = (kind & (reference_kinds::quoteField | reference_kinds::extension)) == 0;
-    const bool isDelayed = (kind & reference_kinds::shifted) != 0;
-    if (isSecurity)
-        push (getQuoteOrCapital (record.name, instruction.byte (1)));
-    else if (isFormula)
-        push (getFormulaOutput ({ .formula = record.name, .output = record.output, .code = code,
-                                  .period = getPeriodOfCode (instruction.byte (1), period), .isDelayed = isDelayed }, arguments));
+    const auto arguments = takeParameters (stack, instruction.argumentCount());
+    const auto& source = formula->references[instruction.referenceIndex()];
+    if (instruction.readsSecurity())
+        push (getQuoteOrCapital (source.name, instruction.fieldOrPeriod()));
+    else if (instruction.readsFormula())
+        push (getFormulaOutput ({ .formula = source.name, .output = source.output, .code = code,
+                                  .period = getPeriodOfCode (instruction.fieldOrPeriod(), period),
+                                  .isDelayed = instruction.readsBarBefore() }, arguments));
     else
         push (Value::makeInvalidSeries());
 }
@@ -237,7 +239,7 @@ Value Evaluator::getQuote (const std::string& otherCode, int field)
     return series;
 }
 
-// Runs another formula, and gives one of its outputs.
+// Runs another formula, and gives one of its outputs. An output without a name is called like the formula.
 Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const double> arguments)
 {
     const auto otherFormula = findReferencedFormula (reference.formula);
@@ -246,15 +248,12 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     Evaluator nested (listener, store);
     provideData (nested, reference.code, reference.period);
     runNested (nested, *otherFormula, arguments);
-
-    const std::string mainOutput = toUpperAscii (reference.formula);
-    const auto output = findOutput (nested.results, reference.output.empty() ? mainOutput : reference.output);
-    if (output == nullptr || ! output->isValid())
+    const auto* line = findLine (nested.results, reference.output.empty() ? toUpperAscii (reference.formula) : reference.output);
+    if (line == nullptr || ! line->data->isValid())
         return {};
     if (reference.isDelayed)
-        delayByOneBar (*output);
-    const bool hasSameBars = nested.bars == bars;
-    return hasSameBars ? output : placeByTime (*output, *nested.bars, nested.period);
+        delayByOneBar (*line->data);
+    return nested.bars == bars ? line->data : placeByTime (*line->data, *nested.bars, nested.period);
 }
 
 // Gives the run of another formula the bars of a security, and what else formulas may ask about it. The run fails if the security has no bars.
@@ -282,20 +281,20 @@ std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::str
     return found;
 }
 
-// Runs another formula. Over the same bars, it borrows the series that this one has already computed.
+// Runs another formula. Over the same bars, it may use the series that this one has already computed.
 void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
 {
     const bool hasSameBars = nested.bars == bars;
     if (hasSameBars)
-        nested.takeSeriesFrom (*this);
+        swapSeriesWith (nested);
     const int errorCode = nested.runWith (nestedFormula, *context, arguments);
     if (hasSameBars)
-        takeSeriesFrom (nested);
+        swapSeriesWith (nested);
     if (errorCode != 0)
         throw Failure { errorCode };
 }
 
-void Evaluator::takeSeriesFrom (Evaluator& other)
+void Evaluator::swapSeriesWith (Evaluator& other)
 {
     std::swap (barFields, other.barFields);
     std::swap (seriesPool, other.seriesPool);
@@ -308,20 +307,19 @@ Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, 
     auto series = makeSeries();
     for (size_t bar = 0; bar < latestBars.size(); ++bar)
         series->values[bar] = output.getValue (latestBars[bar]);
+    const auto barsWithoutValue = std::ranges::count_if (latestBars, [&] (int latestBar) { return latestBar < output.firstValid; });
     if (output.isValid())
-        setFirstBarWithValue (*series, static_cast<int> (std::ranges::lower_bound (latestBars, output.firstValid) - latestBars.begin()));
+        setFirstBarWithValue (*series, static_cast<int> (barsWithoutValue));
     return series;
 }
 
-// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): computes an indicator for another security.
+// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): computes an indicator for another security. An impossible period means the current one.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
-    const auto [nameAndOutput, parameters] = splitAt ('(', arguments[1].text);
-    const auto [typedName, output] = splitAt ('.', nameAndOutput);
-    const std::string name (typedName);
-    const bool isKnown = store != nullptr && store->getFormula (name) != nullptr;
-    const auto wantedPeriod = toWholeNumber (arguments[3].number);
-    const bool isPeriod = wantedPeriod >= 0 && wantedPeriod <= yearBars;
-    return getFormulaOutput ({ .formula = isKnown ? name : toUpperAscii (name), .output = toUpperAscii (output), .code = arguments[0].text,
-                               .period = isPeriod ? static_cast<int> (wantedPeriod) : period }, readNumbers (parameters));
+    const auto [formulaAndOutput, parameters] = splitAt ('(', arguments[1].text);
+    const auto [formulaName, output] = splitAt ('.', formulaAndOutput);
+    const auto typedPeriod = toWholeNumber (arguments[3].number);
+    const int wantedPeriod = typedPeriod >= 0 && typedPeriod <= yearBars ? static_cast<int> (typedPeriod) : period;
+    return getFormulaOutput ({ .formula = correctFormulaName (std::string (formulaName), store), .output = toUpperAscii (output),
+                               .code = arguments[0].text, .period = wantedPeriod }, readNumbers (parameters));
 }

@@ -12,16 +12,14 @@ struct Signal { std::string_view name; float thickness; std::string_view opposit
 constexpr Signal signals[] {
     { "ENTERLONG", 2, "EXITLONG" }, { "EXITLONG", 4, "ENTERLONG" }, { "ENTERSHORT", 8, "EXITSHORT" }, { "EXITSHORT", 16, "ENTERSHORT" } };
 
-bool isLineWithName (const FormulaResult& result, std::string_view name) { return result.line != nullptr && result.line->name == name; }
-
 // The trading signal that a line stands for; null for any other result.
 const Signal* findSignal (const FormulaResult& result)
 {
-    for (const auto& signal : signals)
-        if (isLineWithName (result, signal.name))
-            return &signal;
-    return nullptr;
+    return result.line != nullptr ? findRow (signals, &Signal::name, result.line->name) : nullptr;
 }
+
+// By the colour 0, a formula asks for signals that may come several times in a row.
+bool mayRepeat (const FormulaLine& signal) { return signal.colour == 0; }
 
 // How the line or the drawing of a result is shown.
 OutputAttributes& getAttributes (const FormulaResult& result)
@@ -60,18 +58,23 @@ bool isOutput (const CFormula& formula, size_t variable)
 void Evaluator::collectResults()
 {
     clearTemporaryValues();
-    const auto ownVariables = std::span (variables).subspan (parameterCount, variablesInUse - parameterCount);
-    for (size_t i = 0; i < ownVariables.size(); ++i)
-        if (isOutput (*formula, i))
-            results.push_back (makeResult (ownVariables[i]));
-    for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
-        getAttributes (results[i]) = formula->outputs[i];
-
+    const auto ownVariables = std::span (variables).first (variablesInUse).subspan (parameterCount);
+    addOutputs (ownVariables);
     for (size_t i = 0; i < ownVariables.size(); ++i)
         if (! isOutput (*formula, i) && ownVariables[i].holdsDrawing())
             results.push_back (makeResult (ownVariables[i]));
     if (formula->formulaType == formula_types::trading)
         markSignals();
+}
+
+// Adds the outputs of a formula to the results, with the names and colours that the formula gives them.
+void Evaluator::addOutputs (std::span<Variable> ownVariables)
+{
+    for (size_t i = 0; i < ownVariables.size(); ++i)
+        if (isOutput (*formula, i))
+            results.push_back (makeResult (ownVariables[i]));
+    for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
+        getAttributes (results[i]) = formula->outputs[i];
 }
 
 // Gives what charts show of a variable: a drawing or a line.
@@ -84,17 +87,27 @@ FormulaResult Evaluator::makeResult (Variable& variable)
     return { .line = line, .draw = nullptr };
 }
 
-// Converts a value to a series that charts may change.
+// Converts a value to a series that belongs to the chart alone. Without a value, the series is empty.
 Evaluator::Series Evaluator::makeLineData (Value value)
 {
     computeIfLazy (value);
-    const bool isEmpty = value.isNumber() && value.number == invalidValue;
-    if (! isEmpty)
-        convertToSeries (value);
+    const bool isMissing = value.isNumber() && value.number == invalidValue;
+    if (isMissing)
+        return makeSeries();
+    convertToSeries (value);
     return value.isValidSeries() ? copyIfShared (value.series) : makeSeries();
 }
 
-// Marks the lines of a trading system that say when to buy or sell, and removes signals that only repeat the one before.
+// Null if there is no line with this name.
+FormulaLine* Evaluator::findLine (const CResults& resultsOfRun, std::string_view name)
+{
+    for (const auto& result : resultsOfRun)
+        if (result.line != nullptr && result.line->name == name)
+            return result.line.get();
+    return nullptr;
+}
+
+// Marks signals to buy or sell by the thickness of their lines, and removes signals that only repeat the one before.
 void Evaluator::markSignals()
 {
     for (auto& result : results)
@@ -103,9 +116,8 @@ void Evaluator::markSignals()
         if (signal == nullptr)
             continue;
         result.line->thickness = signal->thickness;
-        const bool mayRepeat = result.line->colour == 0;
-        const auto opposite = std::ranges::find_if (results, [&] (auto& other) { return isLineWithName (other, signal->opposite); });
-        if (! mayRepeat && opposite != results.end())
-            removeRepetitions (*result.line->data, *opposite->line->data);
+        const auto* opposite = findLine (results, signal->opposite);
+        if (opposite != nullptr && ! mayRepeat (*result.line))
+            removeRepetitions (*result.line->data, *opposite->data);
     }
 }

@@ -16,15 +16,25 @@ size_t toLength (double number)
     return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
 }
 
-// Cuts a part out of a text, in which Chinese characters count twice. A character that begins before the part is left out.
+// Finds the first character that begins at a position or after it. Positions count Chinese characters twice.
+size_t findCharacterFrom (const std::string& text, size_t position)
+{
+    const size_t offset = getGbkOffset (text, position);
+    const bool beginsEarlier = getGbkLength (text.substr (0, offset)) < position;
+    return beginsEarlier ? getGbkOffset (text, position + 1) : offset;
+}
+
+// Cuts a part out of a text, without characters that lie only half in it. Start and length count Chinese characters twice.
 std::string getPart (const std::string& text, size_t start, size_t length)
 {
-    size_t begin = getGbkOffset (text, start);
-    const bool beginsBeforePart = getGbkLength (text.substr (0, begin)) < start;
-    if (beginsBeforePart)
-        begin = getGbkOffset (text, start + 1);
-    const size_t end = getGbkOffset (text, start + length);
+    const size_t begin = findCharacterFrom (text, start), end = getGbkOffset (text, start + length);
     return text.substr (begin, end - begin);
+}
+
+// A part of a text from a position on, which counts from 1. The length 0 means the whole rest.
+std::string getMiddle (const std::string& text, size_t position, size_t length)
+{
+    return getPart (text, std::max<size_t> (position, 1) - 1, length == 0 ? getGbkLength (text) : length);
 }
 
 }
@@ -63,7 +73,6 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
         return text.substr (0, text.find_last_not_of (blanks) + 1);
     if (function == "UPPERSTR")
         return toUpperAscii (text);
-
     std::string lowerText = text;
     for (char& c : lowerText)
         if (c >= 'A' && c <= 'Z')
@@ -71,19 +80,17 @@ Value Evaluator::callChangeText (int id, Arguments arguments)
     return lowerText;
 }
 
-// STRLEFT, STRRIGHT and STRMID: the beginning, the end or the middle of a text.
+// STRLEFT (text, length), STRRIGHT (text, length) and STRMID (text, position, length) give a part of a text.
 Value Evaluator::callPartOfText (int id, Arguments arguments)
 {
     const auto function = findFunction (id)->name;
     const std::string& text = arguments[0].text;
-    const size_t textLength = getGbkLength (text);
-    const size_t length = toLength (arguments.back().number);
+    const size_t length = toLength (arguments.back().number), textLength = getGbkLength (text);
     if (function == "STRLEFT")
         return getPart (text, 0, length);
     if (function == "STRRIGHT")
         return getPart (text, textLength - std::min (length, textLength), length);
-    const size_t firstByte = std::max<size_t> (toLength (arguments[1].number), 1);               // counted from 1
-    return getPart (text, firstByte - 1, length == 0 ? textLength : length);
+    return getMiddle (text, toLength (arguments[1].number), length);
 }
 
 // STRLEN (S): the length of a text, counted as in GBK, where a Chinese character takes two.
@@ -98,7 +105,6 @@ Value Evaluator::callNumberToText (int, Arguments arguments)
     const double number = value.isNumber() ? value.number : value.series->getLast();
     if (number == invalidValue || ! std::isfinite (number))
         return std::string();
-
     const auto decimals = static_cast<int> (std::min<size_t> (toLength (arguments[1].number), 10));
     std::array<char, 400> digits;                        // the largest number has 309 before its point
     const auto end = std::to_chars (digits.data(), digits.data() + digits.size(), number, std::chars_format::fixed, decimals).ptr;

@@ -15,7 +15,6 @@ class CFormulaMgr;
 struct FormulaParam
 {
     static constexpr float unset = -FLT_MAX;
-
     std::string name;
     float defaultValue = unset;
     float minimum = unset;
@@ -32,7 +31,6 @@ struct FormulaError
     int code = 0;                                     // 0: compiled. getFormulaMessage has the texts
     int line = -1;
     int column = -1;
-
     bool isError() const { return code != 0; }
 };
 
@@ -153,10 +151,7 @@ public:
 
 int tradeSignalIndex (const std::string& signal);     // 0 to 3; 0 for every other text
 
-struct CTradeStopSet
-{
-    int32_t stopA = 0, stopB = 0, stopC = 0;
-};
+struct CTradeStopSet { int32_t stopA = 0, stopB = 0, stopC = 0; };
 
 class CTrader : public CFormula
 {

@@ -16,11 +16,11 @@ FormulaChange::FormulaChange (CFormulaMgr& storeToChange) : store (storeToChange
 
 FormulaChange::~FormulaChange()
 {
-    if (isOpen)
+    if (! isFinished)
         takeBack();
 }
 
-// Saves all files of the user. The large file comes last: if the disk is too full for it, the small ones can still be written again as they were.
+// Saves all files of the user. The largest comes last, because on a full disk only the small ones could be restored.
 bool FormulaChange::save()
 {
     if (! write ({ &CFormulaMgr::saveCommonFormulas, &CFormulaMgr::saveCustomParams, &CFormulaMgr::saveCustomFormulas }))
@@ -34,26 +34,26 @@ bool FormulaChange::save()
 bool FormulaChange::write (std::initializer_list<Writer> writers)
 {
     std::vector<Writer> finished;
-    for (const auto writer : writers)
+    for (const auto& writeFile : writers)
     {
-        const bool isWritten = (store.*writer)();
-        if (! isWritten)
+        if (! writeFile (store))
         {
             failure = "公式未能保存：" + safe_file::getReason (errno);
             takeBack();
-            for (const auto finishedWriter : finished)
-                (store.*finishedWriter)();
-            break;
+            for (const auto& writeAgain : finished)
+                writeAgain (store);
+            return false;
         }
-        finished.push_back (writer);
+        finished.push_back (writeFile);
     }
-    isOpen = false;
-    return finished.size() == writers.size();
+    isFinished = true;
+    return true;
 }
 
 // Restores all formulas and groups. Names that haven't changed aren't written, because other threads may be reading them.
 void FormulaChange::takeBack()
 {
+    isFinished = true;
     const std::unique_lock lock (store.mutex);
     store.groupTree = formerGroupTree;
     store.formulas.clear();

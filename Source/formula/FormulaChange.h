@@ -14,7 +14,7 @@ public:
     std::string getFailure() const { return failure; }       // why nothing was saved, for the user
 
 private:
-    using Writer = bool (CFormulaMgr::*)();
+    using Writer = std::function<bool (CFormulaMgr&)>;
     struct Former                                     // what a change may write into a stored formula
     {
         std::shared_ptr<CFormula> formula;
@@ -31,5 +31,5 @@ private:
     std::vector<Former> formerStates;
     std::map<int, FormulaGroup> formerGroupTree;
     std::string failure;
-    bool isOpen = true;                               // neither saved nor taken back
+    bool isFinished = false;                          // saved or taken back
 };

@@ -66,9 +66,8 @@ bool CFormulaMgr::loadFormulas()
     const bool areShippedRead = loadFile (pathOf (systemFile));
     for (const auto& formula : formulas)
         shippedFormulas[formula->getName()] = formula;
-    const bool areOwnRead = loadUserFiles();
+    allRead = loadUserFiles() && areShippedRead;
     isLoaded = true;
-    allRead = areShippedRead && areOwnRead;
     return allRead;
 }
 
@@ -247,20 +246,26 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
-// Saves the parameters that the user has chosen for formulas, also for those that are missing at the moment.
-bool CFormulaMgr::saveCustomParams()
+// The parameters that the user has chosen for formulas, also for those that are missing at the moment.
+CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
 {
-    auto paramsOfFormulas = missingParams;
-    std::erase_if (paramsOfFormulas, [this] (auto& entry) { return getFormula (entry.first) != nullptr; });
+    ParamsOfFormulas customParams;
+    for (const auto& [name, params] : missingParams)
+        if (getFormula (name) == nullptr)
+            customParams[name] = params;
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
     {
-        auto& params = paramsOfFormulas[formula->getName()];
+        auto& params = customParams[formula->getName()];
         for (const auto& param : formula->params)
             params.emplace_back (param.name, param.getValue());
     }
+    return customParams;
+}
 
+bool CFormulaMgr::saveCustomParams()
+{
     ArchiveWriter archive;
-    writeParams (paramsOfFormulas, archive);
+    writeParams (getCustomParams(), archive);
     archive.write (endMark);
     return writeFile (pathOf (paramFile), archive.getBytes());
 }

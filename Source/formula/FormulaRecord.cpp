@@ -121,7 +121,6 @@ void CFormula::saveEnciphered (ArchiveWriter& archive, const std::string& value)
 {
     if (value.empty())
         return archive.write<int32_t> (0);
-
     const auto length = static_cast<int32_t> (value.size());
     std::string plain = toBytes (length) + value;
     const size_t blockCount = (plain.size() + cipherBlock - 1) / cipherBlock;
@@ -139,7 +138,6 @@ std::string CFormula::loadEnciphered (ArchiveReader& archive) const
         return {};
     if (static_cast<size_t> (size) > maxStoredBytes || size % static_cast<int32_t> (cipherBlock) != 0)
         throw ArchiveError ("damaged field");
-
     const std::string plain = runCipher (Direction::decipher, deriveFieldKey(), archive.readRaw (static_cast<size_t> (size)));
     int32_t length = 0;
     std::memcpy (&length, plain.data(), sizeof (length));

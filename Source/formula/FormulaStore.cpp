@@ -10,7 +10,6 @@
 
 namespace {
 
-// Indicators of the minute chart are known under short names too.
 struct MinuteFormula { const char *id, *name, *alias; };
 constexpr MinuteFormula minuteFormulas[] { { "10116", "分时冲关", "STZF" }, { "10117", "资金流入", "FIFLOW" } };
 
@@ -90,15 +89,9 @@ CFormulaMgr::Formulas CFormulaMgr::collect (const std::function<bool (const CFor
     return result;
 }
 
-CFormulaMgr::Formulas CFormulaMgr::getAllFormulas() const
-{
-    return collect ([] (auto&) { return true; });
-}
+CFormulaMgr::Formulas CFormulaMgr::getAllFormulas() const { return collect ([] (auto&) { return true; }); }
 
-CFormulaMgr::Formulas CFormulaMgr::collectCommonFormulas() const
-{
-    return collect ([] (auto& formula) { return formula.isCommon; });
-}
+CFormulaMgr::Formulas CFormulaMgr::collectCommonFormulas() const { return collect ([] (auto& formula) { return formula.isCommon; }); }
 
 CFormulaMgr::Formulas CFormulaMgr::collectMainChartIndicators() const
 {
@@ -162,10 +155,7 @@ std::vector<std::string> CFormulaMgr::getGroupNames() const
     return { names.begin(), names.end() };
 }
 
-bool CFormulaMgr::hasGroup (const std::string& group) const
-{
-    return groupCatalogue.contains (group);
-}
+bool CFormulaMgr::hasGroup (const std::string& group) const { return groupCatalogue.contains (group); }
 
 // What the program's services say about a formula; null if they don't know it. A formula that also has a short name is found by either name.
 const FormulaIdRecord* CFormulaMgr::findIdRecord (const std::string& name) const
@@ -224,10 +214,7 @@ bool CFormulaMgr::hasShippedText (const CFormula& formula) const
         && std::ranges::equal (formula.params, shipped->second->params, isSame);
 }
 
-void CFormulaMgr::setFormulaIdRecords (std::vector<FormulaIdRecord> records)
-{
-    formulaIdRecords = std::move (records);
-}
+void CFormulaMgr::setFormulaIdRecords (std::vector<FormulaIdRecord> records) { formulaIdRecords = std::move (records); }
 
 // The named combinations of indicators. An empty catalogue changes nothing.
 void CFormulaMgr::setGroupCatalogue (std::map<std::string, std::vector<std::string>> catalogue)

@@ -52,11 +52,9 @@ public:
     std::vector<std::shared_ptr<CFormula>> collectFormulasOfTypeAndGroup (int type, const std::string& groupText) const;
     std::vector<std::shared_ptr<CFormula>> searchFormulas (const std::string& keyword, bool all) const;   // shortest name first
 
-    // House indicators on offer, in the order of the records.
     std::vector<std::shared_ptr<CFormula>> getListedFormulas() const;
     bool isListedFormula (const std::string& name) const;
 
-    // Combinations of indicators. Names without a formula are left out.
     std::vector<std::shared_ptr<CFormula>> getFormulasOfGroup (const std::string& group) const;
     std::vector<std::string> getGroupNames() const;
     bool hasGroup (const std::string& group) const;
@@ -70,7 +68,6 @@ public:
     void setFormulaIdRecords (std::vector<FormulaIdRecord> records);
     void setGroupCatalogue (std::map<std::string, std::vector<std::string>> catalogue);    // an empty one changes nothing
 
-    // The formula as it was shipped, whatever the user made of it; null when it never was.
     std::shared_ptr<CFormula> readShippedFormula (const std::string& name) const;
     bool isShippedFormula (const std::string& name) const { return shippedFormulas.contains (name); }
     bool hasShippedText (const CFormula& formula) const;                              // and parameters, whatever else is the user's
@@ -80,7 +77,6 @@ public:
     bool removeFormula (const std::string& name);
     bool renameFormula (const std::string& oldName, const std::string& newName);      // false when the name is in use
 
-    // The groups of the formula manager: the user's, and all that have a formula.
     std::vector<std::string> getTreeItems (int categoryId) const;
     bool addTreeItem (const std::string& item, int categoryId);
     bool removeTreeItem (const std::string& item, int categoryId);
@@ -91,6 +87,7 @@ public:
 private:
     friend class FormulaChange;
     using Formulas = std::vector<std::shared_ptr<CFormula>>;
+    using ParamsOfFormulas = std::map<std::string, std::vector<std::pair<std::string, float>>>;
 
     std::string pathOf (const char* file) const { return folder + "/" + file; }
     safe_file::Reading readArchive (const std::string& path, void (CFormulaMgr::*read) (ArchiveReader&));
@@ -102,6 +99,7 @@ private:
     void readGroups (ArchiveReader& archive);
     Formulas collect (const std::function<bool (const CFormula&)>& condition) const;
     std::vector<std::string> getCommonNames() const;
+    ParamsOfFormulas getCustomParams() const;
     Formulas::const_iterator findFormula (const std::string& name) const;
     const FormulaIdRecord* findIdRecord (const std::string& name) const;
 
@@ -115,6 +113,6 @@ private:
     std::map<std::string, std::shared_ptr<const CFormula>> shippedFormulas;                   // by shipped name; text and parameters never change
     mutable std::set<std::string> damagedFiles;       // not replaced yet
     std::set<std::string> missingCommon;              // what the user set for formulas that aren't there: they may come back
-    std::map<std::string, std::vector<std::pair<std::string, float>>> missingParams;
+    ParamsOfFormulas missingParams;
     bool isLoaded = false, allRead = true;
 };

@@ -1,7 +1,6 @@
-// The vocabulary of the formula language: names, help and how each function is called. A new function has its row in
-// FunctionTable.cpp, the types of its arguments and result in Signatures.cpp, and what it computes in kernels/. One that gives a
-// number for a number has a row for that, too: numberFunctions in EvaluatorCalls.cpp. A function that needs more than a kernel
-// gets is a member of Evaluator, listed in the same file.
+// The vocabulary of the formula language: names, help and how each function is called. A new function has its row in FunctionTable.cpp, the types
+// of its arguments and result in Signatures.cpp, and what it computes in kernels/. One that gives a number for a number also has a row in
+// numberFunctions in EvaluatorCalls.cpp. A function that needs more than a kernel gets is a member of Evaluator, listed in the same file.
 #pragma once
 
 #include <span>
@@ -14,7 +13,6 @@ struct FormulaFunction
     static constexpr int documentationOnly = 65535;   // words of the language that can't be called
     static constexpr int hiddenCategory = 4;          // 插入函数 and the manual leave these out
     static constexpr int lineStyleCategory = 21;      // words that describe an output: STICK ... LINEDASHDOT have ids of their own
-
     int id;                                           // formula files hold it: it never changes, and no opcode of Instruction.h has the same number
     std::string_view name;
     std::string_view alias;
@@ -44,11 +42,10 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
 // The number by which drawings know the function that made them, such as 1 for DRAWICON. 0 for functions that draw nothing.
 constexpr int getDrawCode (int id)
 {
-    constexpr int drawIcon = 331, drawTextEx = 336, drawNumber = 53121, drawBand = 53138;
-    constexpr int codeOfDrawIcon = 1, codeOfDrawNumber = 12;
-    if (id >= drawIcon && id <= drawTextEx)
-        return codeOfDrawIcon + id - drawIcon;
-    if (id >= drawNumber && id <= drawBand)
-        return codeOfDrawNumber + id - drawNumber;
+    struct Group { int firstId, lastId, firstCode; };
+    constexpr Group fromDrawIconToDrawTextEx { 331, 336, 1 }, fromDrawNumberToDrawBand { 53121, 53138, 12 };
+    for (const auto& group : { fromDrawIconToDrawTextEx, fromDrawNumberToDrawBand })
+        if (id >= group.firstId && id <= group.lastId)
+            return group.firstCode + id - group.firstId;
     return 0;
 }

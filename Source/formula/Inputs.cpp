@@ -8,7 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
+#include <ranges>
 
 namespace {
 
@@ -40,7 +40,6 @@ std::optional<FormulaParam> readParameter (Scanner& scanner)
     const auto defaultValue = readNumber (scanner);
     if (! defaultValue)
         return {};
-
     FormulaParam param { .name = name.word, .defaultValue = *defaultValue };
     param.minimum = std::min (*defaultValue, 0.0f);
     param.maximum = std::max (*defaultValue, 100.0f);
@@ -148,37 +147,33 @@ std::optional<std::vector<FormulaParam>> readInputs (const std::string& source)
     return params;
 }
 
-// Puts these parameters in the place of those that a formula's text declares by INPUT statements.
+// Replaces the INPUT statements of a formula's text by one for these parameters. It begins at the end, so that earlier statements keep their places.
 std::string replaceInputs (const std::string& source, const std::vector<FormulaParam>& params)
 {
-    auto declarations = findDeclarations (source);
+    const auto declarations = findDeclarations (source);
     if (! declarations || declarations->empty())
         return source;
-
     std::string result = source;
-    for (; declarations->size() > 1; declarations->pop_back())
-        eraseStatement (result, declarations->back());
-    const auto& remaining = declarations->front();
+    const auto& first = declarations->front();
+    for (const auto& other : *declarations | std::views::drop (1) | std::views::reverse)
+        eraseStatement (result, other);
     if (params.empty())
-        eraseStatement (result, remaining);
+        eraseStatement (result, first);
     else
-        result.replace (remaining.start, remaining.end - remaining.start, makeStatement (params));
+        result.replace (first.start, first.end - first.start, makeStatement (params));
     return result;
 }
 
-static double dropTinyFraction (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
-
-// Writes a parameter's value with up to six decimals, and without zeros at the end.
+// Writes a parameter's value as the user has typed it: 0.1 for the stored 0.100000001. There are at most six decimals.
 std::string formatParamValue (double stored)
 {
-    const double value = recoverTypedNumber (static_cast<float> (stored));
-    char text[64];
-    std::snprintf (text, sizeof text, "%f", dropTinyFraction (value));
-    std::string result = text;
-    result.erase (result.find_last_not_of ('0') + 1);
-    if (result.ends_with ('.'))
-        result.pop_back();
-    return result;
+    const double typed = recoverTypedNumber (static_cast<float> (stored)), whole = std::trunc (typed);
+    const bool isWhole = std::abs (typed - whole) < 1e-6;
+    std::string text = std::to_string (isWhole ? whole : typed);
+    text.erase (text.find_last_not_of ('0') + 1);
+    if (text.ends_with ('.'))
+        text.pop_back();
+    return text;
 }
 
 // Whether a new parameter can have this name: 0, or the code of the message that says why not (see getFormulaMessage).

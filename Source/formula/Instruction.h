@@ -71,6 +71,12 @@ struct Instruction
         return static_cast<int> ((operand >> (8 * number)) & 0xff);
     }
 
+    size_t referenceIndex() const { return operand & 0xff; }
+    int fieldOrPeriod() const { return byte (1); }
+    size_t argumentCount() const { return (operand >> 16) & 0xff; }
+    bool readsSecurity() const { return operand >> 24 == reference_kinds::quoteField; }
+    bool readsFormula() const { return (operand >> 24 & (reference_kinds::quoteField | reference_kinds::extension)) == 0; }
+    bool readsBarBefore() const { return (operand >> 24 & reference_kinds::shifted) != 0; }
     bool operator== (const Instruction&) const = default;
 };
 static_assert (sizeof (Instruction) == 8);

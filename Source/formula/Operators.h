@@ -4,16 +4,21 @@
 #include "formula/Instruction.h"
 #include "formula/kernels/Kernels.h"
 
+// Numbers that differ by less than this count as equal.
+constexpr double leastDifference = 0.000001;
+inline bool isGreater (double a, double b) { return a >= b + leastDifference; }
+inline bool isGreaterOrEqual (double a, double b) { return a > b - leastDifference; }
+inline bool isSmaller (double a, double b) { return a <= b - leastDifference; }
+inline bool isSmallerOrEqual (double a, double b) { return a < b + leastDifference; }
 inline double divideOrZero (double dividend, double divisor)
 {
     const double quotient = dividend / divisor;
-    return std::abs (divisor) <= 0.000001 ? 0.0 : quotient;
+    return std::abs (divisor) <= leastDifference ? 0.0 : quotient;
 }
 
-// Calls visit with the function that computes an operator. Numbers that differ by less than the tolerance count as equal.
+// Gives `visit` the function that computes an operator. The compiler makes a fast loop of its own for each of them.
 template <typename Visit> auto withOperator (int operation, Visit visit)
 {
-    constexpr double tolerance = 0.000001;
     const auto toNumber = [] (bool value) { return value ? 1.0 : 0.0; };
     switch (operation)
     {
@@ -21,14 +26,14 @@ template <typename Visit> auto withOperator (int operation, Visit visit)
         case opSubtract:     return visit ([] (double a, double b) { return a - b; });
         case opMultiply:     return visit ([] (double a, double b) { return a * b; });
         case opDivide:       return visit ([] (double a, double b) { return divideOrZero (a, b); });
-        case opEqual:        return visit ([=] (double a, double b) { return toNumber (std::abs (a - b) < tolerance); });
-        case opNotEqual:     return visit ([=] (double a, double b) { return toNumber (std::abs (a - b) >= tolerance); });
-        case opGreater:      return visit ([=] (double a, double b) { return toNumber (a >= b + tolerance); });
-        case opGreaterEqual: return visit ([=] (double a, double b) { return toNumber (a > b - tolerance); });
-        case opLess:         return visit ([=] (double a, double b) { return toNumber (a <= b - tolerance); });
-        case opLessEqual:    return visit ([=] (double a, double b) { return toNumber (a < b + tolerance); });
-        case opAnd:          return visit ([=] (double a, double b) { return toNumber (a > tolerance && b > tolerance); });
-        default:             return visit ([=] (double a, double b) { return toNumber (a > tolerance || b > tolerance); });         // opOr
+        case opEqual:        return visit ([=] (double a, double b) { return toNumber (std::abs (a - b) < leastDifference); });
+        case opNotEqual:     return visit ([=] (double a, double b) { return toNumber (std::abs (a - b) >= leastDifference); });
+        case opGreater:      return visit ([=] (double a, double b) { return toNumber (isGreater (a, b)); });
+        case opGreaterEqual: return visit ([=] (double a, double b) { return toNumber (isGreaterOrEqual (a, b)); });
+        case opLess:         return visit ([=] (double a, double b) { return toNumber (isSmaller (a, b)); });
+        case opLessEqual:    return visit ([=] (double a, double b) { return toNumber (isSmallerOrEqual (a, b)); });
+        case opAnd:          return visit ([=] (double a, double b) { return toNumber (a > leastDifference && b > leastDifference); });
+        default:             return visit ([=] (double a, double b) { return toNumber (a > leastDifference || b > leastDifference); });     // opOr
     }
 }
 

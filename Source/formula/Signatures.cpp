@@ -131,19 +131,21 @@ int getTypeOfValueWhen (std::span<const int> argumentTypes)
 
 }
 
-// The types that each argument of a function can have, as masks of ValueType. Empty for a function without arguments.
+static std::unordered_map<int, std::span<const uint8_t>> collectArgumentTypes()
+{
+    std::unordered_map<int, std::span<const uint8_t>> typesOfFunctions;
+    for (const auto& signature : getSignatures())
+        for (const int id : getFunctionIds (signature.functions))
+            typesOfFunctions[id] = signature.argumentTypes;
+    return typesOfFunctions;
+}
+
+// The types that a function accepts for each of its arguments, such as typeNumber | typeSeries.
 std::span<const uint8_t> getArgumentTypes (int functionId)
 {
-    static const auto index = []
-    {
-        std::unordered_map<int, const Signature*> result;
-        for (const auto& signature : getSignatures())
-            for (const int id : getFunctionIds (signature.functions))
-                result[id] = &signature;
-        return result;
-    }();
-    const auto found = index.find (functionId);
-    return found == index.end() ? std::span<const uint8_t>() : std::span<const uint8_t> (found->second->argumentTypes);
+    static const auto typesOfFunctions = collectArgumentTypes();
+    const auto found = typesOfFunctions.find (functionId);
+    return found == typesOfFunctions.end() ? std::span<const uint8_t>() : found->second;
 }
 
 // What a call of a function gives: typeNone for one that only draws, typeMismatch if its arguments don't go together.

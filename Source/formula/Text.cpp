@@ -33,10 +33,9 @@ char getInitialOfCommonCharacter (unsigned code)
 {
     struct LetterRange { unsigned end; char letter; };
     constexpr LetterRange ranges[] {
-        { 0xB0C5, 'A' }, { 0xB2C1, 'B' }, { 0xB4EE, 'C' }, { 0xB6EA, 'D' }, { 0xB7A2, 'E' }, { 0xB8C1, 'F' }, { 0xB9FE, 'G' },
-        { 0xBBF7, 'H' }, { 0xBFA6, 'J' }, { 0xC0AC, 'K' }, { 0xC2E8, 'L' }, { 0xC4C3, 'M' }, { 0xC5B6, 'N' }, { 0xC5BE, 'O' },
-        { 0xC6DA, 'P' }, { 0xC8BB, 'Q' }, { 0xC8F6, 'R' }, { 0xCBFA, 'S' }, { 0xCDDA, 'T' }, { 0xCEF4, 'W' }, { 0xD1B9, 'X' },
-        { 0xD4D1, 'Y' }, { 0xD8A1, 'Z' } };
+        { 0xB0C5, 'A' }, { 0xB2C1, 'B' }, { 0xB4EE, 'C' }, { 0xB6EA, 'D' }, { 0xB7A2, 'E' }, { 0xB8C1, 'F' }, { 0xB9FE, 'G' }, { 0xBBF7, 'H' },
+        { 0xBFA6, 'J' }, { 0xC0AC, 'K' }, { 0xC2E8, 'L' }, { 0xC4C3, 'M' }, { 0xC5B6, 'N' }, { 0xC5BE, 'O' }, { 0xC6DA, 'P' }, { 0xC8BB, 'Q' },
+        { 0xC8F6, 'R' }, { 0xCBFA, 'S' }, { 0xCDDA, 'T' }, { 0xCEF4, 'W' }, { 0xD1B9, 'X' }, { 0xD4D1, 'Y' }, { 0xD8A1, 'Z' } };
     return std::ranges::find_if (ranges, [&] (auto& range) { return code < range.end; })->letter;
 }
 
@@ -102,7 +101,6 @@ std::string toGbk (std::string_view text)
     const iconv_t converter = iconv_open ("GBK", "UTF-8");
     if (converter == reinterpret_cast<iconv_t> (-1))
         return {};
-
     std::string input (text), output (text.size() * 2, 0);
     char* from = input.data();
     char* to = output.data();

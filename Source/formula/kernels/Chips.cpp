@@ -18,39 +18,36 @@ double estimateShareCount (std::span<const v1::HisQuote> bars)
     return shareCount;
 }
 
+double getTradedPart (double volume, double shareCount) { return shareCount > 0 ? std::clamp (volume / shareCount, 0.0, largestTurnover) : 0; }
+
 }
 
-// Estimates at each bar what the holders have paid for their shares, and answers a question about it.
+// Computes COST or WINNER at each bar, from the prices at which shares were traded up to there.
 int Winner_Calc::calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
 {
     if (bars.empty() || ! layOutBuckets (bars))
         return noResult;
     const double allShares = shareCount >= 1 ? shareCount : estimateShareCount (bars);
-    const bool isSeries = argument.values != nullptr;
-    const int firstResult = isSeries ? argument.firstValid : 0;
-    for (int i = 0; i < static_cast<int> (bars.size()); ++i)
+    for (size_t i = 0; i < bars.size(); ++i)
     {
-        addTrades (bars[static_cast<size_t> (i)], allShares);
-        if (i < firstResult)
+        addTrades (bars[i], allShares);
+        if (static_cast<int> (i) < argument.firstValid)
             continue;
-        const double value = isSeries ? argument.values[i] : argument.number;
+        const double value = argument.values != nullptr ? argument.values[i] : argument.number;
         out[i] = question == Question::cost ? getCost (value) : getWinner (value);
     }
-    return firstResult;
+    return argument.firstValid;
 }
 
-// Divides the prices of these bars into buckets, which are still empty. False if a price isn't a number.
+// Divides the prices of these bars into steps, for which the shares will be counted. False if a price isn't a number.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
     const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
-    if (! std::isfinite (highestPrice - lowestPrice))
-        return false;
-    bucketWidth = std::max ((highestPrice - lowestPrice) / (bucketCount - 1), smallestWidth);
-    holdings.fill (0);
-    totalHoldings = 0;
-    lowestBucket = highestBucket = findBucketFrom (bars.front().low);
-    return true;
+    constexpr int lastBucket = bucketCount - 1;
+    bucketWidth = std::max ((highestPrice - lowestPrice) / lastBucket, smallestWidth);
+    clearHoldings();
+    return std::isfinite (highestPrice - lowestPrice);
 }
 
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
@@ -59,11 +56,11 @@ int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((p
 // Moves the shares that were traded at a bar from their former holders to new ones, who have paid the prices of this bar.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
-    const double tradedPart = shareCount > 0 ? std::clamp (static_cast<double> (bar.volume) / shareCount, 0.0, largestTurnover) : 0;
+    const double soldPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - soldPart;
     for (int k = lowestBucket; k <= highestBucket; ++k)
-        holdings[static_cast<size_t> (k)] *= 1 - tradedPart;
-    totalHoldings *= 1 - tradedPart;
-    spreadOverPrices (bar, tradedPart);
+        holdings[static_cast<size_t> (k)] *= keptPart;
+    totalHoldings *= keptPart;
+    spreadOverPrices (bar, soldPart);
 }
 
 // Adds new holdings in equal parts to the buckets from the lowest price of a bar to its highest.
@@ -79,30 +76,28 @@ void Winner_Calc::spreadOverPrices (const v1::HisQuote& bar, double newHoldings)
     highestBucket = std::max (highestBucket, end - 1);
 }
 
-// WINNER: which part of all holdings, 0 to 1, was bought at this price or below. The result is 1 only if all were, or if there are no holdings.
+// WINNER: which part of all shares was bought at this price or below, from 0 to 1.
 double Winner_Calc::getWinner (double price) const
 {
-    if (totalHoldings < smallestNonZero)
+    const double bucket = (price - lowestPrice) / bucketWidth;
+    if (totalHoldings < smallestNonZero || bucket >= highestBucket)
         return 1;
     if (std::isnan (price) || price < lowestPrice)
         return 0;
-    const double bucket = (price - lowestPrice) / bucketWidth;
-    if (bucket >= highestBucket)
-        return 1;
-    double holdingsBelow = 0;
+    double boughtBelow = 0;
     for (int k = lowestBucket; k <= static_cast<int> (bucket); ++k)
-        holdingsBelow += holdings[static_cast<size_t> (k)];
-    return std::min (holdingsBelow / totalHoldings, nearlyAll);
+        boughtBelow += holdings[static_cast<size_t> (k)];
+    return std::min (boughtBelow / totalHoldings, nearlyAll);
 }
 
-// The price below which so many percent of all shares were bought.
+// COST: the price below which so many percent of all shares were bought. It is searched from the lowest price or the highest, whichever is nearer.
 double Winner_Calc::getCost (double percent) const
 {
-    const double percentBelow = percent >= smallestPercent ? std::min (percent, largestPercent) : smallestPercent;
+    const double percentBelow = std::min (std::max (smallestPercent, percent), largestPercent), percentAbove = 100 - percentBelow;
     constexpr int upwards = 1, downwards = -1;
     if (percentBelow <= 50)
         return getPriceOfHoldings (percentBelow / 100 * totalHoldings, lowestBucket, upwards);
-    return getPriceOfHoldings ((100 - percentBelow) / 100 * totalHoldings, highestBucket, downwards);
+    return getPriceOfHoldings (percentAbove / 100 * totalHoldings, highestBucket, downwards);
 }
 
 // Adds up the holdings from one price to the next, upwards (step 1) or downwards (step -1), and gives the price at which they reach the wanted sum.
@@ -114,11 +109,9 @@ double Winner_Calc::getPriceOfHoldings (double wantedSum, int firstBucket, int s
     {
         const double inBucket = holdings[static_cast<size_t> (bucket)];
         sum += inBucket;
-        if (sum > wantedSum)
-        {
-            const double unneededPart = inBucket < smallestNonZero ? 0 : (sum - wantedSum) / inBucket;
-            return getPrice (bucket - step * unneededPart);
-        }
+        const double surplus = sum - wantedSum;
+        if (surplus > 0)
+            return getPrice (bucket - step * surplus / inBucket);
     }
     return getPrice (bucket);
 }

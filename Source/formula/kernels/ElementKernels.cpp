@@ -54,16 +54,15 @@ int barsLast (const KernelCall& call)
     {
         if (std::abs (call.argument1.values[bar]) > 1e-6f)
             lastHolding = bar;
-        if (lastHolding == noResult)
-            continue;
         if (firstResult == noResult)
-            firstResult = bar;
-        call.out[bar] = bar - lastHolding;
+            firstResult = lastHolding;
+        if (lastHolding != noResult)
+            call.out[bar] = bar - lastHolding;
     }
     return firstResult;
 }
 
-// The middle one of some values in ascending order, or the mean of two values.
+// The middle one of some values. Of an even number it is the upper one in the middle, and only of two values their mean.
 double getMedian (std::vector<double> values)
 {
     if (values.size() == 2)

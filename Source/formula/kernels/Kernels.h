@@ -111,15 +111,15 @@ inline int toNearestLength (double number) { return toLengthAfterAdding (0.5, nu
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// Whether the first window length that the second argument gives is more than 0, and fits into the series.
+// Whether the first N of a function such as MA (X, N) is more than 0, and not more than there are bars.
 inline bool isFirstLengthPossible (const KernelCall& call)
 {
-    const int start = getFirstPair (call), barsFromStart = call.barCount - start;
-    const double firstLength = call.argument2.values[start];
-    return firstLength > 0 && firstLength < barsFromStart + 1;
+    const int first = getFirstPair (call);
+    const double length = call.argument2.values[first];
+    return length > 0 && std::floor (length) <= call.barCount - first;
 }
 
-// Computes `function` of the last N values at each bar. Each bar has its own N.
+// Computes `function` of the last N values at each bar. Each bar has its own N, and no result if there are fewer values.
 template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
 {
     if (! isFirstLengthPossible (call))
@@ -127,13 +127,10 @@ template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
     int firstResult = noResult;
     for (int bar = getFirstPair (call); bar < call.barCount; ++bar)
     {
-        const int length = std::max (cutToLength (call.argument2.values[bar]), 1);
-        const int windowStart = bar - length + 1;
-        call.out[bar] = invalidValue;
-        if (windowStart < call.argument1.firstValid)
-            continue;
-        call.out[bar] = function (call.argument1.values + windowStart, length);
-        if (firstResult == noResult)
+        const int length = std::max (cutToLength (call.argument2.values[bar]), 1), start = bar - length + 1;
+        const bool hasResult = start >= call.argument1.firstValid;
+        call.out[bar] = hasResult ? function (call.argument1.values + start, length) : invalidValue;
+        if (hasResult && firstResult == noResult)
             firstResult = bar;
     }
     return firstResult;

@@ -3,7 +3,6 @@
 #include "formula/kernels/MarketTime.h"
 
 #include <algorithm>
-#include <deque>
 #include <vector>
 
 namespace {
@@ -41,7 +40,6 @@ int filterAlternately (const KernelCall& call)
     {
         if (i >= opposites.firstValid && isSignal (opposites.values[i]))
             isAwaitingOpposite = false;
-
         const double value = signals.values[i];
         const bool isRepeated = isSignal (value) && isAwaitingOpposite;
         call.out[i] = isRepeated ? 0 : value;
@@ -53,18 +51,18 @@ int filterAlternately (const KernelCall& call)
 // Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// The first bar at which IF (condition, A, B) has a result.
+// The first bar at which IF (condition, A, B) has a result. A series that is chosen before it has values makes all results wait for them.
 int findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
-    const int firstOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
-    int firstResult = condition.firstValid;
-    for (int bar = condition.firstValid; bar < firstOfBoth; ++bar)
+    const int firstOfBoth = std::max (a.firstValid, b.firstValid), firstOfOne = std::min (a.firstValid, b.firstValid);
+    for (int bar = condition.firstValid; bar < std::min (firstOfBoth, call.barCount); ++bar)
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
-        firstResult = std::max (firstResult, chosen.firstValid);
+        if (chosen.firstValid == firstOfBoth)
+            return firstOfBoth;
     }
-    return firstResult;
+    return std::max (condition.firstValid, firstOfOne);
 }
 
 // IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
@@ -82,10 +80,17 @@ int choose (const KernelCall& call)
     return firstResult;
 }
 
-// The first bar at which all three arguments have a value.
+// The first bar at which all arguments have a value.
 int getStart (const KernelCall& call)
 {
-    return std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid });
+    return std::max ({ call.argument1.firstValid, call.argument2.firstValid, call.argument3.firstValid, call.argument4.firstValid });
+}
+
+// Whether a series was below another one for the last N bars, or for all bars so far if there are fewer.
+bool wasBelowLongEnough (double n, int barsBelow, int barsSoFar)
+{
+    const int barsNeeded = std::min (toCount (n).value_or (0), barsSoFar);
+    return barsNeeded > 0 && barsBelow >= barsNeeded;
 }
 
 // LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0.
@@ -93,17 +98,12 @@ int longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
     const int first = getFirstPair (call), firstResult = getStart (call);
-    call.out[firstResult] = 0;
     int barsBelow = 0;
+    call.out[firstResult] = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
         if (bar > firstResult)
-        {
-            const int barsSoFar = bar - first;
-            const int barsNeeded = std::min (toCount (n[bar]).value_or (0), barsSoFar);
-            const bool wasBelow = barsNeeded > 0 && barsBelow >= barsNeeded;
-            call.out[bar] = wasBelow && a[bar] >= b[bar] ? 1 : 0;
-        }
+            call.out[bar] = a[bar] >= b[bar] && wasBelowLongEnough (n[bar], barsBelow, bar - first) ? 1 : 0;
         barsBelow = a[bar] < b[bar] ? barsBelow + 1 : 0;
     }
     return firstResult;
@@ -121,19 +121,26 @@ template <auto function> int compareThree (const KernelCall& call)
     return start;
 }
 
-// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0.
+// Whether no failure lies between two bars, of which either may be the earlier one. False if one of them has no value.
+bool hasHeldBetween (double barA, double barB, const KernelCall& call, const ValueCounter& failures)
+{
+    const auto hasValue = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
+    if (! hasValue (barA) || ! hasValue (barB))
+        return false;
+    const double earlier = std::min (barA, barB), later = std::max (barA, barB);
+    return failures.count (static_cast<int> (earlier), static_cast<int> (later)) == 0;
+}
+
+// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar.
 int last (const KernelCall& call)
 {
     const ValueCounter failures (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
-    const auto isInSeries = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
     const int firstResult = getStart (call);
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
         const double a = std::trunc (call.argument2.values[bar]), b = std::trunc (call.argument3.values[bar]);
-        const double barA = bar - a, barB = b == 0 ? firstResult : bar - b;
-        const auto [from, to] = std::minmax ({ barA, barB });
-        const bool areInSeries = isInSeries (barA) && isInSeries (barB);
-        call.out[bar] = areInSeries && failures.count (static_cast<int> (from), static_cast<int> (to)) == 0 ? 1 : 0;
+        const double barB = b == 0 ? firstResult : bar - b;
+        call.out[bar] = hasHeldBetween (bar - a, barB, call, failures) ? 1 : 0;
     }
     return firstResult;
 }
@@ -159,7 +166,6 @@ int smoothedAverage (const KernelCall& call)
     const auto allParts = toCount (call.argument2.number), newParts = toCount (call.argument3.number);
     if (! allParts || ! newParts || *newParts <= 0 || *newParts >= *allParts)
         return noResult;
-
     const double newWeight = static_cast<double> (*newParts) / *allParts;
     const double oldWeight = static_cast<double> (*allParts - *newParts) / *allParts;
     return averageWithWeights (call, newWeight, oldWeight) + 1;          // the first value isn't an average yet
@@ -172,46 +178,51 @@ int64_t getFarthestBar (const KernelCall& call, int signalBar)
     return signalBar + toWholeNumber (barsToSet);
 }
 
-// Gives the bars after each signal the value V of the signal, and all others their own value A.
+// What SETVAL (signals, A, N, V) gives at the bar of a signal: V if N is 0, else A, because only other bars are set.
+double getValueAtSignal (const KernelCall& call, int signalBar)
+{
+    const bool setsOwnBar = getFarthestBar (call, signalBar) == signalBar;
+    return setsOwnBar ? call.argument4.values[signalBar] : call.argument2.values[signalBar];
+}
+
+// Gives the N bars after each signal the value V of the signal, and all others their own value A.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> activeSignals;
+    std::vector<int> earlierSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        while (! activeSignals.empty() && getFarthestBar (call, activeSignals.back()) < bar)
-            activeSignals.pop_back();
+        while (! earlierSignals.empty() && getFarthestBar (call, earlierSignals.back()) < bar)
+            earlierSignals.pop_back();
+        call.out[bar] = earlierSignals.empty() ? a[bar] : v[earlierSignals.back()];
         if (isNonZero (signals[bar]))
         {
-            const bool setsOnlyItself = getFarthestBar (call, bar) == bar;
-            call.out[bar] = setsOnlyItself ? v[bar] : a[bar];
-            activeSignals.push_back (bar);
+            call.out[bar] = getValueAtSignal (call, bar);
+            earlierSignals.push_back (bar);
         }
-        else
-            call.out[bar] = activeSignals.empty() ? a[bar] : v[activeSignals.back()];
     }
 }
 
-// Gives the bars before each signal with a negative N the value V of the signal.
+// Gives the bars before each signal with a negative N the value V of the signal. Where several signals reach a bar, the latest one counts.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *v = call.argument4.values;
-    std::deque<int> activeSignals;
+    int64_t firstSetBar = call.barCount;
     for (int bar = call.barCount - 1; bar >= firstResult; --bar)
     {
-        while (! activeSignals.empty() && getFarthestBar (call, activeSignals.front()) > bar)
-            activeSignals.pop_front();
-        if (! activeSignals.empty())
-            call.out[bar] = v[activeSignals.front()];
-        if (isNonZero (signals[bar]))
-            activeSignals.push_back (bar);
+        if (! isNonZero (signals[bar]))
+            continue;
+        const int64_t start = std::max<int64_t> (getFarthestBar (call, bar), firstResult);
+        for (int64_t k = start; k < std::min<int64_t> (bar, firstSetBar); ++k)
+            call.out[k] = v[bar];
+        firstSetBar = std::min (firstSetBar, start);
     }
 }
 
-// SETVAL (signals, A, N, V): the N bars after a signal get the value V, or those before it if N is negative. All others get the value of A.
+// SETVAL (signals, A, N, V): like A, but the N bars after a signal get the value V. If N is negative, the bars before the signal get it.
 int setValues (const KernelCall& call)
 {
-    const int firstResult = std::max (getStart (call), call.argument4.firstValid);
+    const int firstResult = getStart (call);
     setBarsAfterSignals (call, firstResult);
     setBarsBeforeSignals (call, firstResult);
     return firstResult;
