@@ -42,10 +42,11 @@ OptionalRange findRangeOfLine (const FormulaLine& line, int first, int last)
     return juce::Range<double> (std::min (values->getStart(), 0.0), values->getEnd() > 0 ? values->getEnd() : anyHeight);
 }
 
-void widen (OptionalRange& range, const OptionalRange& values)
+OptionalRange getUnion (const OptionalRange& a, const OptionalRange& b)
 {
-    if (values.has_value())
-        range = range.has_value() ? range->getUnionWith (*values) : *values;
+    if (a.has_value() && b.has_value())
+        return a->getUnionWith (*b);
+    return a.has_value() ? a : b;
 }
 
 // Moves each value of a series to the bar that comes so many bars later. The last values fall off the end.
@@ -98,19 +99,35 @@ bool onlyMarksCandles (const CFormula& formula)
     return formula.formulaType == formula_types::selection || formula.formulaType == formula_types::trading;
 }
 
-// The range that an axis needs for the lines and drawings of an indicator, over the bars from first to last. None: they have no values.
+OptionalRange findRangeOfDrawing (const FormulaDraw& drawing, int first, int last)
+{
+    OptionalRange range;
+    for (const auto argument : getPriceArguments (drawing.drawCode))
+        range = getUnion (range, findRangeOfSeries (drawing.series[argument], first, last));
+    return range;
+}
+
+// The range of values that an axis needs for the lines and drawings of an indicator, over the bars from first to last.
 OptionalRange findRangeOfOutputs (const CResults& outputs, int first, int last)
 {
     OptionalRange range;
-    for (const auto& [line, draw] : outputs)
+    for (const auto& [line, drawing] : outputs)
     {
         if (line != nullptr && line->widensAxis())
-            widen (range, findRangeOfLine (*line, first, last));
-        if (draw != nullptr && draw->widensAxis())
-            for (const auto argument : getPriceArguments (draw->drawCode))
-                widen (range, findRangeOfSeries (draw->series[argument], first, last));
+            range = getUnion (range, findRangeOfLine (*line, first, last));
+        if (drawing != nullptr && drawing->widensAxis())
+            range = getUnion (range, findRangeOfDrawing (*drawing, first, last));
     }
     return range;
+}
+
+// The range of the values that an indicator draws on screen. A notice may stand there instead.
+OptionalRange findRangeOnShow (const CFormula_Data& indicator)
+{
+    const bool showsNotice = getIndicatorNotice (indicator).isNotEmpty();
+    if (showsNotice)
+        return {};
+    return findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
 }
 
 // The bar under the cross-hair, or else the last bar on show.
@@ -120,7 +137,12 @@ int findBarOfLegend (const CK_Data& bars)
     return barsToCrossHair >= 0 ? bars.getFirstIndex() + barsToCrossHair : bars.getLastIndex();
 }
 
+bool isLine (const FormulaResult& output) { return output.line != nullptr; }
 bool hasLegend (const FormulaLine& line) { return line.data->isValid() && line.name.find (nameOfHiddenLines) == std::string::npos; }
+bool isInTwoColours (const FormulaLine& line) { return line.style == line_styles::colourStick && line.colour <= 0; }
+IndicatorValue makeEntryWithoutValue() { return { .value = invalidValue, .colour = getSkinColour (skin::kline::line1) }; }
+bool isBelowZero (double value) { return value > invalidValue && value < 0; }
+juce::Colour getColourOfSign (double value) { return getSkinColour (isBelowZero (value) ? skin::kline::fall : skin::kline::rise); }
 }
 
 CFormula_Data::CFormula_Data (CK_Data& bars, CCalc_MaxMinValue* rangeOfPricePane) : chartBars (bars), pricePaneRange (rangeOfPricePane) {}
@@ -264,16 +286,15 @@ bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
-    const int first = chartBars.getFirstIndex(), last = chartBars.getLastIndex();
-    if (formula == nullptr || last < first || onlyMarksCandles (*formula))
+    const bool areBarsOnShow = getLastIndex() >= getFirstIndex();
+    if (formula == nullptr || ! areBarsOnShow || onlyMarksCandles (*formula))
         return;
-    const bool areLinesOnShow = getIndicatorNotice (*this).isEmpty();
-    const auto rangeOfLines = areLinesOnShow ? findRangeOfOutputs (outputs, first, last) : std::nullopt;
-    if (! rangeOfLines.has_value())
+    const auto range = findRangeOnShow (*this);
+    if (! range.has_value())
         return removeFromPriceAxis();
-    valueRange = rangeOfLines->withEnd (rangeOfLines->getEnd() + findRoomForTradesAfterClose());
+    valueRange = range->withEnd (range->getEnd() + findRoomForTradesAfterClose());
     if (isOverCandles())
-        pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = valueRange.getEnd(), .minimum = valueRange.getStart() });
+        addToPriceAxis();
     else
         valueRange = addRoomAroundLevelLine (valueRange);
 }
@@ -286,7 +307,6 @@ double CFormula_Data::findRoomForTradesAfterClose() const
     const bool hasTradesAfterClose = chartBars.getSecurity().isSciTechInno();    // only shares of the STAR market have them
     if (! hasTradesAfterClose || (! showsAmount && ! showsVolume))
         return 0;
-
     double most = 0;
     for (int i = chartBars.getFirstIndex(); i <= chartBars.getLastIndex(); ++i)
     {
@@ -330,29 +350,29 @@ juce::String CFormula_Data::getLegendName (size_t output) const
 IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
 {
     const auto& line = *outputs[output].line;
-    IndicatorValue entry { getLegendName (output), line.data->getValue (bar), getColour (output), line.getDecimals() };
+    IndicatorValue entry;
+    entry.name = getLegendName (output);
+    entry.value = line.data->getValue (bar);
+    entry.colour = isInTwoColours (line) ? getColourOfSign (entry.value) : getColour (output);
+    entry.decimals = line.getDecimals();
     const bool hasOwnDecimals = entry.decimals >= 0;
     if (isOverCandles() && ! hasOwnDecimals)
         entry.decimals = chartBars.getDecimal();
-    const bool isInTwoColours = line.style == line_styles::colourStick && line.colour <= 0;
-    const bool hasValue = entry.value > invalidValue, isBelowZero = hasValue && entry.value < 0;
-    if (isInTwoColours)
-        entry.colour = getSkinColour (isBelowZero ? skin::kline::fall : skin::kline::rise);
     return entry;
 }
 
 // What the title of the indicator says about its lines. If they have no values, it says "--".
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
-    if (formula == nullptr || chartBars.getLastIndex() < chartBars.getFirstIndex())
+    if (formula == nullptr || getLastIndex() < getFirstIndex())
         return {};
     const int bar = findBarOfLegend (chartBars);
     std::vector<IndicatorValue> legend;
     for (size_t i = 0; i < outputs.size(); ++i)
-        if (outputs[i].line != nullptr && hasLegend (*outputs[i].line))
+        if (isLine (outputs[i]) && hasLegend (*outputs[i].line))
             legend.push_back (getLegendEntry (i, bar));
-    const bool hasOnlyDrawings = ! outputs.empty() && std::ranges::all_of (outputs, [] (const auto& output) { return output.line == nullptr; });
-    if (legend.empty() && ! hasOnlyDrawings)
-        legend.push_back ({ .value = invalidValue, .colour = getSkinColour (skin::kline::line1) });
+    const bool shouldHaveValues = outputs.empty() || std::ranges::any_of (outputs, isLine);
+    if (legend.empty() && shouldHaveValues)
+        legend.push_back (makeEntryWithoutValue());
     return legend;
 }

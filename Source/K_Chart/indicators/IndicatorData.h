@@ -79,6 +79,7 @@ private:
     IndicatorValue getLegendEntry (size_t output, int bar) const;
     std::string getRangeName() const;
     bool isOverCandles() const { return pricePaneRange != nullptr; }
+    void addToPriceAxis() { pricePaneRange->setSeries ({ getRangeName(), ValueSeries::values, valueRange.getEnd(), valueRange.getStart() }); }
     void removeFromPriceAxis();
     void moreDataArrived() { changed.call (barsChanged); }   // the formula has to run again
 

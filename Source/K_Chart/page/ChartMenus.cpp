@@ -58,7 +58,6 @@ void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& ot
         return;
     if (otherSecurities.size() == 1)
         return menu.addItem (removeAllOverlays, "删除叠加品种"_s);
-
     PopupMenu subMenu;
     subMenu.addItem (removeAllOverlays, "删除全部品种"_s);
     subMenu.addSeparator();
@@ -69,10 +68,7 @@ void addRemovalOfOverlays (PopupMenu& menu, const std::vector<OverlayLegend>& ot
 }
 }
 
-ChartMenus::ChartMenus (QZ_KChart& owner)
-    : chart (owner), indicatorMenu (chart.getPricePane(), chart.getIndicators(), chart.getChooser())
-{
-}
+ChartMenus::ChartMenus (QZ_KChart& owner) : chart (owner), indicatorMenu (chart.getPricePane(), chart.getIndicators(), chart.getChooser()) {}
 
 // The menu that opens from a button above the chart. Buttons that aren't named here have none.
 void ChartMenus::fillButtonMenu (ChartButton button, PopupMenu& menu)
@@ -112,7 +108,6 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
     const bool hasUserLeftPage = alive == nullptr;
     if (hasUserLeftPage)
         return true;
-
     chart.getTitle().refreshMyStockButton();
     const bool wereSharesThereBefore = change == GroupChange::add && result == WatchListResult::present;
     if (wereSharesThereBefore)                           // changeGroupAndReport() tells the user nothing then

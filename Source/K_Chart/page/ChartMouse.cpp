@@ -31,12 +31,10 @@ void ChartMouse::mouseMove (const juce::MouseEvent& event)
     lastPosition = position;
 
     for (const auto& pane : chart.getIndicators().getPanes())
-    {
         if (pane->getBounds().contains (position))
             pane->mouseMove (event.getEventRelativeTo (pane.get()));
         else
             pane->mouseExit (event.getEventRelativeTo (pane.get()));
-    }
     const bool isOnBorder = chart.getPanes().findBorder (position.y) != PaneLayout::noBorder;
     chart.setMouseCursor (isOnBorder ? juce::MouseCursor::UpDownResizeCursor : juce::MouseCursor::NormalCursor);
     chart.getCursor().mouseMoved (position);
@@ -176,7 +174,6 @@ void ChartMouse::candlesDoubleClicked (juce::Point<float> position)
     const int slot = pane.getCandleView().getSlots().getSlot (click.x);
     if (slot < 0 || slot >= (int) candles.size())
         return;
-
     const auto& candle = candles[(size_t) slot];
     const bool isOnCandle = click.y >= candle.highPoint.y && click.y <= candle.lowPoint.y;
     if (isOnCandle)

@@ -1,19 +1,21 @@
 #include "K_Chart/page/ChartPoints.h"
 
-// Moves a point to the middle of its bar, and notes the bar's time and the price at the point.
+int ChartPoints::getBarAt (float x) const { return bars.getFirstIndex() + view.getSlots().getSlot (x); }
+float ChartPoints::getCentreOf (int bar) const { return view.getSlots().getCentre (bar - bars.getFirstIndex()); }
+
+// Moves a point to the middle of its bar, and notes the bar's time and the price. To the right of all bars, the newest one counts.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
     if (bars.size() == 0 || ! view.getScale().isValid())
         return;
-    const int slot = view.getSlots().getSlot (point.x);
-    const int bar = bars.getFirstIndex() + slot, newestBar = bars.size() - 1;
+    const int bar = getBarAt (point.x), newestBar = bars.size() - 1;
     if (bar < 0)
         return;
-    const int barsBeyondNewest = std::max (bar - newestBar, 0);
-    point.x = view.getSlots().getCentre (slot);
+    const int nearestBar = std::min (bar, newestBar);
+    point.x = getCentreOf (bar);
     point.price = view.getScale().getValue (point.y);
-    point.time = bars.getBarTime (bar - barsBeyondNewest);
-    point.offset = barsBeyondNewest;
+    point.time = bars.getBarTime (nearestBar);
+    point.offset = bar - nearestBar;
 }
 
 // Finds the bar and the price for a point on screen. The point may also snap to a price of that bar.
@@ -48,27 +50,20 @@ void ChartPoints::snapPointToPrice (KeyPoint& point) const
 // Finds the place on screen for a point's time and price.
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
-    constexpr float unknown = -FLT_MAX;
-    point.x = unknown;
-    point.y = unknown;
+    constexpr float nowhere = -FLT_MAX;
     bars.loadBackTo (point.time);
-    const int barOfTime = bars.indexCovering (point.time);
-    if (barOfTime < 0 || ! view.getScale().isValid())
-        return;
-    const int barsBeyondNewest = point.offset;
-    const int slot = barOfTime + barsBeyondNewest - bars.getFirstIndex();
-    point.x = view.getSlots().getCentre (slot);
-    point.y = view.getScale().getY (point.price);
+    const int bar = bars.indexCovering (point.time);
+    const bool hasPlace = bar >= 0 && view.getScale().isValid();
+    point.x = hasPlace ? getCentreOf (bar + point.offset) : nowhere;
+    point.y = hasPlace ? view.getScale().getY (point.price) : nowhere;
 }
 
 // The bars from one place on the chart to another, each with its place on screen, also if it is out of sight. Empty if `to` lies left of `from`.
 std::vector<_KLINEDATA> ChartPoints::collectBarRects (juce::Point<float> from, juce::Point<float> to) const
 {
-    const int firstOnShow = bars.getFirstIndex();
-    const int first = std::max (firstOnShow + view.getSlots().getSlot (from.x), 0);
-    const int last = std::min (firstOnShow + view.getSlots().getSlot (to.x), bars.size() - 1);
+    const int first = std::max (getBarAt (from.x), 0), last = std::min (getBarAt (to.x), bars.size() - 1);
     std::vector<_KLINEDATA> result;
     for (int i = first; i <= last; ++i)
-        result.push_back (view.placeBar (bars.getBars()[static_cast<size_t> (i)], i - firstOnShow));
+        result.push_back (view.placeBar (bars.getBars()[static_cast<size_t> (i)], i - bars.getFirstIndex()));
     return result;
 }

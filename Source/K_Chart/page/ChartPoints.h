@@ -13,11 +13,11 @@ public:
     void screenToKeyPoint (KeyPoint& point, bool snapsToPrice) const;
     void keyPointToScreen (KeyPoint& point) const;
     void snapPointToBar (KeyPoint& point) const;
-
-    // All held bars between two places, also those out of view.
-    std::vector<_KLINEDATA> collectBarRects (juce::Point<float> from, juce::Point<float> to) const;
+    std::vector<_KLINEDATA> collectBarRects (juce::Point<float> from, juce::Point<float> to) const;              // also those out of view
 
 private:
+    int getBarAt (float x) const;                        // also before the first or after the last
+    float getCentreOf (int bar) const;
     void snapPointToPrice (KeyPoint& point) const;
 
     CK_Data& bars;

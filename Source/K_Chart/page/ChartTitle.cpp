@@ -79,12 +79,6 @@ void ChartTitle::mainFormulaRemoved (int formulaType)
     indicators.saveShownIndicators();
 }
 
-void ChartTitle::mainScaleChanged()
-{
-    legend.updateLegend();
-    onScaleChanged();
-}
-
 // Opens the films that teach how to use the house indicator over the candles.
 void ChartTitle::learnButtonClicked()
 {

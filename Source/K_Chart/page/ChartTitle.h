@@ -27,7 +27,7 @@ private:
     void mainFormulaShown (CFormula_Data& data) override;
     void mainFormulaRemoved (int formulaType) override;
     void mainFormulasVisible (bool visible) override { legend.setValuesVisible (visible); }
-    void mainScaleChanged() override;
+    void mainScaleChanged() override { legend.updateLegend(); onScaleChanged(); }
     void titleClicked (int formulaType) override { pricePane.removeFormula (formulaType); }
     void learnButtonClicked() override;
     void showFilmsButton (bool visible) { legend.setButtonVisible (visible); }

@@ -3,10 +3,7 @@
 #include "QZ_Common/MessageThread.h"
 #include "formula/FormulaStore.h"
 
-namespace
-{
-enum Tab { usualTab, commonTab, houseTab, groupTab };
-}
+static constexpr int usualTab = 0, commonTab = 1, houseTab = 2, groupTab = 3;
 
 CK_FormulaTools& IndicatorChooser::createTabs()
 {
@@ -47,10 +44,7 @@ void IndicatorChooser::show (const juce::String& name)
     selectTab (houseTab);
 }
 
-void IndicatorChooser::chooseIndicator()
-{
-    callLater (*this, [this] { showFormulaManager (*this, ManagerMode::chooseAndMarkCommon); });
-}
+void IndicatorChooser::chooseIndicator() { callLater (*this, [this] { showFormulaManager (*this, ManagerMode::chooseAndMarkCommon); }); }
 
 void IndicatorChooser::editFormula (const std::shared_ptr<CFormula>& formula)
 {

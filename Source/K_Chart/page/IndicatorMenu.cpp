@@ -134,7 +134,6 @@ void IndicatorMenu::choose (int id)
         return chooser.chooseIndicator();
     if (id >= firstAction)
         return actionChosen (id - firstAction);
-
     const auto chosenIndicator = choices[id - firstChoice];
     const bool isShown = indicators.showIn (pane, chosenIndicator);
     if (isShown)
@@ -173,8 +172,7 @@ void IndicatorMenu::editParameters (const juce::StringArray& names)
 {
     showIndicatorParams (names, [alive = juce::WeakReference<IndicatorMenu> (this)]
     {
-        const bool hasUserLeftPage = alive == nullptr;
-        if (! hasUserLeftPage)
+        if (alive != nullptr)
             alive->indicators.calculateAnew();
     });
 }

@@ -91,18 +91,23 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
         setStockCode (Title_Buttons::getFirstIndex());
 }
 
-void QZ_KChart::readPageSettings (const juce::var& settings)
+static QZ_KChart::Form readForm (const juce::var& settings)
 {
     const bool isSmall = settings["isLite"], showsIndices = settings["mainIndexFunction"];
-    form = Form::full;
-    if (isSmall)
-        form = showsIndices ? Form::indices : Form::small;
+    if (! isSmall)
+        return QZ_KChart::Form::full;
+    return showsIndices ? QZ_KChart::Form::indices : QZ_KChart::Form::small;
+}
+
+void QZ_KChart::readPageSettings (const juce::var& settings)
+{
+    form = readForm (settings);
     indicators.isInSmallChart = ! isFullChart();
     pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
-    isWheelForGrid = settings["isCell"];
+    isInGrid = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    const bool canMakeRoomForWebPage = settings["maximizeForWeb"];
-    minimizeMode = canMakeRoomForWebPage ? notMinimized : noMinimizeButton;
+    const bool hasMinimizeButton = settings["maximizeForWeb"];
+    minimizeMode = hasMinimizeButton ? notMinimized : noMinimizeButton;
 }
 
 // Small charts have neither buttons nor tabs, and the user can't draw in them.
@@ -407,18 +412,16 @@ bool QZ_KChart::hasDrawingTools() const
     return palette != nullptr && palette->isVisible() && palette->getParentComponent() == this;
 }
 
-// Shows the next or the previous security when the user turns the wheel.
+// Shows the next or the previous security when the user turns the wheel, unless the wheel scrolls the page.
 void QZ_KChart::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     const auto* drawings = pricePane.getDrawings();
     const bool isDrawing = drawings != nullptr && drawings->isPlacingLine();
     const bool isMarkingBars = event.mods.isAnyMouseButtonDown();
-    if (isDrawing || isMarkingBars)
+    if (isDrawing || isMarkingBars || isInGrid)
         return;
-    if (isWheelForColumn())
+    if (isInScrollingColumn())
         return BaseComponent::mouseWheelMove (event, wheel);
-    if (isWheelForGrid)
-        return;
     if (wheel.deltaY > 0.0f)
         showNeighbour (-1);
     else if (wheel.deltaY < 0.0f)

@@ -95,7 +95,7 @@ private:
     void updateFormulas (const juce::String& chosenGroup);
     bool isBesideWebPage() const { return minimizeMode != noMinimizeButton; }
     void exchangeRoomWithWebPage();
-    bool isWheelForColumn() const { return isInColumn && ! isBesideWebPage(); }  // which scrolls
+    bool isInScrollingColumn() const { return isInColumn && ! isBesideWebPage(); }
     void showNeighbour (int step);
 
     // True: the key did something.
@@ -123,7 +123,7 @@ private:
     std::unique_ptr<ChartMouse> mouse;
 
     Form form = Form::small;
-    bool isWheelForGrid = false;                         // of charts, which turns its pages
+    bool isInGrid = false;                               // of charts, which turns its pages with the wheel
     bool isInColumn = false;                             // another chart, or the web page above, chooses the security
     bool savesChanges = false;                           // not while the program, instead of the user, arranges the chart
     juce::var defaults;                                  // for a user without an arrangement of his own

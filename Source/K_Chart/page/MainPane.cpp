@@ -7,10 +7,7 @@
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int chartLeft = 1;
-}
+static constexpr int chartLeft = 1;
 
 class CK_MainBlock::ViewContext final : public juce::Component
 {

@@ -95,6 +95,7 @@ private:
     void changeOverlays (Change change);
     void hideOverlayOfChartSecurity();
     void showHiddenOverlays();
+    void reloadOverlays();
     void addOverlay (const juce::String& code);
     void removeAllOverlays();
     void showChosenOverlays();

@@ -44,7 +44,6 @@ void CK_MainBlock::chooseOverlaySecurity (const juce::String& code)
 {
     if (overlays.size() >= mostOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
-
     const juce::Component::SafePointer<juce::Component> alive (this);
     const auto chosenCode = code.isEmpty() ? askForSecurity() : code;
     if (alive == nullptr || chosenCode.isEmpty())        // the user may have closed the chart while he was asked
@@ -84,16 +83,14 @@ void CK_MainBlock::hideOverlayOfChartSecurity()
     hiddenOverlays.addIfNotAlreadyThere (chartCode);
 }
 
-// Lays hidden securities over the candles again, when the chart itself no longer shows them.
+// Lays hidden securities over the candles again, except the one that the chart itself shows now.
 void CK_MainBlock::showHiddenOverlays()
 {
-    const auto hiddenCodes = hiddenOverlays;
-    hiddenOverlays.clear();
-    for (const auto& code : hiddenCodes)
-        if (code == data->getCode())
-            hiddenOverlays.add (code);
-        else
+    const auto chartCode = data->getCode();
+    for (const auto& code : hiddenOverlays)
+        if (code != chartCode)
             addOverlay (code);
+    hiddenOverlays.strings.removeIf ([&chartCode] (const juce::String& code) { return code != chartCode; });
 }
 
 // Updates the securities over the candles after the chart has changed to another security, period or adjustment of prices.
@@ -101,17 +98,21 @@ void CK_MainBlock::changeOverlays (Change change)
 {
     const auto formerCodes = getOverlayCodes();
     hideOverlayOfChartSecurity();
-    const bool needOtherBars = change == Change::periodOrAdjustment;
-    if (needOtherBars)
-        for (auto& overlay : overlays)
-            overlay->getData().subscribe();
+    if (change == Change::periodOrAdjustment)
+        reloadOverlays();
     showHiddenOverlays();
+    if (getOverlayCodes() == formerCodes)
+        return;
+    const bool wasComparing = ! formerCodes.isEmpty(), isComparing = ! overlays.empty();
+    if (isComparing != wasComparing)
+        setCoordinateType (isComparing ? percentScale : valueScale);
+    tellPageOfOverlays();
+}
 
-    const bool hasOverlays = ! overlays.empty(), hadOverlays = ! formerCodes.isEmpty();
-    if (hasOverlays != hadOverlays)
-        setCoordinateType (hasOverlays ? percentScale : valueScale);
-    if (getOverlayCodes() != formerCodes)
-        tellPageOfOverlays();
+void CK_MainBlock::reloadOverlays()
+{
+    for (auto& overlay : overlays)
+        overlay->getData().subscribe();
 }
 
 // Takes one of the securities off the candles, counted from 1 in the order of the title, or all of them (allOverlays).

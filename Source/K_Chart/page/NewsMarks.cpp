@@ -16,7 +16,6 @@ constexpr int closeDelay = 200;                          // milliseconds to get 
 
 juce::String NewsItem::getText() const { return (isAnnouncement() ? "【公告】"_s : "【新闻】"_s) + title; }
 
-//======================================================================================================================
 // The articles of one day, below its flame.
 class HintInfo final : public juce::Component, private juce::ListBoxModel
 {
@@ -74,7 +73,6 @@ private:
     juce::ListBox rows;
 };
 
-//======================================================================================================================
 InfoLandMine::InfoLandMine (CK_Data& bars, const CK_View<CK_Data>& candles) : data (bars), view (candles) {}
 InfoLandMine::~InfoLandMine() = default;
 
@@ -85,7 +83,6 @@ void InfoLandMine::reload()
     retry.cancel();
     if (codeOfNews.isEmpty())
         return;
-
     const auto onAnswer = [requestNumber] (InfoLandMine& self, const std::string&, const v1::NewsOfDays& answer)
     {
         if (self.newsRequest.isLatest (requestNumber))

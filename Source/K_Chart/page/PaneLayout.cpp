@@ -5,11 +5,12 @@
 
 namespace
 {
-constexpr int smallestPane = 20;                         // with the border above it
+constexpr int smallestHeight = 18;                       // pixels
+constexpr int smallestPane = smallestHeight + PaneLayout::borderHeight;
 
-// The height of the price pane to that of each pane below it, by the number of panes below.
-struct Proportion { double pricePane, paneBelow; };
-constexpr Proportion usualProportions[] { { 1, 0 }, { 7, 3 }, { 3, 1 }, { 2, 1 }, { 8, 3 }, { 10, 3 }, { 3, 1 }, { 3, 1 }, { 3, 1 } };
+// How high the price pane usually is, compared with each other pane, by the number of the others.
+struct Heights { double pricePane, otherPane; };
+constexpr Heights usualHeights[] { { 1, 0 }, { 7, 3 }, { 3, 1 }, { 2, 1 }, { 8, 3 }, { 10, 3 }, { 3, 1 }, { 3, 1 }, { 3, 1 } };
 }
 
 // Sets how many panes stand below the price pane, and gives all panes their usual heights.
@@ -17,10 +18,10 @@ void PaneLayout::setCount (int panesBelow)
 {
     if (panesBelow == getNumPanesBelow())
         return;
-    const auto [pricePane, paneBelow] = usualProportions[panesBelow];
-    const double allPanes = pricePane + panesBelow * paneBelow;
-    fractions.assign ((size_t) panesBelow + 1, paneBelow / allPanes);
-    fractions.front() = pricePane / allPanes;
+    const auto& heights = usualHeights[panesBelow];
+    const double totalHeight = heights.pricePane + panesBelow * heights.otherPane;
+    fractions.assign ((size_t) panesBelow + 1, heights.otherPane / totalHeight);
+    fractions.front() = heights.pricePane / totalHeight;
     enlargedPane = noPane;
 }
 
@@ -51,16 +52,16 @@ std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
     return panes;
 }
 
-// Gives the enlarged pane all the height below the price pane that the other panes there can spare.
+// Gives the enlarged pane nearly all the height below the price pane, and the other panes there the smallest height.
 void PaneLayout::shrinkAllButEnlarged (std::vector<juce::Range<int>>& panes) const
 {
     int top = panes[1].getStart();
-    const int heightOfOthers = (getNumPanesBelow() - 1) * smallestPane;
-    const int heightOfEnlarged = panes.back().getEnd() - top - heightOfOthers;
+    const int heightOfOthers = (getNumPanesBelow() - 1) * (smallestHeight + borderHeight);
+    const int largeHeight = panes.back().getEnd() - top - heightOfOthers;
     for (int pane = 1; pane <= getNumPanesBelow(); ++pane)
     {
-        const int height = pane == enlargedPane ? heightOfEnlarged : smallestPane - borderHeight;
-        panes[(size_t) pane] = { top, top + std::max (height, 0) };
+        const int height = pane == enlargedPane ? largeHeight : smallestHeight;
+        panes[(size_t) pane] = { top, top + height };
         top += height + borderHeight;
     }
 }
@@ -81,19 +82,26 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
 // Moves the border above a pane to the height y.
 void PaneLayout::dragBorder (juce::Range<int> area, int pane, int y)
 {
-    if (pane > getNumPanesBelow())
+    const bool isPaneGone = pane > getNumPanesBelow();
+    if (isPaneGone)
         return;
-    const bool isBelowPricePane = pane == 1;
-    if (isBelowPricePane && enlargedPane != noPane)
-        return resizePricePane (area, y);
+    if (pane == 1 && enlargedPane != noPane)
+        resizePricePane (area, y);
+    else
+        resizeTwoPanes (area, pane, y);
+}
 
+// Moves the border between a pane and the one above it to the height y. All other panes keep their heights.
+void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
+{
     auto panes = getPanes (area);
-    auto &paneAbove = panes[(size_t) pane - 1], &paneBelow = panes[(size_t) pane];
-    const int smallestY = paneAbove.getStart() + smallestPane, largestY = paneBelow.getEnd() - smallestPane;
-    if (smallestY > largestY)
+    auto &upper = panes[(size_t) lowerPane - 1], &lower = panes[(size_t) lowerPane];
+    const int highestPlace = upper.getStart() + smallestPane, lowestPlace = lower.getEnd() - smallestPane;
+    const bool hasRoomToMove = highestPlace <= lowestPlace;
+    if (! hasRoomToMove)
         return;
-    paneAbove.setEnd (juce::jlimit (smallestY, largestY, y));
-    paneBelow.setStart (paneAbove.getEnd() + borderHeight);
+    upper.setEnd (juce::jlimit (highestPlace, lowestPlace, y));
+    lower.setStart (upper.getEnd() + borderHeight);
     keepHeights (area, panes);
     enlargedPane = noPane;
 }
@@ -122,14 +130,14 @@ void PaneLayout::setFractionOfPricePane (double newFraction)
 void PaneLayout::keepHeights (juce::Range<int> area, const std::vector<juce::Range<int>>& panes)
 {
     double fractionAbove = 0;
-    for (size_t pane = 0; pane < panes.size(); ++pane)
+    for (size_t pane = 0; pane + 1 < panes.size(); ++pane)
     {
-        const bool isLowest = pane + 1 == panes.size();
-        const int bottom = isLowest ? area.getEnd() : panes[pane + 1].getStart() - borderHeight;
-        const double fractionDownToBottom = (double) (bottom - area.getStart()) / area.getLength();
-        fractions[pane] = fractionDownToBottom - fractionAbove;
-        fractionAbove = fractionDownToBottom;
+        const int borderBelow = panes[pane + 1].getStart() - borderHeight;
+        const double fractionToBorder = (double) (borderBelow - area.getStart()) / area.getLength();
+        fractions[pane] = fractionToBorder - fractionAbove;
+        fractionAbove = fractionToBorder;
     }
+    fractions.back() = 1 - fractionAbove;
 }
 
 // Gives a pane below the price pane nearly all of the height there, or takes it back.

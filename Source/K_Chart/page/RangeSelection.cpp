@@ -90,7 +90,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    isWaitingForEarlierBar = false;
+    wantsEarlierStart = false;
     if (state == State::idle)
         return;
     state = State::idle;
@@ -168,7 +168,7 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     if (move == RangeMove::startLater)
-        isWaitingForEarlierBar = false;
+        wantsEarlierStart = false;
     const bool makesShorter = move == RangeMove::startLater || move == RangeMove::endEarlier;
     const bool isSingleBar = startTime == endTime;
     if (state != State::statistics || (isSingleBar && makesShorter))
@@ -182,19 +182,19 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     }
 }
 
-// Moves the start or the end of the marked range to the bar before (-1) or after it (1), as soon as this bar is loaded.
-void AreaOperator::moveToNeighbour (int64_t& startOrEndTime, int direction)
+// Moves the start or the end of the marked range to the bar before (-1) or after it (1). If that bar isn't loaded yet, it is loaded first.
+void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
 {
     auto& data = pricePane.getData();
-    const int neighbour = data.indexOfTime (startOrEndTime) + direction;
-    isWaitingForEarlierBar = neighbour < 0 && data.hasEarlierBars();
-    if (isWaitingForEarlierBar)
-        return data.loadBackTo (startOrEndTime - 1);
-
-    const auto timeOfNeighbour = data.getBarTime (neighbour);
-    if (timeOfNeighbour <= 0)
+    const int neighbour = data.indexOfTime (startOrEnd) + direction;
+    const bool mustBeLoaded = neighbour < 0 && data.hasEarlierBars();
+    wantsEarlierStart = mustBeLoaded;
+    if (mustBeLoaded)
+        return data.loadBackTo (startOrEnd - 1);
+    const bool isThere = neighbour >= 0 && neighbour < data.size();
+    if (! isThere)
         return;
-    startOrEndTime = timeOfNeighbour;
+    startOrEnd = data.getBarTime (neighbour);
     keepInSight (neighbour);
     fillStatistics();
     repaint();
@@ -224,13 +224,12 @@ void AreaOperator::fillStatistics()
 // Updates the marked range after the chart has loaded bars.
 void AreaOperator::barsChanged()
 {
-    const bool isRangeThere = pricePane.getData().indexOfTime (startTime) >= 0;
-    if (state == State::dragging && ! isRangeThere)
-        return cancel();
-    if (state == State::idle || ! isRangeThere)
+    const bool isRangeGone = pricePane.getData().indexOfTime (startTime) < 0;
+    if (isRangeGone && state == State::dragging)
+        cancel();
+    if (isRangeGone || state == State::idle)
         return;
-
-    if (isWaitingForEarlierBar)
+    if (wantsEarlierStart)
         return moveStartOrEnd (RangeMove::startEarlier);
     fillStatistics();
     repaint();
@@ -257,12 +256,10 @@ void AreaOperator::paint (juce::Graphics& g, juce::Rectangle<int> panes)
     paintedArea = getMarkedArea();
     if (paintedArea.isEmpty())
         return;
-
     juce::Graphics::ScopedSaveState saved (g);
     g.reduceClipRegion (panes);
     if (state == State::dragging)
         return drawDashedFrame (g, paintedArea, page.findColour (skin::kline::dragFrame));
-
     const auto band = paintedArea.withY (panes.getY()).withHeight (panes.getHeight());
     drawBand (g, band, page.findColour (skin::kline::rangeBand));
 }

@@ -31,7 +31,7 @@ private:
     void repaint();                                      // where the range was and is
     juce::Rectangle<int> placeStatistics (juce::Rectangle<int> dialog) const;
     void moveStartOrEnd (RangeMove move);
-    void moveToNeighbour (int64_t& startOrEndTime, int direction);
+    void moveToNeighbour (int64_t& startOrEnd, int direction);
     void keepInSight (int index);
     void fillStatistics();
 
@@ -41,6 +41,6 @@ private:
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
     juce::Rectangle<int> paintedArea;
-    bool isWaitingForEarlierBar = false;                 // until the bar before the range is loaded
+    bool wantsEarlierStart = false;                      // as soon as the bar before the range is loaded
     juce::Component::SafePointer<QZ_KStatistics> openStatistics;
 };

@@ -128,7 +128,6 @@ void Title_Buttons::clicked (ChartButton button)
     listener.fillButtonMenu (button, menu);
     if (menu.isEmpty())
         return listener.chartButtonClicked (button);
-
     const auto options = juce::PopupMenu::Options().withTargetScreenArea (clickedButton.getScreenBounds()).withStandardItemHeight (menuItemHeight);
     menu.showAsync (options, *this, [] (Title_Buttons& self, int id)
     {

@@ -14,8 +14,10 @@ constexpr double onlyZero = std::numeric_limits<double>::infinity();            
 double getPlaceOfSecondDigit (double value) { return std::pow (10.0, std::floor (std::log10 (std::abs (value))) - 1); }      // 100 for 4321
 double getPlaceOfFirstDigit (double value) { return 10 * getPlaceOfSecondDigit (value); }                                    // 1000 for 4321
 double roundDown (double value, double place) { return place * std::floor (value / place); }
-double roundDownToTwoDigits (double value) { return roundDown (value, getPlaceOfSecondDigit (value)); }                      // 4300 for 4321
+double roundDownToOneDigit (double value) { return roundDown (value, getPlaceOfFirstDigit (value)); }                        // 4000 for 4321
+double roundDownToTwoDigits (double value) { return roundDown (value, std::max (getPlaceOfSecondDigit (value), smallestStep)); }     // 4300
 double roundUpToTwoDigits (double value) { return roundDownToTwoDigits (value) + getPlaceOfSecondDigit (value); }            // 4400 for 4321
+double toHundredths (double value) { return 100 * value; }
 bool isZeroInside (const ValueScale& scale) { return scale.minimum < 0 && scale.maximum > 0; }
 
 // Names the unit of an axis with large numbers: 1000 is "X1000". Larger units than 10000 are written with 万 (ten thousand) or 亿 (100 million).
@@ -52,11 +54,10 @@ double chooseStepFromZero (const ValueScale& scale, double usualStep)
     const double furtherEnd = std::max (scale.maximum, -scale.minimum);
     if (usualStep <= furtherEnd)
         return usualStep;
-    const double oneDigit = roundDown (furtherEnd, getPlaceOfFirstDigit (furtherEnd));
-    const double twoDigits = roundDown (furtherEnd, std::max (getPlaceOfSecondDigit (furtherEnd), smallestStep));
-    if (hasRoomBesideZero (scale, oneDigit))
-        return oneDigit;
-    return hasRoomBesideZero (scale, twoDigits) ? twoDigits : onlyZero;
+    for (const double shorterStep : { roundDownToOneDigit (furtherEnd), roundDownToTwoDigits (furtherEnd) })
+        if (hasRoomBesideZero (scale, shorterStep))
+            return shorterStep;
+    return onlyZero;
 }
 
 // Puts ticks at even steps, from 0 up to the top of the axis, and from 0 down to its bottom.
@@ -90,9 +91,9 @@ TickValues computeFromTop (const ValueScale& scale, double step)
 double chooseStep (double range, double height)
 {
     const double labelsThatFit = std::floor (height / labelHeight);
-    const double everySecondLabel = roundStep (100 * range * 2 / labelsThatFit);
-    const double halfOfRange = roundStep (100 * (range + 1) / 2);
-    double step = std::min (everySecondLabel, halfOfRange) / 100;
+    const double everySecondLabel = toHundredths (range) * 2 / labelsThatFit;
+    const double aboutHalfOfRange = toHundredths (range + 1) / 2;
+    double step = roundStep (std::min (everySecondLabel, aboutHalfOfRange)) / 100;
     const double mostSteps = height / (2 * labelHeight);
     while (range / step > mostSteps)
         step *= 2;
@@ -108,8 +109,8 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// Adds a 0 at the bottom of an axis of large numbers, and removes the values that are too close to it.
-void addZeroToLargeNumbers (TickValues& ticks, const ValueScale& scale)
+// Makes room at the bottom of an axis of large numbers, where their unit is written in place of a 0.
+void makeRoomForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnit (scale, 1) > 1;
     if (! areNumbersLarge || isZeroInside (scale))
@@ -126,6 +127,16 @@ int chooseDecimals (const TickValues& values, const AxisSettings& settings)
     return settings.wholeNumbers && ! wouldRepeatWholeNumbers ? 0 : settings.decimals;
 }
 
+// Leaves out the values whose labels would overlap others.
+TickValues keepReadable (const TickValues& values)
+{
+    TickValues readable;
+    for (const auto& tick : values)
+        if (readable.empty() || std::abs (readable.back().y - tick.y) > labelHeight)
+            readable.push_back (tick);
+    return readable;
+}
+
 // Writes a number on an axis. Where the 0 of large numbers would stand, their unit is written, such as "X1000".
 juce::String formatLabel (double number, double unit, int decimals)
 {
@@ -134,21 +145,15 @@ juce::String formatLabel (double number, double unit, int decimals)
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
 }
 
-// Makes the labels of an axis of prices or volumes.
+// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit, which the axis names once.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    addZeroToLargeNumbers (values, scale);
-    const double unit = getUnit (scale, settings.lotSize);
+    makeRoomForUnit (values, scale);
+    const double unit = getUnit (scale, settings.lotSize), divisor = unit * settings.lotSize;
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
-    for (const auto& [y, value] : values)
-    {
-        const bool hasRoom = ticks.empty() || std::abs (ticks.back().y - y) > labelHeight;
-        if (! hasRoom)
-            continue;
-        const double number = value / (unit * settings.lotSize);
-        ticks.push_back ({ .y = y, .text = formatLabel (number, unit, decimals), .colourId = skin::kline::axisText });
-    }
+    for (const auto& [y, value] : keepReadable (values))
+        ticks.push_back ({ .y = y, .text = formatLabel (value / divisor, unit, decimals), .colourId = skin::kline::axisText });
     return ticks;
 }
 
@@ -186,14 +191,17 @@ std::vector<AxisTick> makeLogarithmicTicks (const ValueScale& scale, juce::Recta
 }
 }
 
-// Rounds the distance between two values on an axis, for instance 345 to 300.
-double roundStep (double hundredths)
+// Makes a distance between two values on an axis round: 1, 5, 10, or one digit with zeros, such as 300 for 345.
+double roundStep (double distance)
 {
-    for (const double smallStep : { 1, 5, 10 })
-        if (hundredths < smallStep)
-            return smallStep;
-    const double placeOfFirstDigit = getPlaceOfFirstDigit (hundredths);
-    return placeOfFirstDigit * std::round (hundredths / placeOfFirstDigit);
+    if (distance < 1)
+        return 1;
+    if (distance < 5)
+        return 5;
+    if (distance < 10)
+        return 10;
+    const double placeOfFirstDigit = getPlaceOfFirstDigit (distance);
+    return placeOfFirstDigit * std::round (distance / placeOfFirstDigit);
 }
 
 // What the numbers on an axis are divided by, so that no label has more than five digits: 1, 10, 100 ...

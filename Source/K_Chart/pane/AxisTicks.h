@@ -21,7 +21,7 @@ struct AxisSettings
     int lotSize = 1;                                     // 100 for volumes, which are counted in lots of so many shares
 };
 
-double roundStep (double hundredths);
+double roundStep (double distance);
 double getUnit (const ValueScale& scale, int lotSize);
 juce::Range<double> roundOutwards (juce::Range<double> range);
 std::vector<AxisTick> makeValueTicks (const ValueScale& scale, juce::Rectangle<int> area, const AxisSettings& settings);

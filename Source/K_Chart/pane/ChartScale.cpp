@@ -38,8 +38,7 @@ juce::Range<int> BarSlots::getPixels (int slot) const
 
 double ValueScale::toLinear (double value) const { return logarithmic ? logOf (value) : value; }
 
-// The height on screen at which a value stands, also above and below the pane. If the scale has no range, every value stands at the bottom. On a
-// logarithmic scale, toLinear() gives the logarithm of a value.
+// The height on screen at which a value stands, also above and below the pane. If the scale has no range, every value stands at the bottom.
 float ValueScale::getY (double value) const
 {
     const double bottom = top + height;

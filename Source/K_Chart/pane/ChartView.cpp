@@ -56,11 +56,8 @@ template <typename T> bool CK_View<T>::hitTest (juce::Point<float> position)
     if (isBesideView)
         return false;
     const int slot = this->slots.getSlot (position.x);
-    const bool hasSlot = slot >= 0 && slot < static_cast<int> (bars.size());
-    const auto bar = hasSlot ? bars[static_cast<size_t> (slot)] : _KLINEDATA();
-    const bool isInGapBehindCandle = position.x > bar.closePoint.x;
-    const bool isBetweenHighAndLow = position.y >= bar.highPoint.y && position.y <= bar.lowPoint.y;
-    this->selected = ! bar.isEmpty() && ! isInGapBehindCandle && isBetweenHighAndLow;
+    const bool isOnBar = slot >= 0 && slot < static_cast<int> (bars.size());
+    this->selected = isOnBar && bars[static_cast<size_t> (slot)].contains (position);
     return this->selected;
 }
 
@@ -130,9 +127,8 @@ template <typename T> _KLINEDATA CK_View<T>::mergeBars (size_t first, size_t end
             continue;
         if (candle.isEmpty())
             candle = bar;
-        const float top = std::min (candle.highPoint.y, bar.highPoint.y), bottom = std::max (candle.lowPoint.y, bar.lowPoint.y);
-        candle.highPoint.y = top;
-        candle.lowPoint.y = bottom;
+        candle.highPoint.y = std::min (candle.highPoint.y, bar.highPoint.y);
+        candle.lowPoint.y = std::max (candle.lowPoint.y, bar.lowPoint.y);
         candle.close = bar.close;
         candle.closePoint = bar.closePoint;
     }

@@ -23,6 +23,7 @@ struct _KLINEDATA                                        // one bar on screen
     juce::Point<float> openPoint, highPoint, lowPoint, closePoint;               // x: left edge, middle, middle, right edge
 
     bool isEmpty() const { return time == 0; }
+    bool contains (juce::Point<float> p) const { return ! isEmpty() && p.x <= closePoint.x && p.y >= highPoint.y && p.y <= lowPoint.y; }
     bool isFalling() const { return open > close || (open == close && previousClose > open); }   // NOLINT: equal prices are exactly equal
 };
 

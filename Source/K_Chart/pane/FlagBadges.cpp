@@ -19,10 +19,8 @@ std::vector<SymbolItem> makeBadges (int kindsOfBuyers)
 {
     std::vector<SymbolItem> badges;
     for (const auto& [bit, text, colour] : symbolFlags)
-    {
         if ((kindsOfBuyers & bit) != 0)
             badges.push_back ({ juce::String::fromUTF8 (text), juce::Colour (colour), {} });
-    }
     return badges;
 }
 

@@ -3,6 +3,7 @@
 #include <ranges>
 
 static bool isTraded (const v1::HisQuote& bar) { return bar.time != 0; }
+static auto findBarOrEmpty (const CK_Data& bars, int64_t time) { return bars.getBar (bars.indexCovering (time)).value_or (v1::HisQuote()); }
 
 CShapeOverlay_Data::CShapeOverlay_Data (CCalc_MaxMinValue& rangeOfPane, CK_Data& barsOfChart) : paneRange (rangeOfPane), chartBars (barsOfChart)
 {
@@ -36,16 +37,13 @@ void CShapeOverlay_Data::align()
     if (last < first || ownBars.size() == 0)
         return;
     ownBars.loadBackTo (chartBars.getBarTime (first));
-    for (int i = first; i <= last; ++i)
-    {
-        const int ownBar = ownBars.indexCovering (chartBars.getBarTime (i));
-        alignedBars.push_back (ownBars.getBar (ownBar).value_or (v1::HisQuote()));
-    }
-    reportPrices();
+    for (int chartBar = first; chartBar <= last; ++chartBar)
+        alignedBars.push_back (findBarOrEmpty (ownBars, chartBars.getBarTime (chartBar)));
+    updatePriceAxis();
 }
 
 // Tells the price pane the highest and the lowest price of this security on show, and the first close there, from which its changes are counted.
-void CShapeOverlay_Data::reportPrices()
+void CShapeOverlay_Data::updatePriceAxis()
 {
     auto tradedBars = alignedBars | std::views::filter (isTraded);
     if (tradedBars.empty())
@@ -64,14 +62,15 @@ double CShapeOverlay_Data::getFirstClose() const
     return firstTraded != alignedBars.end() ? firstTraded->close : invalidValue;
 }
 
-// The prices of this security at the bottom and the top of the chart. Its first close stands as high as that of the chart's own security.
+// The prices of this security at the bottom and the top of the chart, which compares securities by their change since the first close.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
     const auto chartPrices = paneRange.getRange();
-    const double ownClose = getFirstClose(), chartClose = paneRange.getBase();
-    if (chartPrices.isEmpty() || chartClose <= 0 || ownClose <= 0)
+    const double firstClose = getFirstClose(), firstCloseOfChart = paneRange.getFirstClose();
+    if (chartPrices.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
         return {};
-    return { chartPrices.getStart() / chartClose * ownClose, chartPrices.getEnd() / chartClose * ownClose };
+    const double changeAtBottom = chartPrices.getStart() / firstCloseOfChart, changeAtTop = chartPrices.getEnd() / firstCloseOfChart;
+    return { changeAtBottom * firstClose, changeAtTop * firstClose };
 }
 
 std::optional<v1::HisQuote> CShapeOverlay_Data::getBar (int index) const

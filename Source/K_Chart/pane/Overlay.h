@@ -22,7 +22,7 @@ public:
     std::optional<v1::HisQuote> getBar (int index) const;                        // time 0: none in this slot
 
 private:
-    void reportPrices();
+    void updatePriceAxis();
     double getFirstClose() const;
 
     CCalc_MaxMinValue& paneRange;                        // of everything in the price pane

@@ -57,8 +57,9 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
     const double base = settings.percentBase;
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    const bool isWholeNumber = wholeNumbers && std::ranges::none_of (ticks, hasDecimals);
-    return formatFixed (value / lotSize / getUnit (scale, lotSize), isWholeNumber ? 0 : settings.decimals);
+    const double valueInLots = value / lotSize, unit = getUnit (scale, lotSize);
+    const bool showsDecimals = ! wholeNumbers || std::ranges::any_of (ticks, hasDecimals);
+    return formatFixed (valueInLots / unit, showsDecimals ? settings.decimals : 0);
 }
 
 // Shows a label on the axis, which tells the value at the height of this position.

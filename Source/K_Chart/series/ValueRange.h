@@ -34,7 +34,7 @@ public:
     void markChangeAsHandled() { cancelPendingUpdate(); }        // the listener knows of the latest change
 
     juce::Range<double> getRange() const;                                        // empty: no candles are on show
-    double getBase() const { return candles.firstClose; }
+    double getFirstClose() const { return candles.firstClose; }
 
     Listener* listener = nullptr;
 
