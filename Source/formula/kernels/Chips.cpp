@@ -76,7 +76,7 @@ void Winner_Calc::spreadOverPrices (const v1::HisQuote& bar, double newHoldings)
     highestBucket = std::max (highestBucket, end - 1);
 }
 
-// WINNER: which part of all shares was bought at this price or below, from 0 to 1.
+// WINNER: which part of all shares was bought at this price or below, from 0 to 1. It is exactly 1 only if all were.
 double Winner_Calc::getWinner (double price) const
 {
     const double bucket = (price - lowestPrice) / bucketWidth;

@@ -55,14 +55,14 @@ bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001;
 int findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
-    const int firstOfBoth = std::max (a.firstValid, b.firstValid), firstOfOne = std::min (a.firstValid, b.firstValid);
-    for (int bar = condition.firstValid; bar < std::min (firstOfBoth, call.barCount); ++bar)
+    const int earlierStart = std::min (a.firstValid, b.firstValid), laterStart = std::max (a.firstValid, b.firstValid);
+    for (int bar = condition.firstValid; bar < std::min (laterStart, call.barCount); ++bar)
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
-        if (chosen.firstValid == firstOfBoth)
-            return firstOfBoth;
+        if (chosen.firstValid == laterStart)
+            return laterStart;
     }
-    return std::max (condition.firstValid, firstOfOne);
+    return std::max (condition.firstValid, earlierStart);
 }
 
 // IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
@@ -207,15 +207,15 @@ void setBarsAfterSignals (const KernelCall& call, int firstResult)
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *v = call.argument4.values;
-    int64_t firstSetBar = call.barCount;
+    int64_t alreadySetFrom = call.barCount;
     for (int bar = call.barCount - 1; bar >= firstResult; --bar)
     {
         if (! isNonZero (signals[bar]))
             continue;
         const int64_t start = std::max<int64_t> (getFarthestBar (call, bar), firstResult);
-        for (int64_t k = start; k < std::min<int64_t> (bar, firstSetBar); ++k)
+        for (int64_t k = start; k < std::min<int64_t> (bar, alreadySetFrom); ++k)
             call.out[k] = v[bar];
-        firstSetBar = std::min (firstSetBar, start);
+        alreadySetFrom = std::min (alreadySetFrom, start);
     }
 }
 
