@@ -64,7 +64,7 @@ juce::StringArray labelsOf (int tool, std::vector<KeyPoint> points, const Scale&
     Line_Data data;
     data.id = tool;
     const auto chart = scale.getChart();
-    arrangePoints (record, points, std::nullopt, chart);
+    moveOtherPoints (record, points, std::nullopt, chart);
     if (record.completePoints != nullptr && points.size() == 2)
         points = record.completePoints ({ points, data, chart, true });
     juce::StringArray texts;
@@ -139,7 +139,7 @@ TEST (Drawing, EveryToolDrawsSomethingOnTheChart)
         points.resize (static_cast<size_t> (tool->pointsToPlace));
         Line_Data data;
         data.id = entry.id;
-        arrangePoints (*tool, points, std::nullopt, chart);
+        moveOtherPoints (*tool, points, std::nullopt, chart);
         if (tool->completePoints != nullptr)
             points = tool->completePoints ({ points, data, chart, true });
         const auto figure = tool->draw ({ points, data, chart, false });

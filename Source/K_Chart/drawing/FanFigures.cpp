@@ -18,28 +18,28 @@ void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> 
 Line moved (const Line& line, Point way) { return { line.getStart() + way, line.getEnd() + way }; }
 Point getShortestWay (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
 
-// Parallels of a line stand at equal distances. Finds the numbers of the first and the last one on the chart; the line itself has the number 0.
-std::pair<float, float> findParallelsOnChart (const Line& line, Point wayToNext, const FigureChart& chart)
+// Counts the steps from a line to each corner of the chart, and gives the lowest and the highest number. They are below 0 on one side of the line.
+std::pair<float, float> countStepsToCorners (const Line& line, Point step, const FigureChart& chart)
 {
-    const float squaredDistance = wayToNext.getDotProduct (wayToNext);
-    const auto findNumberAt = [&] (Point corner) { return (corner - line.getStart()).getDotProduct (wayToNext) / squaredDistance; };
-    return std::minmax ({ findNumberAt ({ 0, 0 }), findNumberAt ({ chart.width, 0 }),
-                          findNumberAt ({ 0, chart.height }), findNumberAt ({ chart.width, chart.height }) });
+    const auto countTo = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (step) / step.getDotProduct (step); };
+    return std::minmax ({ countTo (0, 0), countTo (chart.width, 0), countTo (0, chart.height), countTo (chart.width, chart.height) });
 }
 
-// Fills the chart with parallels on both sides of a line.
-void addParallels (Figure& figure, const Line& line, Point wayToNext, const FigureChart& chart)
+// Fills the chart with parallels of a line at equal distances. The first one passes through a place.
+void addParallels (Figure& figure, const Line& line, Point placeOnFirst, const FigureChart& chart)
 {
-    const bool areTooClose = wayToNext.getDotProduct (wayToNext) < 1;
+    const auto step = getShortestWay (line, placeOnFirst);
+    const bool areTooClose = step.getDotProduct (step) < 1;
     if (areTooClose)
         return;
+    const auto [lowest, highest] = countStepsToCorners (line, step, chart);
     constexpr int mostLines = 2000;
-    const auto [lowest, highest] = findParallelsOnChart (line, wayToNext, chart);
+    const int mostParallels = mostLines - static_cast<int> (figure.pieces.size());
     const int first = static_cast<int> (std::ceil (lowest));
-    const int last = std::min (static_cast<int> (std::floor (highest)), first + mostLines - static_cast<int> (figure.pieces.size()));
+    const int last = std::min (static_cast<int> (std::floor (highest)), first + mostParallels);
     for (int number = first; number <= last; ++number)
         if (number != 0)
-            figure.addLine (extendToBounds (moved (line, wayToNext * static_cast<float> (number)), chart));
+            figure.addLine (extendToBounds (moved (line, step * static_cast<float> (number)), chart));
 }
 }
 
@@ -71,21 +71,19 @@ Figure gannBox (const FigureInput& input)
     return figure;
 }
 
-// Adds the parallel tines of a fork, and extends the line through b and c, on which they begin.
-static void addTines (Figure& figure, Point handle, Point b, Point c, const FigureChart& chart)
+// Adds the tines of a fork. They begin on the line through b and c, at equal distances, and have the direction of the handle.
+static void addTines (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
 {
-    const auto middle = (b + c) / 2.0f, halfWidth = c - middle;
+    const auto middle = (b + c) / 2.0f;
     const auto addTine = [&] (float distance, Figure::Stroke stroke)
     {
-        const auto root = middle + halfWidth * distance;
-        figure.addLine (extendRay ({ root, root + handle }, chart), stroke);
+        const auto start = middle + (c - middle) * distance;
+        figure.addLine (extendRay ({ start, start + direction }, chart), stroke);
     };
     for (const float distance : { -1.0f, 1.0f })
         addTine (distance, Figure::Stroke::userStyle);
     for (const float distance : { -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
         addTine (distance, Figure::Stroke::dashed);
-    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
-    figure.addLine ({ c, c + halfWidth }, Figure::Stroke::dashed);
 }
 
 // A fork whose handle runs from the first point through the middle between the other two.
@@ -102,6 +100,8 @@ Figure andrewsFork (const FigureInput& input)
     const auto middle = (b + c) / 2.0f;
     figure.addLine (extendRay ({ a, middle }, input.chart));
     addTines (figure, middle - a, b, c, input.chart);
+    for (const auto end : { b, c })
+        figure.addLine ({ end, end + (end - middle) }, Figure::Stroke::dashed);
     return figure;
 }
 
@@ -112,7 +112,6 @@ Figure quarterChannels (const FigureInput& input)
     Figure figure (extendToBounds (line, input.chart));
     if (input.numPoints() < 3)
         return figure;
-
     const auto wayToThird = getShortestWay (line, input.at (2));
     figure.addLine (extendToBounds (moved (line, wayToThird), input.chart));
     if (! wayToThird.isOrigin())
@@ -127,22 +126,21 @@ Figure fence (const FigureInput& input)
     const Line line (input.at (0), input.at (1));
     Figure figure (extendToBounds (line, input.chart));
     if (input.numPoints() > 2)
-        addParallels (figure, line, getShortestWay (line, input.at (2)), input.chart);
+        addParallels (figure, line, input.at (2), input.chart);
     return figure;
 }
 
-// A grid of slanted lines all over the chart. Half of them are parallel to the line between both points, the others fall as it rises.
+// Fills the chart with a grid of equal cells. The user draws one side of a cell, and the next side is its mirror image.
 Figure gannGrid (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    const Point mirroredB (b.x, 2 * a.y - b.y);
-    const Line line (a, b), mirroredLine (a, mirroredB);
-    Figure figure (extendToBounds (line, input.chart));
-    if (! isSlanted (line))
+    const Line side (a, b), nextSide (a, { b.x, 2 * a.y - b.y });
+    Figure figure (extendToBounds (side, input.chart));
+    if (! isSlanted (side))
         return figure;
-    addParallels (figure, line, getShortestWay (line, mirroredB), input.chart);
-    figure.addLine (extendToBounds (mirroredLine, input.chart));
-    addParallels (figure, mirroredLine, getShortestWay (mirroredLine, b), input.chart);
+    addParallels (figure, side, nextSide.getEnd(), input.chart);
+    figure.addLine (extendToBounds (nextSide, input.chart));
+    addParallels (figure, nextSide, side.getEnd(), input.chart);
     return figure;
 }
 }

@@ -9,16 +9,15 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// Finds the part of a line between two edges: 0 is the start of the line, 1 is its end.
-juce::Range<float> findPartBetween (float firstEdge, float secondEdge, float start, float end)
+// Finds the part of a line between two parallel edges: 0 is the start of the line, 1 is its end. All places are given on one axis, x or y.
+juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineStart, float lineEnd)
 {
     const juce::Range<float> wholeLine (0, 1), nothing;
-    const float way = end - start;
-    const bool isParallelToEdges = std::abs (way) < 1.0e-6f;
+    const float length = lineEnd - lineStart;
+    const bool isParallelToEdges = std::abs (length) < 1.0e-6f;
     if (isParallelToEdges)
-        return start >= firstEdge && start <= secondEdge ? wholeLine : nothing;
-    const float partUntilFirstEdge = (firstEdge - start) / way, partUntilSecondEdge = (secondEdge - start) / way;
-    return wholeLine.getIntersectionWith (juce::Range<float>::between (partUntilFirstEdge, partUntilSecondEdge));
+        return lineStart >= firstEdge && lineStart <= lastEdge ? wholeLine : nothing;
+    return wholeLine.getIntersectionWith (juce::Range<float>::between ((firstEdge - lineStart) / length, (lastEdge - lineStart) / length));
 }
 
 // The part of a line inside the area, or nothing if the line misses the area.
@@ -41,38 +40,37 @@ void continueAlong (juce::Path& path, const Line& line)
         path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
 }
 
-// Moves the start of a line's visible part back to the start of a dash, so that the dashes stay in place when the chart scrolls.
-Point moveToStartOfDash (Point place, const Line& segment, float lengthBeforeSegment, float patternLength)
+// Goes back from a place on a line to where its pattern of dashes begins, so that the dashes stay in place when the chart scrolls.
+Point findStartOfPattern (Point place, const Line& line, float lengthBeforeLine, float patternLength)
 {
     const bool isSolid = patternLength <= 0;
     if (isSolid)
         return place;
-    const float lengthInSegment = segment.getStart().getDistanceFrom (place);
-    const float lengthInPattern = std::fmod (lengthBeforeSegment + lengthInSegment, patternLength);
-    return segment.getPointAlongLine (std::max (lengthInSegment - lengthInPattern, 0.0f));
+    const float wayToPlace = line.getStart().getDistanceFrom (place);
+    const float wayInPattern = std::fmod (lengthBeforeLine + wayToPlace, patternLength);
+    return line.getPointAlongLine (std::max (wayToPlace - wayInPattern, 0.0f));
 }
 
-// Adds those parts of a line with several corners to the path that lie in the area.
-void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> area, float patternLength)
+// Adds the visible parts of a line through all points to the path.
+void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
 {
     std::optional<Point> endOfPath;
-    float lengthBeforeSegment = 0;
+    float lengthBefore = 0;
     for (size_t i = 1; i < points.size(); ++i)
     {
-        const Line segment (points[i - 1], points[i]);
-        if (! isFinite (segment))
+        const Line line (points[i - 1], points[i]);
+        if (! isFinite (line))
             continue;
-        if (auto visiblePart = clip (segment, area))
+        if (const auto visiblePart = clip (line, visibleArea))
         {
-            if (endOfPath != visiblePart->getStart())
-            {
-                visiblePart->setStart (moveToStartOfDash (visiblePart->getStart(), segment, lengthBeforeSegment, patternLength));
-                path.startNewSubPath (visiblePart->getStart());
-            }
-            continueAlong (path, *visiblePart);
+            const bool continuesPath = endOfPath == visiblePart->getStart();
+            const auto start = continuesPath ? *endOfPath : findStartOfPattern (visiblePart->getStart(), line, lengthBefore, patternLength);
+            if (! continuesPath)
+                path.startNewSubPath (start);
+            continueAlong (path, { start, visiblePart->getEnd() });
             endOfPath = visiblePart->getEnd();
         }
-        lengthBeforeSegment += segment.getLength();
+        lengthBefore += line.getLength();
     }
 }
 
@@ -104,7 +102,6 @@ void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colo
     g.fillPath (outlineOf (shape));
 }
 
-// Paints the visible part of a solid or dashed line.
 void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
 {
     const auto dashes = getDashes (line.stroke, style.lineMode);

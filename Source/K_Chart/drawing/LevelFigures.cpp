@@ -118,18 +118,21 @@ Points completePercentLevels (const FigureInput& input)
     return levels;
 }
 
-// Horizontal lines at the two prices that the user chooses, and dashed ones between and beyond them.
+// The label of a price level: 0 is the first price that the user has chosen, 1 is the second.
+static juce::String describeLevel (const FigureInput& input, double price)
+{
+    const double first = input.points[0].price, second = input.points[1].price;
+    return first != second ? formatRatio (input, (first - price) / (first - second), price) : juce::String();
+}
+
+// Horizontal lines at the two prices that the user has chosen, and dashed ones between and beyond them.
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);
-    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;
-    const double first = levels[0].price, second = levels[1].price;
+    const bool hasAllLevels = ! input.isBeingPlaced;
+    const auto levels = hasAllLevels ? input.points : completePercentLevels (input);
     for (size_t i = 2; i < levels.size(); ++i)
-    {
-        const double price = levels[i].price;
-        const auto label = first != second ? formatRatio (input, (first - price) / (first - second), price) : juce::String();
-        addLevel (figure, horizontalAt (levels[i].y, input.chart), label, Figure::Stroke::dashed);
-    }
+        addLevel (figure, horizontalAt (levels[i].y, input.chart), describeLevel (input, levels[i].price), Figure::Stroke::dashed);
     return figure;
 }
 
@@ -211,18 +214,17 @@ Figure waveRuler (const FigureInput& input)
 }
 
 // The larger solution of the equation a * x * x + b * x + c = 0.
-static double solveQuadraticEquation (double a, double b, double c) { return (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a); }
+static double findLargerSolution (double a, double b, double c) { return (-b + std::sqrt (std::max (0.0, b * b - 4 * a * c))) / (2 * a); }
 
-// Finds the right one of the two places where two circles cross.
+// Finds the right one of the two places where two circles cross. Their centres must have different heights.
 static juce::Point<double> findRightCrossing (juce::Point<double> centre1, double radius1, juce::Point<double> centre2, double radius2)
 {
     const double x1 = centre1.x, y1 = centre1.y, x2 = centre2.x, y2 = centre2.y;
     const double slope = (x1 - x2) / (y1 - y2);
     const double offset = (radius2 * radius2 - radius1 * radius1 + x1 * x1 - x2 * x2 + y1 * y1 - y2 * y2) / (2 * (y1 - y2));
-    const auto yOnLineThroughCrossings = [&] (double x) { return offset - slope * x; };
-    const double x = solveQuadraticEquation (1 + slope * slope, -2 * (x2 + slope * (offset - y2)),
-                                             x2 * x2 + juce::square (offset - y2) - radius2 * radius2);
-    return { x, yOnLineThroughCrossings (x) };
+    const double a = 1 + slope * slope, b = -2 * (x2 + slope * (offset - y2)), c = x2 * x2 + juce::square (offset - y2) - radius2 * radius2;
+    const double x = findLargerSolution (a, b, c);
+    return { x, offset - slope * x };
 }
 
 // Finds the third corner of a triangle that has 105 degrees at its left corner and 45 at its right corner.

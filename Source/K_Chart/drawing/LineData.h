@@ -29,6 +29,7 @@ struct Line_Data
 
     juce::var unreadableEntry {};                        // of the file: what this program can't show is kept as it came
     void copyStyle (const Line_Data& other, bool copiesVisibility) { style = other.style; isHidden = copiesVisibility ? other.isHidden : isHidden; }
+    bool hasSameTool (const Line_Data& other) const { return id == other.id; }
     bool isReadable() const { return unreadableEntry.isVoid(); }
 
     juce::var toJson() const;

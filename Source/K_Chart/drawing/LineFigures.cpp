@@ -179,17 +179,22 @@ Figure regressionBand (const FigureInput& input)
     return figure;
 }
 
+static void addDashesBeyond (Figure& figure, const Line& line, const FigureChart& chart)
+{
+    if (line.getLength() > 0)
+        figure.addLine ({ line.getEnd(), extendRay (line, chart).getEnd() }, Figure::Stroke::dashed);
+}
+
 // The regression line between two parallels. All three go on to the edge of the chart as dashes.
 Figure regressionChannel (const FigureInput& input)
 {
     auto figure = regression (input);
-    auto lines = findEdgesOfBand (getRegressionLine (input), input.chart);
-    for (const auto& edge : lines)
+    const auto edges = findEdgesOfBand (getRegressionLine (input), input.chart);
+    for (const auto& edge : edges)
         figure.addLine (edge);
-    lines.insert (lines.begin(), getRegressionLine (input));
-    for (const auto& line : lines)
-        if (line.getLength() > 0)
-            figure.addLine ({ line.getEnd(), extendRay (line, input.chart).getEnd() }, Figure::Stroke::dashed);
+    addDashesBeyond (figure, getRegressionLine (input), input.chart);
+    for (const auto& edge : edges)
+        addDashesBeyond (figure, edge, input.chart);
     return figure;
 }
 

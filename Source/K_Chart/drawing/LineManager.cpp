@@ -46,18 +46,22 @@ const SkinColour* findLineColour (juce::uint32 argb)
 }
 }
 
-// The colour that is painted for a chosen colour, so that it can be seen in the present skin.
+static juce::Colour adaptToWhiteSkin (juce::uint32 colour)
+{
+    return CLookAndFeelMgr::getInstance()->getFormulaColour ((int) colour).withAlpha (juce::Colour (colour).getAlpha());
+}
+
+// Adapts a colour that the user has chosen, so that it can be seen in the present skin.
 juce::Colour inPresentSkin (juce::uint32 chosenColour)
 {
     if (const auto* lineColour = findLineColour (chosenColour))
         return getSkinColour (lineColour->id);
-    const juce::Colour chosen (chosenColour);
-    const auto& skins = *CLookAndFeelMgr::getInstance();
-    const bool isSkinDark = skins.getStyle() != Skin::white;
-    return isSkinDark ? chosen : skins.getFormulaColour ((int) chosenColour).withAlpha (chosen.getAlpha());
+    const bool isSkinWhite = CLookAndFeelMgr::getInstance()->getStyle() == Skin::white;
+    return isSkinWhite ? adaptToWhiteSkin (chosenColour) : juce::Colour (chosenColour);
 }
 
 static float getContrast (juce::Colour a, juce::Colour b) { return std::abs (a.getPerceivedBrightness() - b.getPerceivedBrightness()); }
+static juce::Colour chooseReadable (juce::Colour a, juce::Colour b, juce::Colour on) { return getContrast (a, on) < getContrast (b, on) ? b : a; }
 
 // The colour in which a drawing is painted, so that its text can be read on its background.
 juce::Colour getInk (const LineOption& style)
@@ -66,13 +70,11 @@ juce::Colour getInk (const LineOption& style)
     const bool isTransparent = background.getFloatAlpha() < 0.5f;
     if (isTransparent)
         return inPresentSkin (style.colour);
-
-    constexpr float readableContrast = 0.45f;
+    const bool isReadable = getContrast (chosen, background) >= 0.45f;
     const auto* lineColour = findLineColour (style.colour);
-    if (lineColour == nullptr || getContrast (chosen, background) >= readableContrast)
+    if (isReadable || lineColour == nullptr)
         return chosen;
-    const juce::Colour forDarkSkin (lineColour->dark), forLightSkin (lineColour->light);
-    return getContrast (forDarkSkin, background) < getContrast (forLightSkin, background) ? forLightSkin : forDarkSkin;
+    return chooseReadable (juce::Colour (lineColour->dark), juce::Colour (lineColour->light), background);
 }
 
 CLine_Manager::CLine_Manager()
@@ -401,7 +403,7 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
         return;
     const auto formerArea = getArea (draft->figure, draft->points);
     draft->setPointUnderMouse (*point);
-    arrangePoints (*draft->tool, draft->points, draft->points.size() - 1, getChart());
+    moveOtherPoints (*draft->tool, draft->points, draft->points.size() - 1, getChart());
     drawDraft();
     repaint (formerArea.getUnion (getArea (draft->figure, draft->points)));
 }
@@ -412,30 +414,29 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
     layOut();
     if (! areOnScreen (draft->points))
         return;
-    if (draft->tool->rule == PointRule::regression)
-        return finishRegression (place);
-
+    const bool isDrawnInOneDrag = draft->tool->rule == PointRule::regression;
+    if (isDrawnInOneDrag)
+        return finishDraggedDraft (place);
     const bool needsBar = draft->tool->isPlacedOnBarsOnly();
     if (needsBar && ! hasBarAt (place))
         return;
     moveDraft (place, needsBar);
-    if (draft->hasPointUnderMouse())
-        ++draft->numPlacedPoints;
+    draft->placePointUnderMouse();
     if (draft->numPlacedPoints >= draft->tool->pointsToPlace)
         finishDraft();
 }
 
-// Ends a regression line where the user has released the mouse. A mere click gives no line.
-void CLine_Manager::finishRegression (juce::Point<float> place)
+// Finishes a drawing that the user has made in one drag. A mere click on a bar gives no drawing.
+void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
 {
-    const bool hasEnd = draft->hasPointUnderMouse(), isMereClick = ! hasEnd && hasBarAt (place);
-    if (isMereClick)
-        return cancelDraft();
-    if (! hasEnd)
-        return;
-    constexpr bool needsBar = true;
-    moveDraft (place, needsBar);
-    finishDraft();
+    const bool wasDragged = draft->hasPointUnderMouse();
+    if (wasDragged)
+    {
+        moveDraft (place, /*needsBar*/ true);
+        finishDraft();
+    }
+    else if (hasBarAt (place))
+        cancelDraft();
 }
 
 // The user has placed all points: the drawing is completed, selected and saved. For a note, a window opens where the user writes its text.
@@ -455,7 +456,7 @@ void CLine_Manager::finishDraft()
         showLineSettings (*this);
 }
 
-// Adds the points that the tool computes from those that the user has placed.
+// Some tools add points to those that the user has placed, for instance the further waves of a pattern.
 void CLine_Manager::addPointsOfTool (Line_Data& line) const
 {
     const auto& tool = *findTool (line.id);
@@ -464,7 +465,7 @@ void CLine_Manager::addPointsOfTool (Line_Data& line) const
     line.keyPoints = tool.completePoints ({ .points = line.keyPoints, .data = line, .chart = getChart() });
     for (auto& point : line.keyPoints)
         if (! hasBar (point))
-            requestChartPoint (point, tool.dragSnapsToPrice);
+            requestChartPoint (point, /*snapsToPriceOfBar*/ true);
 }
 
 void CLine_Manager::cancelDraft()
@@ -522,11 +523,12 @@ void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
 // Lets the unfinished drawing, or else the selected one, follow the mouse.
 void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
 {
+    const auto formerPlace = lastMousePlace;
+    lastMousePlace = event.position;
     constexpr int mostPixelsOfClick = 2;
-    const auto formerPlace = std::exchange (lastMousePlace, event.position);
-    const bool isMereClick = event.getDistanceFromDragStart() <= mostPixelsOfClick;
-    const bool isDraggingSelected = drag && (drag->hasMoved || ! isMereClick);
-    if (draft || isDraggingSelected)
+    const bool isMoving = drag && drag->hasMoved;
+    const bool beginsToMove = drag && event.getDistanceFromDragStart() > mostPixelsOfClick;
+    if (draft || isMoving || beginsToMove)
         followMouse (formerPlace, event.position);
 }
 
@@ -543,7 +545,7 @@ void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
         const auto place = from + way * ((float) step / (float) steps);
         if (draft)
             moveDraft (place, staysOnBars);
-        else
+        else if (! staysOnBars || hasBarAt (place))
             dragSelected (place);
     }
 }
@@ -554,7 +556,7 @@ void CLine_Manager::dragSelected (juce::Point<float> mouse)
     auto* item = findShownLine (selectedLine.get());
     if (item == nullptr)
         return;
-    const auto newPoints = findNewPoints (mouse);
+    const auto newPoints = findNewPoints (mouse - drag->start);
     if (! newPoints)
         return;
     drag->hasMoved = true;
@@ -570,31 +572,28 @@ std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool
     const bool isWholeDrawingDragged = ! drag->movedPoint;
     if (isWholeDrawingDragged && tool.mayLeaveBarsAsWhole)
         return findKeyPoint (place);
-
     const bool snapsToPrice = tool.dragSnapsToPrice && ! isWholeDrawingDragged;
-    const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
-    const bool isLeftOfChart = point && point->x < 0;
-    return isLeftOfChart && tool.isDraggedOverBarsOnly() ? std::nullopt : point;
+    const bool needsBar = tool.isPlacedOnBarsOnly(), mustStayInView = tool.isDraggedOverBarsOnly();
+    const auto point = findKeyPoint (place, snapsToPrice, needsBar);
+    const bool isOutOfView = point && point->x < 0;
+    return isOutOfView && mustStayInView ? std::nullopt : point;
 }
 
-// The points of the selected drawing after they have followed the mouse, or nothing if they must not go there.
-std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<float> mouse) const
+// The points of the selected drawing after the mouse has dragged one or all of them this way, or nothing if they must not go there.
+std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<float> way) const
 {
     const auto& tool = *findTool (selectedLine->id);
-    if (tool.isDraggedOverBarsOnly() && ! hasBarAt (mouse))
-        return std::nullopt;
-    const auto way = mouse - drag->start;
     auto points = drag->points;
     for (size_t i = 0; i < points.size(); ++i)
     {
         if (! drag->moves (i))
             continue;
-        const auto movedPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
-        if (! movedPoint)
+        const auto newPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
+        if (! newPoint)
             return std::nullopt;
-        points[i] = *movedPoint;
+        points[i] = *newPoint;
     }
-    arrangePoints (tool, points, drag->movedPoint, getChart());
+    moveOtherPoints (tool, points, drag->movedPoint, getChart());
     return points;
 }
 
@@ -712,6 +711,6 @@ void CLine_Manager::restyleAll (const Line_Data& model, bool copiesVisibility)
     if (lines == nullptr)
         return;
     for (const auto& line : lines->getAll())
-        if (line->isReadable() && line->id == model.id)
+        if (line->isReadable() && line->hasSameTool (model))
             line->copyStyle (model, copiesVisibility);
 }

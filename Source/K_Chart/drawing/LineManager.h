@@ -68,6 +68,7 @@ private:
 
         bool hasPointUnderMouse() const { return (int) points.size() > numPlacedPoints; }
         void setPointUnderMouse (const KeyPoint& point) { points.resize ((size_t) numPlacedPoints); points.push_back (point); }
+        void placePointUnderMouse() { numPlacedPoints = (int) points.size(); }
     };
     struct Drag                                          // of the selected object
     {
@@ -103,7 +104,7 @@ private:
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
     void moveDraft (juce::Point<float> place, bool needsBar);
     void placeDraftPoint (juce::Point<float> place);
-    void finishRegression (juce::Point<float> place);
+    void finishDraggedDraft (juce::Point<float> place);
     void finishDraft();
     void addPointsOfTool (Line_Data& line) const;
     void cancelDraft();
@@ -112,7 +113,7 @@ private:
     void followMouse (juce::Point<float> from, juce::Point<float> to);
     void dragSelected (juce::Point<float> mouse);
     std::optional<KeyPoint> findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const;
-    std::optional<std::vector<KeyPoint>> findNewPoints (juce::Point<float> mouse) const;
+    std::optional<std::vector<KeyPoint>> findNewPoints (juce::Point<float> way) const;
     void finishDrag();
     void deleteLine (std::shared_ptr<Line_Data> unwanted);
     void deleteSelected();

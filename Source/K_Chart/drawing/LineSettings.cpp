@@ -313,15 +313,15 @@ private:
         return chosen;
     }
 
-    // Keeps the chosen styles for new drawings, and gives them to the drawings of all periods.
+    // Keeps the style of each tool for its new drawings, and gives the changed styles to the drawings of all periods.
     void confirm()
     {
         isConfirmed = true;
         for (const auto& line : listedLines)
             LineOptionMgr::getInstance()->setOption (line->id, line->style);
         if (drawings != nullptr)
-            for (const auto& [line, isVisibilityChanged] : changedLines)
-                drawings->restyleAll (*line, isVisibilityChanged);
+            for (const auto& line : changedLines)
+                drawings->restyleAll (*line, hiddenOrShownLines.contains (line));
         endDialog (*this, dialogOk);
     }
 
@@ -373,12 +373,14 @@ private:
             drawings->relayoutLines();
     }
 
-    // Gives the style of a drawing to all others of its tool.
+    // Changes all drawings of a tool on this chart like the one that the user has edited.
     void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool copiesVisibility)
     {
-        changedLines[edited] |= copiesVisibility;
+        changedLines.insert (edited);
+        if (copiesVisibility)
+            hiddenOrShownLines.insert (edited);
         for (const auto& [line, formerLine] : editableLines)
-            if (line->id == edited->id)
+            if (line->hasSameTool (*edited))
                 line->copyStyle (*edited, copiesVisibility);
     }
 
@@ -386,7 +388,7 @@ private:
     LoginLookAndFeel look;                               // dark on white
     std::vector<std::shared_ptr<Line_Data>> listedLines; // one object of each tool: the selected or the first one
     std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> editableLines; // each with what it was before
-    std::map<std::shared_ptr<Line_Data>, bool> changedLines;                     // by the user; true: he also hid or showed them
+    std::set<std::shared_ptr<Line_Data>> changedLines, hiddenOrShownLines;       // by the user
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };

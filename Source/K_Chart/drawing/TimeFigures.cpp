@@ -36,27 +36,28 @@ Figure markPeriod (const FigureInput& input)
     return figure;
 }
 
-struct Distance { float pixels; int bars; };
+struct Distance { float pixels; int bars; };             // the same distance in both units
 
-// Adds vertical lines up to the edge of the chart. Each is as far from the start as the two lines before it together.
-void addSumsOfDistances (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
+// Adds vertical lines until the right edge of the chart is reached. Each is as far from the start as the two lines before it together.
+void addLinesUntilEdge (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
 {
     while (start + latest.pixels < chart.width)
     {
-        const Distance sum { previous.pixels + latest.pixels, previous.bars + latest.bars };
-        addVerticalLine (figure, start + sum.pixels, juce::String (sum.bars), chart);
+        const Distance next { previous.pixels + latest.pixels, previous.bars + latest.bars };
         previous = latest;
-        latest = sum;
+        latest = next;
+        addVerticalLine (figure, start + latest.pixels, juce::String (latest.bars), chart);
     }
 }
 }
 
-// Finds the first line worth drawing of those that follow a start at equal distances.
+// Many lines follow a start at equal distances. Skips those before the chart, as there may be thousands, and finds the first one to draw.
 static float findFirstLine (float start, float distance, const FigureChart& chart)
 {
-    const float nearEdge = distance > 0 ? 0 : chart.width;
-    const float linesBeforeEdge = std::floor ((nearEdge - start) / distance);
-    return start + std::max (1.0f, linesBeforeEdge) * distance;
+    const bool goesRight = distance > 0;
+    const float edge = goesRight ? 0 : chart.width;
+    const float linesBeforeChart = std::floor ((edge - start) / distance);
+    return linesBeforeChart > 1 ? start + linesBeforeChart * distance : start + distance;
 }
 
 // Vertical lines at both points, repeated at the same distance up to the edge of the chart.
@@ -67,7 +68,6 @@ Figure equalPeriods (const FigureInput& input)
     const int bars = countBarsOfPeriod (input);
     if (bars == 0)
         return figure;
-
     const float second = input.at (1).x, distance = second - input.at (0).x;
     const auto isBeforeFarEdge = [&] (float x) { return distance > 0 ? x < chart.width : x > 0; };
     for (float x = findFirstLine (second, distance, chart); isBeforeFarEdge (x); x += distance)
@@ -94,19 +94,20 @@ Figure fibonacciPeriods (const FigureInput& input)
     return figure;
 }
 
-// Vertical lines at three points, continued to the right with growing distances.
+// Vertical lines at three points, and more to the right. Each of these is as far from the first line as the two lines before it together.
 Figure freeFibonacci (const FigureInput& input)
 {
     auto figure = markPeriod (input);
     if (input.numPoints() < 3)
         return figure;
     const float first = input.at (0).x, second = input.at (1).x, third = input.at (2).x;
-    const int barsToSecond = countBars (first, second, input.chart), barsToThird = countBars (first, third, input.chart);
-    addVerticalLine (figure, third, juce::String (std::abs (barsToThird)), input.chart);
+    const Distance toSecond { second - first, countBars (first, second, input.chart) };
+    const Distance toThird { third - first, countBars (first, third, input.chart) };
+    addVerticalLine (figure, third, juce::String (std::abs (toThird.bars)), input.chart);
 
-    const bool areFromLeftToRight = barsToSecond > 0 && barsToThird > barsToSecond;
+    const bool areFromLeftToRight = toSecond.bars > 0 && toThird.bars > toSecond.bars;
     if (areFromLeftToRight)
-        addSumsOfDistances (figure, first, { second - first, barsToSecond }, { third - first, barsToThird }, input.chart);
+        addLinesUntilEdge (figure, first, toSecond, toThird, input.chart);
     return figure;
 }
 
@@ -165,20 +166,17 @@ Figure timeRuler (const FigureInput& input)
     return figure;
 }
 
-// Adds dashed lines where the next period may end: after parts and multiples of the first period.
-static void addForecast (Figure& figure, const FigureInput& input)
+// Adds dashed lines where a period may end that begins at the start: after parts and multiples of the bars of the former period.
+static void addForecast (Figure& figure, Point start, int formerBars, float wayToNextBar, const FigureChart& chart)
 {
-    const auto start = input.at (2);
-    const bool goesLeft = input.at (0).x > input.at (1).x;
-    const float barStep = goesLeft ? -input.chart.barStep : input.chart.barStep;
-    float x = start.x;
+    auto end = start;
     for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
     {
-        const int bars = static_cast<int> (std::round (static_cast<float> (countBarsOfPeriod (input)) * ratio));
-        x = start.x + static_cast<float> (bars) * barStep;
-        addLineDownFrom (figure, { x, start.y }, juce::String (bars), input.chart, Figure::Stroke::dashed);
+        const int bars = static_cast<int> (std::round (static_cast<float> (formerBars) * ratio));
+        end.x = start.x + static_cast<float> (bars) * wayToNextBar;
+        addLineDownFrom (figure, end, juce::String (bars), chart, Figure::Stroke::dashed);
     }
-    figure.addLine ({ start, { x, start.y } }, Figure::Stroke::dashed);
+    figure.addLine ({ start, end }, Figure::Stroke::dashed);
 }
 
 // Counts the bars between three points, and shows where the next such period may end.
@@ -195,8 +193,9 @@ Figure periodRuler (const FigureInput& input)
     const auto c = input.at (2);
     addLineDownFrom (figure, c, juce::String (std::abs (countBars (b.x, c.x, input.chart))), input.chart);
     figure.addLine ({ b, c });
+    const float wayToNextBar = a.x < b.x ? input.chart.barStep : -input.chart.barStep;
     if (a.x != b.x)
-        addForecast (figure, input);
+        addForecast (figure, c, countBarsOfPeriod (input), wayToNextBar, input.chart);
     return figure;
 }
 

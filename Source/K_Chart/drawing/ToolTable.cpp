@@ -114,7 +114,7 @@ std::span<const PaletteEntry> getPaletteEntries()
 }
 
 // Lets the other points of a drawing follow the one that the user has moved.
-void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart)
+void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart)
 {
     if (points.size() < 2)
         return;

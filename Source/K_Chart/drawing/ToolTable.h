@@ -44,4 +44,4 @@ std::span<const PaletteEntry> getPaletteEntries();       // tools and actions in
 
 inline juce::String nameOf (const DrawingTool& tool) { return juce::String (tool.name).isNotEmpty() ? tool.name : tool.entry.caption; }
 
-void arrangePoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart);
+void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart);

@@ -316,7 +316,7 @@ void CFormulaBlock::setUpRangeButton()
 void CFormulaBlock::takeRangeOfOtherPanes()
 {
     if (isValuation (*data) && listener != nullptr)
-        data->valuationDays = findValuationDays (listener->findValuationPanes());
+        data->valuationDays = findValuationDays (listener->getValuationRange());
 }
 
 // How far the indicator looks back, as its buttons write it: "1年" for a valuation, "20" for the days of 资金雷达.

@@ -21,7 +21,7 @@ public:
         virtual void indicatorChanged (const juce::String& /*name*/, bool /*started*/) {}        // for usage records
         virtual void paneSelected (CFormulaBlock& /*pane*/) {}                   // one of the pane's buttons was pressed: deselect the other panes
         virtual void changeRequested() {}                                        // the user wants another indicator in the selected pane (换指标)
-        virtual juce::String findValuationPanes() const { return juce::String::fromUTF8 (defaultRange); } // range of the first valuation pane
+        virtual juce::String getValuationRange() const { return juce::String::fromUTF8 (defaultRange); } // range of the first valuation pane
         virtual void setRangeInAllPanes (const juce::String& /*range*/) {}       // to be passed to setRangeText of every pane
     };
 

@@ -107,10 +107,10 @@ void CQZ_ReticleView::update()
     if (! hasNewFigures)
         return;
 
-    const v1::HisQuote emptyBar;
+    const auto shownBar = bar.value_or (v1::HisQuote());
     const bool isOldest = number == 0;
-    figures = describeBar (bar.value_or (emptyBar), series.getSecurity(), isOldest);
-    time = describeBarTime (bar.value_or (emptyBar).time, series.getPeriod());
+    figures = describeBar (shownBar, series.getSecurity(), isOldest);
+    time = describeBarTime (shownBar.time, series.getPeriod());
     shownCode = series.getCode();
     fitSize (isNewSecurity);
     repaint();
@@ -140,10 +140,7 @@ void CQZ_ReticleView::lookAndFeelChanged() { repaint(); }
 void CQZ_ReticleView::parentSizeChanged() { keepOnChart(); }
 
 // The window may have grown beyond the edge of the chart, or the chart may have become smaller.
-void CQZ_ReticleView::keepOnChart()
-{
-    setTopLeftPosition (getBounds().constrainedWithin (getParentComponent()->getLocalBounds()).getPosition());
-}
+void CQZ_ReticleView::keepOnChart() { setTopLeftPosition (getBounds().constrainedWithin (getParentComponent()->getLocalBounds()).getPosition()); }
 
 void CQZ_ReticleView::paint (juce::Graphics& g)
 {

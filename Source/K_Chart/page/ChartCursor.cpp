@@ -99,13 +99,17 @@ void ChartCursor::moveCrossHair (int numBars)
 {
     isCrossHairMovedByMouse = false;
     const int wantedSlot = getCrossHairSlot() + numBars;
-    const int reachableSlot = stopAtEdge (wantedSlot);
-    if (wantedSlot != reachableSlot)
-    {
-        bars.setCrossHairSlot (reachableSlot);
-        bars.scrollBy (numBars);
-    }
+    const bool isBeyondEdge = wantedSlot != stopAtEdge (wantedSlot);
+    if (isBeyondEdge)
+        scrollTowards (wantedSlot, numBars);
     placeCrossHair (stopAtEdge (wantedSlot), getCrossHairPosition());
+}
+
+// Takes the cross-hair to the edge of the chart, and scrolls the chart by so many bars.
+void ChartCursor::scrollTowards (int slotBeyondEdge, int numBars)
+{
+    bars.setCrossHairSlot (stopAtEdge (slotBeyondEdge));
+    bars.scrollBy (numBars);
 }
 
 // Left and Right move the cross-hair, or bring it when it is off. Home and End take it to the first and the last bar on show.
@@ -138,12 +142,13 @@ void ChartCursor::stepCrossHair (int numBars)
         openMinutesUnderCrossHair();
 }
 
-// Shows the cross-hair beside the day whose minutes are open, or else at the edge of the chart from which it moves inwards.
+// Shows the cross-hair beside the day whose minutes are open. If there is none, the cross-hair appears at an edge of the chart.
 void ChartCursor::bringCrossHair (int numBars)
 {
     const int slotOfOpenDay = findSlotOfMinuteWindow();
-    if (slotOfOpenDay < 0)
-        return showCrossHairOn (numBars < 0 ? getLastSlot() : 0);
+    const bool isOpenDayOnShow = slotOfOpenDay >= 0, goesLeft = numBars < 0;
+    if (! isOpenDayOnShow)
+        return showCrossHairOn (goesLeft ? getLastSlot() : 0);
     showCrossHairOn (slotOfOpenDay);
     moveCrossHair (numBars);
 }

@@ -59,6 +59,7 @@ private:
     void placeCrossHair (int slot, juce::Point<float> position);
     void stepCrossHair (int numBars);
     void bringCrossHair (int numBars);
+    void scrollTowards (int slotBeyondEdge, int numBars);
     void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> position);
     void hideAxisLabels();

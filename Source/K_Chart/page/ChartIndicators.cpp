@@ -27,6 +27,7 @@ juce::String chooseUsualIndicator (size_t pane, const juce::StringArray& shown)
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
+std::shared_ptr<CFormula> getFormulaOf (const CFormulaBlock* indicator) { return indicator != nullptr ? indicator->getFormula() : nullptr; }
 
 bool isValuation (const juce::String& name) { return name == "估值顶底"_s || name == "估值方位"_s; }
 
@@ -162,7 +163,7 @@ void ChartIndicators::select (const juce::Component* selectedPane)
 }
 
 // How far the valuation indicators 估值顶底 and 估值方位 look back, for instance "1年". It is the same in all panes.
-juce::String ChartIndicators::findValuationPanes() const
+juce::String ChartIndicators::getValuationRange() const
 {
     for (const auto& pane : panes)
         if (isValuation (pane->getIndicatorName()))
@@ -327,32 +328,29 @@ bool ChartIndicators::preview (const CFormula& draft)
     endPreview();
 
     const auto formula = draft.clone();
-    const auto* replaced = findIndicatorToReplace (*formula);
-    const auto replacedFormula = replaced != nullptr ? replaced->getFormula() : nullptr;
+    const auto formerFormula = getFormulaOf (findIndicatorToReplace (*formula));
     auto* pane = showWhereItBelongs (formula);
     if (pane == nullptr)
         return false;
-    runningPreview = Preview { .paneBelow = dynamic_cast<CFormulaBlock*> (pane), .formula = formula, .replacedFormula = replacedFormula };
+    auto* paneBelow = pane == &pricePane ? nullptr : static_cast<CFormulaBlock*> (pane);
+    runningPreview = Preview { .paneBelow = paneBelow, .formula = formula, .replacedFormula = formerFormula };
     return true;
 }
 
-// Ends the preview of a formula, and shows again the formula that it has replaced.
+// Ends the preview of a formula. The formula that it has replaced comes back, unless the user has deleted it.
 void ChartIndicators::endPreview()
 {
     if (! runningPreview)
         return;
-    const juce::ScopedValueSetter<bool> previewIsNotSaved (isSavingPaused, true);
-    const auto ended = *runningPreview;
-    runningPreview.reset();
-
-    const auto& replaced = ended.replacedFormula;
-    const auto presentVersion = replaced != nullptr ? store().getFormula (replaced->getName()) : nullptr;
-    if (presentVersion == nullptr)
+    const juce::ScopedValueSetter<bool> pauseSaving (isSavingPaused, true);
+    const auto ended = *std::exchange (runningPreview, std::nullopt);
+    const auto formerFormula = ended.replacedFormula != nullptr ? store().getFormula (ended.replacedFormula->getName()) : nullptr;
+    if (formerFormula == nullptr)
         removePreview (ended);
     else if (ended.isOverCandles())
-        pricePane.setFormula (presentVersion);
+        pricePane.setFormula (formerFormula);
     else
-        ended.paneBelow->setFormula (presentVersion);
+        ended.paneBelow->setFormula (formerFormula);
 }
 
 void ChartIndicators::removePreview (const Preview& ended)
@@ -384,7 +382,6 @@ juce::StringArray ChartIndicators::getNamesToSave (const std::vector<std::unique
     return names;
 }
 
-// Saves the names of the indicators that the user has chosen.
 void ChartIndicators::saveShownIndicators()
 {
     if (isSavingPaused)
@@ -394,7 +391,6 @@ void ChartIndicators::saveShownIndicators()
     listener.savedIndicatorsChanged();
 }
 
-// Shows indicators that were saved.
 void ChartIndicators::restore (const SavedIndicators& indicators)
 {
     saved = indicators;

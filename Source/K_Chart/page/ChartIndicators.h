@@ -48,7 +48,7 @@ public:
     CFormulaBlock* findSelected() const;                 // null: the price pane or none
     void select (const juce::Component* pane);           // the price pane or one of getPanes(); null: none
 
-    juce::String findValuationPanes() const override;    // how far 估值顶底 and 估值方位 look back: "1年"
+    juce::String getValuationRange() const override;     // how far 估值顶底 and 估值方位 look back: "1年"
 
     // What the user has chosen, also what he may not see at present
     struct SavedIndicators { juce::StringArray overCandles {}, below {}; };      // their names
