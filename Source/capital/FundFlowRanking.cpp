@@ -132,7 +132,7 @@ void CFundFlowView::amountsArrived()
     updateVisibleRows();
 }
 
-// Lists the shares or sectors again, in the order that was chosen last.
+// Lists the shares or sectors again, in the order that was chosen last. An empty list that is hidden gets its rows when it is shown.
 void CFundFlowView::listInNewOrder()
 {
     if (! searchResult.empty())

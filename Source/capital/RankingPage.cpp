@@ -34,9 +34,9 @@ RankingView::RankingView (const PanelContext& context) : CQuotationViewWithResul
 // Empties the list. The members of the block will be listed when their figures arrive.
 void RankingView::emptyUntilFiguresArrive (const juce::String& blockId)
 {
-    setBlock ({});
     auto nextRequest = model->getRequest();
     nextRequest.blockId = blockId.toStdString();
+    setBlock ({});
     model->prepareRequest (nextRequest);
 }
 

@@ -222,7 +222,7 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Closes the box after a click outside it.
+// Closes the box after a click outside it. A click on the button that opens the box has to end first: otherwise it would open the box again.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
     const bool isOnTarget = options.target.contains (juce::Desktop::getMousePosition());
@@ -233,7 +233,8 @@ void CFixDockCallOutBox::inputAttemptWhenModal()
         closesOnRelease = true;
 }
 
-// Closes the box when the mouse button is released after a click on the target, or when another program comes to the front.
+// Closes the box when the mouse button is released after a click on the target, or when another program comes to the front. Without a window
+// manager, no program is ever in front. The box never has the keyboard then, and stays open.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
@@ -251,7 +252,7 @@ void CFixDockCallOutBox::timerCallback()
         close();
 }
 
-// Gives the keyboard to the box again if another window of this program has got it.
+// Some window managers give the keyboard to the window that was clicked, after the box has opened. The toolkit may not notice this.
 void CFixDockCallOutBox::takeLostKeyboardBack()
 {
     auto* window = getPeer();

@@ -102,7 +102,7 @@ void CDateBar::mouseUp (const juce::MouseEvent& event)
         openCalendar();
 }
 
-// Paints the bar anew when its calendar has closed.
+// Paints the bar anew when its calendar has closed: meanwhile, the toolkit doesn't report that the mouse has left the bar.
 void CDateBar::timerCallback()
 {
     const bool isCalendarOpen = isCurrentlyBlockedByAnotherModalComponent();

@@ -33,7 +33,7 @@ static bool isNotice (const juce::Component& window)
     return isTemporary && canBeUsedBesideDialogs (window);
 }
 
-// True if a new dialog would open behind another window, unless it is kept on top as well.
+// True if a new dialog would open behind another window, unless it is kept on top as well. Notices don't count: they couldn't be clicked then.
 static bool wouldDialogBeCovered()
 {
     return isAnyDesktopWindow ([] (auto& window) { return isKeptOnTop (window) && ! isNotice (window); });
@@ -63,7 +63,8 @@ CQZCommonDialog::~CQZCommonDialog()
     removeMouseListener (this);
 }
 
-// Gives the dialog a window of its own on the desktop, unless the dialog was made for a place within another window.
+// Opens a desktop window for the dialog, unless it was made for a place within another window. The window needs the keyboard, or its cross doesn't
+// work, and is moved before it opens, or it may end up in the upper left corner.
 void CQZCommonDialog::joinDesktop()
 {
     if (! belongsOnDesktop || isOnDesktop())
@@ -77,6 +78,7 @@ void CQZCommonDialog::joinDesktop()
 }
 
 // Shows the dialog and waits until the user has answered it. While the program changes to another user, the answer is "cancel" at once.
+// The dialog is put on top before it opens, as the toolkit would replace an open window.
 int CQZCommonDialog::runModal()
 {
     if (isUserChanging())
@@ -92,7 +94,7 @@ int CQZCommonDialog::runModal()
     return runModalLoop();
 }
 
-// Tells the window that had the keyboard before the dialog opened that it has lost the keyboard.
+// Otherwise the former window would get the keyboard back when the dialog closes, even if another window has opened meanwhile.
 void CQZCommonDialog::takeKeyboardFromFormerWindow()
 {
     const auto* formerControl = getCurrentlyFocusedComponent();
@@ -101,7 +103,7 @@ void CQZCommonDialog::takeKeyboardFromFormerWindow()
         formerWindow->handleFocusLoss();
 }
 
-// Shows the dialog beside the other windows, which can be used meanwhile.
+// Shows the dialog beside the other windows, which can be used meanwhile. The toolkit would replace an open window to put it on top.
 void CQZCommonDialog::showNonModal()
 {
     const bool opensNewWindow = belongsOnDesktop && ! isOnDesktop();
@@ -143,7 +145,7 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// Space presses the button that has the keyboard, and Escape closes the dialog.
+// Space presses the button that has the keyboard, and Escape closes the dialog. After Alt+F4, the toolkit may wrongly report Alt with them.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
     auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
@@ -162,7 +164,7 @@ bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
     return juce::DocumentWindow::keyPressed (key);
 }
 
-// Decides whether a click or key still reaches another window while the dialog waits for its answer.
+// Whether a window can be used beside the dialog. Keys for a window that has just closed go there, too: otherwise the dialog would get them.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     const auto* window = target != nullptr ? target->getTopLevelComponent() : nullptr;
@@ -227,7 +229,7 @@ void DocumentTopWindow::togglePin()
     keepOnTop (pinned);
 }
 
-// Keeps the window above all others, or no longer does so. The content is hidden while the window changes.
+// The toolkit opens a new window for this. A web page on show would be lost with the old one, and a maximised size would become the normal size.
 void DocumentTopWindow::keepOnTop (bool isOnTop)
 {
     auto* content = getContentComponent();

@@ -4,7 +4,7 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// True if a double click is only the third of three quick clicks.
+// The toolkit reports the third of three quick clicks as another double click. Ask only once for each double click, as this remembers the last one.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;

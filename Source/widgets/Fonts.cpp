@@ -67,7 +67,7 @@ char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
     return nullptr;
 }
 
-// Keeps letters such as "AV" from moving closer together, by renaming the table that asks for it.
+// Keeps release 8 of the toolkit from moving letters such as "AV" closer together than release 7, by renaming the table that asks for it.
 void turnOffKerning (juce::MemoryBlock& fontFile)
 {
     if (auto* name = findTableName (fontFile, "GPOS"))

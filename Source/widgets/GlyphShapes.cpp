@@ -17,7 +17,7 @@ public:
 JUCE_IMPLEMENT_SINGLETON (KnownFonts)
 }
 
-// A bold character is drawn twice, once a little to the left and once a little to the right.
+// A bold character is drawn twice, a little to the left and to the right. With a shift up or down, close strokes would run together.
 static std::vector<float> getShiftsOfCopies (const juce::Font& font)
 {
     return font.isBold() ? std::vector { -0.02f, 0.02f } : std::vector { 0.0f };
@@ -33,7 +33,7 @@ juce::Path getGlyphOutline (const juce::Font& font, int glyph)
     return copies;
 }
 
-// What two fonts must have in common to share the shapes of their characters.
+// What fonts with the same shapes have in common. The size is in points: fonts of the same height may have letters of different sizes.
 static KnownFonts::Key makeKey (const juce::Font& font, float scaleX, float scaleY)
 {
     return { font.getTypefacePtr().get(), font.isBold(), font.getHeightInPoints(), font.getHorizontalScale() * scaleX, scaleY };
