@@ -119,7 +119,7 @@ void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent&
     const bool isFirstClick = event.getNumberOfClicks() == 1;
     if (isFirstClick && juce::isPositiveAndBelow (row, getNumRows()))
         selectedEvent = data.getStocks()[static_cast<size_t> (row)].rowNum;
-    countHomePageClick (*this, "功能点击"_s, "涨停炸板"_s);
+    reportRowClick();
 }
 
 // Opens the selected share.
@@ -130,5 +130,7 @@ void LimitUp_InfoComponent::listBoxItemDoubleClicked (int, const juce::MouseEven
         return;
     const auto& code = data.getStocks()[static_cast<size_t> (selectedRow)].stockCode;
     openStockMinute ({ .sender = getComponentName(), .params = { .code = code } });
-    countHomePageClick (*this, "功能点击"_s, "涨停炸板"_s);
+    reportRowClick();
 }
+
+void LimitUp_InfoComponent::reportRowClick() const { countHomePageClick (*this, "功能点击"_s, "涨停炸板"_s); }

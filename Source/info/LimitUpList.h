@@ -27,6 +27,7 @@ private:
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool selected) override;
     void listBoxItemClicked (int row, const juce::MouseEvent& event) override;
     void listBoxItemDoubleClicked (int row, const juce::MouseEvent& event) override;
+    void reportRowClick() const;
 
     LimitUp_InfoData data;
     static constexpr int noEvent = -1;

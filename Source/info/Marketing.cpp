@@ -19,7 +19,7 @@ public:
     }
 
 private:
-    // Shows the dialog over the main window, unless that was done before.
+    // Shows the dialog over the main window, once. It is shown before it is added there: a child that becomes visible takes the keyboard.
     void showDialog()
     {
         if (wasShown || mainWindow == nullptr)

@@ -57,6 +57,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
 }
 
 // Creates the list of shares that the chosen investors buy, and below it the list of shares that several kinds of investors buy.
+// A list without the keyboard selects a share by itself when new shares come. This doesn't count as use.
 void CFundsRevealed::createLists()
 {
     upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .groupName = pageTitle }, ListKind::fundsRevealed);

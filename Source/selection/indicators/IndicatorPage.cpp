@@ -35,7 +35,7 @@ std::vector<IndicatorGroup> getAllIndicators()
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
-// The page explains an indicator, and lists the shares that show its signal.
+// The page explains an indicator, and lists the shares that show its signal. It answers a click only after the list has handled it.
 CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
     : BaseComponent (context), eventId (context.eventId), indicatorGroups (getAllIndicators()), historyButton ("历史表现"_s)
 {
@@ -72,10 +72,10 @@ void CFormulaSelectStock::createButtons()
     addChildComponent (activityButton);
 }
 
-CFormulaSelectStock::~CFormulaSelectStock() { endUsageRecord(); }
+CFormulaSelectStock::~CFormulaSelectStock() { leaveUsagePage(); }
 
 // Ends the record of how long the user has looked at the indicator.
-void CFormulaSelectStock::endUsageRecord()
+void CFormulaSelectStock::leaveUsagePage()
 {
     auto* records = UsageRecords::getInstance();
     if (records == nullptr || shownIndicator.isEmpty())
@@ -184,7 +184,7 @@ void CFormulaSelectStock::chooseIndicator (const juce::String& indicator)
 // Explains an indicator, and lists the shares that show its signal.
 void CFormulaSelectStock::showIndicator (const juce::String& indicator)
 {
-    endUsageRecord();
+    leaveUsagePage();
     shownIndicator = indicator;
     UsageRecords::getInstance()->enterPage (shownIndicator);
     showExplanation();
@@ -209,7 +209,7 @@ void CFormulaSelectStock::showExplanation()
 void CFormulaSelectStock::showNoIndicator()
 {
     stateOfLastVisit = getPageState();
-    endUsageRecord();
+    leaveUsagePage();
     shownIndicator.clear();
     shares.cancelRequest();
     results->clearResults();

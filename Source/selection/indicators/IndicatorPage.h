@@ -35,7 +35,7 @@ private:
     void requestShares();
     void restoreDefault();
     void showOrHideActivity();
-    void endUsageRecord();
+    void leaveUsagePage();
 
     const juce::String eventId;                          // of an activity for trial users, to which the page may lead
     std::vector<IndicatorGroup> indicatorGroups;         // all there are, whatever the rights

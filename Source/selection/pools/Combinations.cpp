@@ -140,7 +140,6 @@ void SelectStockGroupMgr::followServer()
     combinationsQuestion.ask ([user] (JsonCallback callback) { oneKeyCombinations::get (user, std::move (callback)); });
 }
 
-
 // The combinations that the user may see.
 std::vector<Combination> SelectStockGroupMgr::getGroups() const
 {

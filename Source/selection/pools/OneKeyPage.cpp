@@ -49,6 +49,7 @@ juce::StringArray readNames (const juce::var& list)
 }
 
 // The page has a sidebar with combinations of conditions, the conditions of the selected combination, and the shares that meet them.
+// The sidebar's menu opens only after the sidebar has handled the click, because the menu can delete the clicked entry.
 CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
