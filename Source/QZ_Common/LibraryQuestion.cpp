@@ -22,7 +22,7 @@ void LibraryQuestion::askAgain()
     send();
 }
 
-// Asks the library. Answers to earlier questions are ignored from now on.
+// Asks the library. Its own thread parses the answer, because a long one would hold up everything on the screen.
 void LibraryQuestion::send()
 {
     if (! callLibrary)

@@ -45,7 +45,7 @@ public:
         hasAllFunctions = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
-    // Whether the desktop's secret store is running. If not, every lookup ends with an error.
+    // Whether the desktop's secret store is running. It is asked for the secret of nobody, as it answers that without being unlocked.
     bool isStoreRunning()
     {
         if (! hasAllFunctions)

@@ -142,7 +142,7 @@ void continueUserChange()
         carryOutPendingChange();
 }
 
-// Changes the user at once, or when the dialogs of the current user have closed.
+// Changes the user at once, or when the dialogs of the current user have closed. Until then, further changes are ignored.
 void startUserChange (Change change)
 {
     if (isUserChanging())

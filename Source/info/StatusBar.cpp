@@ -118,6 +118,7 @@ void StatusComponent::onItemChosen (const v1::ObjInfo& found, const juce::String
 void StatusComponent::leaveSearchField()
 {
     searchField.showText ({});
+    searchField.focusBeforeSearch = nullptr;
     searchField.giveAwayKeyboardFocus();
     auto* page = getParentComponent();
     if (page != nullptr && page->isShowing())

@@ -88,7 +88,7 @@ juce::Array<juce::Rectangle<int>> findHiddenParts (const juce::Component& browse
     return parts;
 }
 
-// Closes open menus and activates the window, as after any other click.
+// Closes open menus and activates the window. The toolkit doesn't notice clicks into a web page.
 void handleClickInPage (const juce::Component& page, juce::uint32 time)
 {
     juce::PopupMenu::dismissAllActiveMenus();
@@ -182,7 +182,8 @@ void CCefBrowser::readHostMessages()
 // Leaves the text that the user has copied from the page on the clipboard, also after the page has closed.
 void CCefBrowser::keepCopiedText()
 {
-    if (copiedText.isNotEmpty() && ! isHostHanging())
+    const bool mayHaveCopiedOtherText = isHostHanging();
+    if (copiedText.isNotEmpty() && ! mayHaveCopiedOtherText)
         juce::SystemClipboard::copyTextToClipboard (copiedText);
     copiedText = {};
 }
@@ -222,7 +223,7 @@ void CCefBrowser::restorePage()
     show (pageCommand);
 }
 
-// Reacts to what has happened in the web page.
+// Reacts to what has happened in the web page. While a new page loads, the user can still use the former one.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
     const bool isFromCurrentPage = message.pageId == pageId;
@@ -414,6 +415,7 @@ void CCefBrowser::showEmbeddedPage()
         startTimer (coverInterval);
 }
 
+// Hides the web page, and paints what lay behind it, which the toolkit doesn't do by itself.
 void CCefBrowser::removePageFromSight()
 {
     if (! isPageInSight())

@@ -56,6 +56,7 @@ juce::String agreementHtml()
 
 JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
+// Puts the window on the desktop once more, because the base class has done so without the flags of this class.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
     addToDesktop();
