@@ -25,6 +25,7 @@ void CRelationBlockComponent::showMembersOf (const juce::String& sector)
         getMembers().setBlock (sector, shareCode);
 }
 
+// Clicks on a title don't sort the sectors. Only new columns obey this, so the columns are made again at the end.
 void CRelationBlockComponent::turnOffSortingOfSectors()
 {
     auto& sectors = getSectorsOfShare();

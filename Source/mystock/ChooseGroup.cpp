@@ -201,7 +201,7 @@ bool ChooseBlockPanel::isFreeFor (int row, const juce::String& name) const
     return (owner == noRow || owner == row) && ! isDefaultGroup (name);
 }
 
-// Carries out what the user did in the dialog, and adds the given codes to the group that he has chosen.
+// Carries out what the user did in the dialog. If he presses Return twice, this is called twice, but adds his shares to the group only once.
 void ChooseBlockPanel::apply()
 {
     applyGroups();

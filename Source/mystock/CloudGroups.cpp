@@ -168,7 +168,7 @@ JsonCallback CloudGroups::passAnswerTo (void (CloudGroups::*function) (const std
     });
 }
 
-// Joins the watch lists that the server has sent with the user's groups in this program.
+// Joins the server's watch lists with the user's groups. If they can't be read, nothing is sent, as that could empty them on the server.
 void CloudGroups::listArrived (const std::string& json)
 {
     const auto answer = readNested (parseJson (json), "data");
@@ -221,7 +221,7 @@ CloudGroups::ServerCopy CloudGroups::getCopyAfterLastRequest (const SyncedGroup&
     return { name, wasCarriedOut ? expected.codes : before.codes };
 }
 
-// Takes over a change of a watch list that the server reports.
+// Takes over a change of a watch list that the server reports. A deletion always counts, or the group would be sent to the server as a new one.
 void CloudGroups::pushArrived (const std::string& json)
 {
     const auto push = parsePush (json);
@@ -338,7 +338,7 @@ bool CloudGroups::hasJustBeenDeleted (const SyncedGroup& group) const
     return ! group.isDeletedHere() && findGroup (localGroups, GroupName (group.localName)) == nullptr;
 }
 
-// Sends the next change of the user's groups to the server, one at a time.
+// Sends the next change of the user's groups to the server. Deletions and new names come first, as they make names free for other groups.
 void CloudGroups::sendNextChange()
 {
     const bool isWaitingForServer = ! hasServerList || idBeingSent != noGroup;
@@ -439,7 +439,7 @@ void CloudGroups::renameOnServer (SyncedGroup& group, const juce::String& newNam
     cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Sends the codes of a group to the server, which also makes the group if it is new.
+// Sends a group's codes to the server. An empty new group is only added, as another device may have made this group with codes meanwhile.
 void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
     auto& group = findOrAddGroup (localGroup.name.text);

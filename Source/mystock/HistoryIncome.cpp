@@ -24,7 +24,7 @@ const juce::String noFigure = "一"_s;                    // a dash
 
 juce::Colour black (float alpha) { return juce::Colours::black.withAlpha (alpha); }
 
-// Fills a table with rounded corners: coloured below its title, and white below its figures.
+// Fills a table with rounded corners: coloured below its title, and white below its figures. Texts clipped like this would look thinner.
 void fillTable (juce::Graphics& g, juce::Rectangle<int> area, int titleWidth, juce::uint32 titleColour)
 {
     juce::Path outline;

@@ -330,7 +330,7 @@ void CMyStockMgr::loadGroup (const std::string& storedName)
             codes.add (juce::String (security.code));
 }
 
-// Takes over the groups that the server has sent, and tells the listeners which of them have changed.
+// Takes over the server's groups, and tells the listeners what has changed. It works on copies, as a listener may change the groups again.
 void CMyStockMgr::applyServerGroups (std::vector<MyStockGroup> newGroups)
 {
     const auto formerGroups = groups;
