@@ -196,14 +196,14 @@ void LookAndFeelBase::drawComboBox (juce::Graphics& g, int width, int height, bo
     g.strokePath (makeChevron (button.toFloat().withSizeKeepingCentre (9.0f, 4.5f)), juce::PathStrokeType (1.5f));
 }
 
-// Makes the text of a combo box, which doesn't take the keyboard back when its list closes.
+// Makes the text of a combo box. The toolkit would give an accessible box the keyboard whenever its list closes, even if the user is elsewhere.
 juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
 {
     box.setAccessible (false);
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// Lets the list of a combo box open below the box instead of over it.
+// Lets the list of a combo box open below the box. The toolkit lays it over the box if an item must be visible.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
     constexpr int noItem = 0;

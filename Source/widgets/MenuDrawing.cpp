@@ -41,7 +41,7 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// How far a new menu moves to the right, or to the left if below 0, to keep away from the mouse.
+// How far a new menu moves to the right. The toolkit would choose an entry right under the mouse, and close a submenu that touches its menu.
 int getShiftFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
     const bool touchesMouse = menu.expanded (1, 0).contains (mouse);
