@@ -148,7 +148,7 @@ bool needsValueProvider (int fieldId)
     return isCategoryWithoutQuotes || fieldId == mainForceNetOfPeriodField;
 }
 
-// The field by which a click on the column's title sorts the list. 0: the column can't be sorted.
+// The field by which a click on the column's title sorts the list; 0: none. The catalogue has ZhangSu% twice: only its second field is right.
 int fieldOfColumn (const juce::String& key)
 {
     const bool showsChangeOfFiveMinutes = key == "ZhangSu%";

@@ -252,7 +252,7 @@ bool CQuotationData::isQuoteMissing (const std::string& code) const
     return subscription == quoteSubscriptions.end() || subscription->second->isKnownToLibrary();
 }
 
-// Takes a security out of the list.
+// Takes a security out of the list, which no longer follows its block: the next order of the block would bring the security back.
 void CQuotationData::removeRow (const std::string& code)
 {
     const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
@@ -499,7 +499,7 @@ std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::
     return codesWithFigures;
 }
 
-// Shows the quotes that have arrived since the last time.
+// Shows the quotes that have arrived since the last time. Whoever is told of them may release this object meanwhile.
 void CQuotationData::handleAsyncUpdate()
 {
     const auto keepsThisAlive = weak_from_this().lock();
@@ -513,7 +513,7 @@ void CQuotationData::handleAsyncUpdate()
             listener->rowChanged (code);
 }
 
-// Keeps the newest quote of a security. A new day begins without one.
+// Keeps the newest quote of a security. Its change is rounded as it's shown, so that a change of 0.00 % counts as none.
 void CQuotationData::keepQuote (const std::string& code, const norvek::GluedQuote& message)
 {
     const bool isNewDay = IFullQuoteStock::is_time2clear (message);

@@ -166,7 +166,7 @@ void CQuotationViewBase::showBlockAtFormerPlace (const juce::String& blockId, in
     restorePlace (formerPlace);
 }
 
-// Scrolls to where the user left the list, even if the selected share is out of sight there.
+// Scrolls to where the user left the list. The linked panels were made anew with the page, and show the share that he had selected.
 void CQuotationViewBase::restorePlace (const Place& place)
 {
     if (place.isSelectionOutOfSight)
@@ -381,20 +381,20 @@ void CQuotationViewBase::selectAgain()
     const bool isStillListed = currentRow != noRow;
     if (isStillListed && mustScrollToSelection)
         return selectRowAndScrollThere (currentRow);
-    const auto rows = findSelectedRows();
+    const auto rows = findSelectedRows (currentRow);
     const int firstRow = rows.isEmpty() ? noRow : rows[0];
     const int anchorRow = model->rowOfCode (toStd (shiftAnchorCode));
     table.getView().restoreSelection (rows, isStillListed ? currentRow : firstRow, anchorRow);
 }
 
-// The rows in which the selected securities stand now.
-juce::SparseSet<int> CQuotationViewBase::findSelectedRows() const
+// The rows in which the selected securities stand now. The row of the last one is known already.
+juce::SparseSet<int> CQuotationViewBase::findSelectedRows (int lastSelectedRow) const
 {
     if (selectedCodes.size() > 1)
         return findRowsOf (selectedCodes);
     juce::SparseSet<int> rows;
-    if (const int row = model->rowOfCode (toStd (selectedCode)); row != noRow)
-        rows.addRange ({ row, row + 1 });
+    if (lastSelectedRow != noRow)
+        rows.addRange ({ lastSelectedRow, lastSelectedRow + 1 });
     return rows;
 }
 

@@ -148,8 +148,8 @@ protected:
 
     struct Place { std::string blockId {}; juce::String code {}; int firstRow = 0; bool isSelectionOutOfSight = false; };
     void restorePlace (const Place& place);
-    Place takePlaceToRestore (const std::string& blockId);                     // for the first call only: the list is scrolled there once
-    Place placeToRestore;                                                      // where the user left the list. code: selected by him
+    Place takePlaceToRestore (const std::string& blockId);                       // for the first call only: the list is scrolled there once
+    Place placeToRestore;                                                        // where the user left the list. code: selected by him
 
 private:
     enum class ColumnWidths { usual, asBefore };
@@ -162,7 +162,7 @@ private:
     bool showsRightSecurity (int row) const;
     void selectAgain();
     void selectInitialRow();
-    juce::SparseSet<int> findSelectedRows() const;
+    juce::SparseSet<int> findSelectedRows (int lastSelectedRow) const;
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
     void selectRowWithoutScrolling (int row);
