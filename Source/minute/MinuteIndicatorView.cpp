@@ -21,6 +21,7 @@ void MinuteIndicatorBaseView::paint (juce::Graphics& g)
     drawContent (g);
 }
 
+// Draws dashes as rectangles, which is much faster than the toolkit's dashed lines.
 static void drawHorizontalGridLine (juce::Graphics& g, int y, int width, bool isDashed)
 {
     if (! isDashed)

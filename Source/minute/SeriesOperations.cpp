@@ -91,18 +91,9 @@ double sumOfSquaredDistances (std::span<const double> values, double mean)
     return std::accumulate (values.begin(), values.end(), 0.0, [mean] (double sum, double x) { return sum + (x - mean) * (x - mean); });
 }
 
-size_t findEarliestHighest (const Series& x, size_t first, size_t last)
+size_t findHighest (const Series& x, size_t first, size_t last)
 {
     return (size_t) (std::max_element (x.begin() + (int64_t) first, x.begin() + (int64_t) last + 1) - x.begin());
-}
-
-size_t findLatestHighest (const Series& x, size_t last)
-{
-    size_t highest = last;
-    for (size_t i = last; i > 0; --i)
-        if (x[i - 1] > x[highest])
-            highest = i - 1;
-    return highest;
 }
 
 double larger (double a, double b)  { return std::max (a, b); }
@@ -164,10 +155,13 @@ Series seriesLLV (const Series& x, const Series& periods) { return extremes (x, 
 Series seriesHHVBars (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
-    for (size_t i = firstValidIndex (x); i < x.size(); ++i)
+    size_t highestSoFar = firstValidIndex (x);
+    for (size_t i = highestSoFar; i < x.size(); ++i)
     {
+        if (x[i] >= x[highestSoFar])
+            highestSoFar = i;
         const bool countsAllBars = periods[i] == allBarsSoFar;
-        const size_t highest = countsAllBars ? findLatestHighest (x, i) : findEarliestHighest (x, windowStart (periods, i), i);
+        const size_t highest = countsAllBars ? highestSoFar : findHighest (x, windowStart (periods, i), i);
         result[i] = (double) (i - highest);
     }
     return result;

@@ -26,7 +26,7 @@ struct CK_HistoryDataMgr::History
     {
     }
 
-    // The bars that are held so far. If they are outdated, new ones are requested.
+    // The bars that are held so far. If they are outdated, or the exchange's clock was set back, new ones are requested.
     const HeldBars::Bars& readOrRequest()
     {
         lastReadTime = juce::Time::getMillisecondCounter();
