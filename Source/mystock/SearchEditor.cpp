@@ -63,7 +63,7 @@ void MyEditor::showText (const juce::String& text)
     setHighlightedRegion ({ 0, numSelected });
 }
 
-// Returns the keyboard to where the user was before the search, or else to the page.
+// Returns the keyboard to where the user was before the search, or else to the page. A page takes it only if none of its fields has it.
 void MyEditor::giveFocusBack()
 {
     const auto formerOwner = focusBeforeSearch;

@@ -27,7 +27,7 @@ public:
     juce::String textOfShownSearch;                      // what the field says once the focus goes elsewhere; empty: no result is on show
     bool keepsFocusWhenEmpty = false;
     bool grabFocusOnKey = true;                          // takes keys typed anywhere in the window
-    SafePointer<juce::Component> focusBeforeSearch;      // had the keyboard when the first of them was typed
+    SafePointer<juce::Component> focusBeforeSearch;      // had the keyboard when the first of them was typed; focusLost clears it
     static bool beginsSearch (const juce::KeyPress& key);                        // when it is typed elsewhere
     static MyEditor* statusSearchEditor;                 // the status bar's; null before it exists
     Listener* listener = nullptr;                        // to be set by the owner before the field is used
