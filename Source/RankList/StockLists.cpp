@@ -91,7 +91,7 @@ void StockListComponent::showSector (const juce::String& code)
     if (isShowing())
         getTable().getView().grabKeyboardFocus();        // The menu had the keyboard.
     if (code.isEmpty())
-        return goBackToTabOfShownList();
+        return undoTabClick();
     tabOfShownList = tabBar->getCurrentTabName();        // "hangye" for industries, whatever the user reads on the tab
     lastSectorOfTab[tabOfShownList] = code;
     tabBar->restoreTabTexts();
@@ -99,12 +99,13 @@ void StockListComponent::showSector (const juce::String& code)
     setBlock (code);
 }
 
-// The user has clicked on a tab for sectors, but chosen none from its menu. The tab of the shares that are listed is turned on again.
-void StockListComponent::goBackToTabOfShownList()
+// Goes back to the former tab if the user has chosen no sector from a menu. The shares of that tab are still listed, so they needn't load again.
+void StockListComponent::undoTabClick()
 {
-    if (tabBar->getCurrentTabName() == tabOfShownList)
+    const bool wasOtherTabClicked = tabBar->getCurrentTabName() != tabOfShownList;
+    if (! wasOtherTabClicked)
         return;
-    tabBar->setListener (nullptr);                       // The tab needn't tell this list to show its shares.
+    tabBar->setListener (nullptr);
     tabBar->selectPreviousTab();
     tabBar->setListener (this);
 }
@@ -133,19 +134,22 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects the index that the user has chosen in another list.
+// Selects the index that the user has chosen in another list. If he only comes back to the page, the index that he left selected stays.
 void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
 {
     const bool isPageComingBack = isReopened() && isFromOpeningPage (lastCommand);
     if (isPageComingBack)
         return;
     if (sourceList.isNotEmpty())
-    {
-        const auto blockId = toBlockId (sourceList);
-        setBlock (blockId, code);
-        if (tabBar != nullptr)
-            tabBar->selectTabByName (listKeyOfBlockId (blockId));
-    }
+        openList (sourceList, code);
     else if (model->rowOfCode (code.toStdString()) >= 0)
         selectStock (code);
+}
+
+void HuShenIndexComponent::openList (const juce::String& name, const juce::String& codeToSelect)
+{
+    const auto blockId = toBlockId (name);
+    setBlock (blockId, codeToSelect);
+    if (tabBar != nullptr)
+        tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }

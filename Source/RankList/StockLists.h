@@ -22,7 +22,7 @@ private:
     void sectorTabChosen (const TabEvent& tab, v1::eBlockType type);
     void openSectorMenu (const TabEvent& tab, v1::eBlockType type);
     void showSector (const juce::String& code);
-    void goBackToTabOfShownList();
+    void undoTabClick();
 
     std::map<juce::String, juce::String> lastSectorOfTab;
     bool isGoingBack = false;                            // to the former tab
@@ -36,4 +36,7 @@ public:
 
 protected:
     void showLinkedStock (const juce::String& code, const juce::String& sourceList) override;
+
+private:
+    void openList (const juce::String& name, const juce::String& codeToSelect);
 };

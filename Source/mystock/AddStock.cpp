@@ -62,7 +62,6 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
             buttonAddsAll = ! buttonAddsAll;             // the next click takes it back
         showToggleText();
     };
-
     editor.setFont (makeYaHeiFont (18.0f));
     editor.setBorder ({});
     editor.setColour (juce::TextEditor::backgroundColourId, {});
@@ -76,7 +75,6 @@ CodeListComponent::CodeListComponent (const GroupName& group) : list (group), up
     editor.addListener (this);
     editor.addKeyListener (this);
     editor.addMouseListener (this, false);
-
     progressBar.setPercentageDisplay (false);
     progressBar.setColour (juce::ProgressBar::backgroundColourId, juce::Colour (0xffbbbbbb));
     progressBar.setColour (juce::ProgressBar::foregroundColourId, juce::Colour (0xff169dff));
@@ -105,8 +103,7 @@ void CodeListComponent::search (const juce::String& typed)
     {
         v1::QZdata_SpiritChange (text.toStdString(), mostMatches, [this] (const auto& found) { list.setResults (found); },
                                  searchedShares | searchedSectors | searchedIndices);
-        setState (State::search);
-        return;
+        return setState (State::search);
     }
     const auto addedToday = KeyboardSpiritHistory::getInstance()->getRecords (addDialogHistory, pickedShares | pickedSectors | pickedIndices);
     if (! addedToday.empty())
@@ -171,8 +168,7 @@ void CodeListComponent::showImport (StockImport::Result result, const std::vecto
         list.setResults (found);
         buttonAddsAll = true;
         showToggleText();
-        setState (State::imported);
-        return;
+        return setState (State::imported);
     }
     setState (State::upload);
     showQZMessageBox ("提示"_s, getImportMessage (result));

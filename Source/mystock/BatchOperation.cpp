@@ -27,7 +27,6 @@ BatchOperationPanel::BatchOperationPanel()
         { "全选中"_s, 240, [this] { setTicks ([] (int) { return true; }); } },
         { "全不选"_s, 280, [this] { setTicks ([] (int) { return false; }); } },
         { "反 选"_s, 320, [this] { setTicks ([this] (int row) { return ! rows[(size_t) row].ticked; }); } } };
-
     setSize (360, 370);
     for (const auto& command : commands)
     {

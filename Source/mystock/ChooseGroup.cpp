@@ -31,7 +31,6 @@ ChooseBlockPanel::ChooseBlockPanel()
         button->setMouseClickGrabsKeyboardFocus (false); // otherwise a name that is being typed would be lost
         addAndMakeVisible (button);
     }
-
     editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
     editor.setFont (makeYaHeiFont (16.0f));
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
@@ -178,11 +177,11 @@ void ChooseBlockPanel::finishEditing()
     enterName (editor.getText());
 }
 
-// Gives the group that is being named its new name, unless another group has it.
+// Gives a group the name that the user has typed. If another group has this name, a new group simply keeps the name that was proposed for it.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
-    const int row = std::exchange (editedRow, noRow);
-    const bool keepsProposedName = rows[(size_t) row].isNew();
+    const int row = editedRow;
+    editedRow = noRow;
     if (name.isEmpty())
         showNotice ("名称不能为空！"_s);
     else if (isFreeFor (row, name))
@@ -190,7 +189,7 @@ void ChooseBlockPanel::enterName (const juce::String& name)
         rows[(size_t) row].name = name;
         select (row);
     }
-    else if (! keepsProposedName)
+    else if (! rows[(size_t) row].isNew())
         showNotice ("板块名称已存在！"_s);
 }
 
@@ -245,18 +244,19 @@ void ChooseBlockPanel::renameGroups()
     }
 }
 
-// Renames groups, and returns those whose new name still belongs to another of them.
+// Renames groups, and returns those that have to wait until another of them has given up its name.
 std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const std::vector<Row*>& rowsToRename)
 {
-    std::vector<Row*> remainingRows;
+    std::vector<Row*> waitingRows;
     for (auto* row : rowsToRename)
     {
         const auto result = CMyStockMgr::getInstance()->renameGroup (GroupName (row->currentName), GroupName (row->name));
         const auto hasNewName = [row] (const Row* other) { return other->currentName.equalsIgnoreCase (row->name); };
-        if (result == WatchListResult::present && std::ranges::any_of (rowsToRename, hasNewName))
-            remainingRows.push_back (row);
+        const bool willNameBecomeFree = result == WatchListResult::present && std::ranges::any_of (rowsToRename, hasNewName);
+        if (willNameBecomeFree)
+            waitingRows.push_back (row);
     }
-    return remainingRows;
+    return waitingRows;
 }
 
 // Gives a group a temporary name, so that another group can take its name. Returns false if that is impossible.

@@ -1,7 +1,5 @@
 #include "mystock/CloudGroups.h"
 
-#include <ranges>
-
 #include <dvex/zxg.h>
 
 #include "QZ_Common/CustomArchive.h"
@@ -53,11 +51,10 @@ void sortGroups (std::vector<MyStockGroup>& groups, const juce::StringArray& nam
 }
 
 // Begins to keep the user's groups the same in this program and on the server.
-CloudGroups::CloudGroups (const juce::String& user, Groups& usersGroups, std::function<void (const Groups&)> changedElsewhere)
+CloudGroups::CloudGroups (const juce::String& user, const Groups& usersGroups, std::function<void (const Groups&)> changedElsewhere)
     : userId (user.toStdString()), localGroups (usersGroups), onChangedElsewhere (std::move (changedElsewhere))
 {
     restoreUnsentChanges();
-    usersGroups = localGroups;
     subscribeAndReadList();
 }
 
@@ -67,10 +64,10 @@ bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.hasConflict || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.areServerCodesUncertain || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
-// Restores the changes of the user's groups that weren't sent to the server before the program ended.
+// Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
 void CloudGroups::restoreUnsentChanges()
 {
     const auto storedGroups = readElements (UserSettings::getInstance()->getValue (unsentKey), "groups");
@@ -78,12 +75,15 @@ void CloudGroups::restoreUnsentChanges()
         return markAllAsSent();
     localGroups.clear();
     for (const auto& storedGroup : storedGroups)
-    {
-        auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup[copyOnServerKey]));
-        group.expectedOnServer = readCopy (storedGroup[expectedCopyKey]);
-        if (! group.isDeletedHere())
-            localGroups.push_back ({ GroupName (group.localName), splitCodes (readText (storedGroup, "codes")) });
-    }
+        restoreGroup (storedGroup);
+}
+
+void CloudGroups::restoreGroup (const juce::var& storedGroup)
+{
+    auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup[copyOnServerKey]));
+    group.expectedOnServer = readCopy (storedGroup[expectedCopyKey]);
+    if (! group.isDeletedHere())
+        localGroups.push_back ({ GroupName (group.localName), splitCodes (readText (storedGroup, "codes")) });
 }
 
 void CloudGroups::markAllAsSent()
@@ -181,7 +181,7 @@ void CloudGroups::listArrived (const std::string& json)
     mergeServerGroups (serverGroups->getProperties());
     hasServerList = true;
     onChangedElsewhere (localGroups);
-    sendAndStoreChanges();
+    continueSending();
 }
 
 // Takes over all groups from the server, in the server's order. The default group always comes first.
@@ -197,56 +197,56 @@ void CloudGroups::mergeServerGroups (const juce::NamedValueSet& serverGroups)
     sortGroups (localGroups, namesInOrder);
 }
 
-// Finds out from the server's groups which requests were carried out, although no answer came.
+// Finds out from the server's groups which changes it has carried out without an answer.
 void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGroups)
 {
     for (auto& group : syncedGroups)
     {
-        group.onServer = getCopyAfterLastRequest (group, serverGroups);
-        group.expectedOnServer = {};
-        group.waitsAfterRefusal = false;
-        group.hasConflict = false;
+        group.onServer = findLatestSharedCopy (group, serverGroups);
+        group.forgetSending();
     }
     forgetGroupsDeletedEverywhere();
 }
 
-// What the server had of a group after this program's last request, to which no answer may have come.
-CloudGroups::ServerCopy CloudGroups::getCopyAfterLastRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
+// Finds the latest state of a group that this program and the server had in common. It is empty if the server no longer has the group.
+CloudGroups::ServerCopy CloudGroups::findLatestSharedCopy (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
-    const auto &before = group.onServer, &expected = group.expectedOnServer;
-    const auto name = hasGroup (serverGroups, before.name) ? before.name : expected.name;
-    if (! hasGroup (serverGroups, name))
+    const auto &former = group.onServer, &sent = group.expectedOnServer;
+    const bool keepsFormerName = hasGroup (serverGroups, former.name) && former.name != sent.name;
+    if (keepsFormerName)
+        return former;
+    if (! hasGroup (serverGroups, sent.name))
         return {};
-    const bool wasCarriedOut = name == expected.name && splitCodes (serverGroups[name].toString()) == expected.codes;
-    return { name, wasCarriedOut ? expected.codes : before.codes };
+    const bool hasSentCodes = splitCodes (serverGroups[sent.name].toString()) == sent.codes;
+    return { sent.name, hasSentCodes ? sent.codes : former.codes };
 }
 
 // Takes over a change of a watch list that the server reports. A deletion always counts, or the group would be sent to the server as a new one.
 void CloudGroups::pushArrived (const std::string& json)
 {
     const auto push = parsePush (json);
-    const auto serverName = getNameOfChangedGroup (push.path);
+    const auto groupName = getNameOfChangedGroup (push.path);
     const bool willComeWithList = ! hasServerList && push.kind != NodePush::deleted;
-    if (push.kind == NodePush::none || serverName.isEmpty() || willComeWithList)
+    if (push.kind == NodePush::none || groupName.isEmpty() || willComeWithList)
         return;
-    if (mayMessageBeOutdated (serverName))
+    if (mayReportBeOutdated (groupName))
         readListSoon();
     if (push.kind == NodePush::deleted)
-        deleteHere (serverName);
+        deleteHere (groupName);
     else
-        mergeServerGroup (serverName, splitCodes (push.content));
+        mergeServerGroup (groupName, splitCodes (push.content));
     onChangedElsewhere (localGroups);
-    sendAndStoreChanges();
+    continueSending();
 }
 
-// Whether the server may have sent its message about a group before it got this program's latest change.
-bool CloudGroups::mayMessageBeOutdated (const juce::String& serverName)
+// Whether the server's report may be older than the latest change from here. For a group that is being sent, this doesn't matter: it is sent again.
+bool CloudGroups::mayReportBeOutdated (const juce::String& groupName)
 {
-    const auto* group = findOnServer (serverName);
-    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
-    const auto timeSinceAnswer = juce::Time::getMillisecondCounter() - latestAnswerTime;
+    const auto* group = findOnServer (groupName);
+    if (group != nullptr && isBeingSent (*group))
+        return false;
     constexpr juce::uint32 longestDelay = 10'000;        // milliseconds
-    return ! willBeSentAgain && timeSinceAnswer < longestDelay;
+    return juce::Time::getMillisecondCounter() - latestAnswerTime < longestDelay;
 }
 
 // Takes over a group from the server, and keeps what the user has changed in it.
@@ -254,11 +254,10 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
 {
     auto* knownGroup = findOnServer (serverName);
     auto& group = knownGroup != nullptr ? *knownGroup : connectToServerGroup (serverName);
-    const auto formerServerCodes = group.onServer.codes;
-    group.onServer = { serverName, serverCodes };
-    group.hasConflict = isBeingSent (group);
     if (! group.isDeletedHere())
-        mergeCodes (GroupName (group.localName), formerServerCodes, serverCodes);
+        mergeCodes (GroupName (group.localName), group.onServer.codes, serverCodes);
+    group.onServer = { serverName, serverCodes };
+    group.areServerCodesUncertain = isBeingSent (group);
     return group;
 }
 
@@ -271,16 +270,15 @@ void CloudGroups::mergeCodes (const GroupName& name, const juce::StringArray& fo
         localGroups.push_back ({ name, serverCodes });
 }
 
-// Connects the user's group of this name with the server's. If the server also has his group under a former name, that copy will be deleted.
+// Connects the user's group of this name with a group that another device has made. If the server has his group under a former name, that is deleted.
 CloudGroups::SyncedGroup& CloudGroups::connectToServerGroup (const juce::String& name)
 {
-    const auto formerCopy = findOrAddGroup (name).onServer;
-    if (formerCopy.exists())
-    {
-        findOrAddGroup (name).markMissingOnServer();
-        deleteOnServerLater (formerCopy);
-    }
-    return findOrAddGroup (name);
+    const auto copyUnderFormerName = findOrAddGroup (name).onServer;
+    if (copyUnderFormerName.exists())
+        deleteOnServerLater (copyUnderFormerName);
+    auto& group = findOrAddGroup (name);
+    group.onServer = {};
+    return group;
 }
 
 // Deletes a group here that another device has deleted on the server. The default group only becomes empty.
@@ -289,11 +287,17 @@ void CloudGroups::deleteHere (const juce::String& serverName)
     auto* group = findOnServer (serverName);
     if (group == nullptr)
         return;
-    group->markMissingOnServer();
+    group->onServer = {};
     if (isDefaultGroup (group->localName))
-        return emptyDefaultGroup();
-    std::erase_if (localGroups, [&] (const MyStockGroup& localGroup) { return localGroup.name.text == group->localName; });
-    group->markDeletedHere();
+        emptyDefaultGroup();
+    else
+        deleteLocalGroup (*group);
+}
+
+void CloudGroups::deleteLocalGroup (SyncedGroup& group)
+{
+    std::erase_if (localGroups, [&] (const MyStockGroup& localGroup) { return localGroup.name.text == group.localName; });
+    group.markDeletedHere();
     forgetGroupsDeletedEverywhere();
 }
 
@@ -323,7 +327,7 @@ void CloudGroups::userChangedGroups (const Groups& newGroups)
         if (hasJustBeenDeleted (group))
             group.markDeletedHere();
     forgetGroupsDeletedEverywhere();
-    sendAndStoreChanges();
+    continueSending();
 }
 
 bool CloudGroups::isNewOrChanged (const MyStockGroup& group) const
@@ -346,13 +350,10 @@ void CloudGroups::sendNextChange()
         return;
     if (mustReadListAgain)
         return subscribeAndReadList();
-
     if (auto* deletedGroup = findGroupToDelete())
         deleteOnServer (*deletedGroup);
     else if (auto* renamedGroup = findGroupToRename())
-        renameOnServer (*renamedGroup, renamedGroup->localName);
-    else if (auto* blockingGroup = findGroupWhoseNameIsNeeded())
-        renameOnServer (*blockingGroup, makeUnusedName (blockingGroup->onServer.name));
+        renameOnServer (*renamedGroup);
     else if (const auto* changedGroup = findGroupWithNewCodes())
         sendCodes (*changedGroup);
     else
@@ -381,22 +382,24 @@ void CloudGroups::planRetryOfRefused()
         retryOfRefused.schedule();
 }
 
-// Finds a group that the user has renamed, and whose new name is free on the server.
+// Finds a group that can get its new name on the server. If groups exchange their names, one of them has to give up its name first.
 CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
 {
-    return findFirst ([this] (const SyncedGroup& group) { return group.mustBeRenamed() && findOnServer (group.localName) == nullptr; });
+    auto* group = findFirst ([this] (const SyncedGroup& each) { return canGetNewName (each); });
+    return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group whose name on the server is needed for another group.
-CloudGroups::SyncedGroup* CloudGroups::findGroupWhoseNameIsNeeded()
+// Finds a group that still has a name on the server which the user has given to another group.
+CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    for (const auto& group : syncedGroups | std::views::reverse)
+    SyncedGroup* groupInTheWay = nullptr;
+    for (const auto& group : syncedGroups)
     {
-        auto* groupWithName = group.mustBeRenamed() ? findOnServer (group.localName) : nullptr;
-        if (groupWithName != nullptr && ! groupWithName->waitsAfterRefusal)
-            return groupWithName;
+        auto* ownerOfName = findOnServer (group.localName);
+        if (group.mustBeRenamed() && ownerOfName != nullptr && ! ownerOfName->waitsAfterRefusal)
+            groupInTheWay = ownerOfName;
     }
-    return nullptr;
+    return groupInTheWay;
 }
 
 // Adds "~" to a name until no group has it, neither here nor on the server.
@@ -415,26 +418,27 @@ const MyStockGroup* CloudGroups::findGroupWithNewCodes()
     return nullptr;
 }
 
-// Whether the server lacks these codes of a group, and can take them now.
+// Whether to send these codes of a group to the server. A new group has to wait while another group has its name there.
 bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
 {
     if (group.waitsAfterRefusal)
         return false;
-    if (group.onServer.exists())
-        return group.hasConflict || group.onServer.codes != codes;
-    const bool isNameFree = findOnServer (group.localName) == nullptr;
-    return isNameFree;
+    if (! group.onServer.exists())
+        return isFreeOnServer (group.localName);
+    return group.areServerCodesUncertain || group.onServer.codes != codes;
 }
 
 void CloudGroups::deleteOnServer (SyncedGroup& group)
 {
-    const ServerCopy nothing;
-    rememberRequest (group, nothing);
+    const ServerCopy noCopy;
+    rememberRequest (group, noCopy);
     cloudWatchLists::remove (userId, encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-void CloudGroups::renameOnServer (SyncedGroup& group, const juce::String& newName)
+// Gives a group its new name on the server, or another name as long as that one is taken.
+void CloudGroups::renameOnServer (SyncedGroup& group)
 {
+    const auto newName = canGetNewName (group) ? group.localName : makeUnusedName (group.onServer.name);
     rememberRequest (group, { newName, group.onServer.codes });
     cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
@@ -444,13 +448,13 @@ void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
     auto& group = findOrAddGroup (localGroup.name.text);
     const bool isNew = ! group.onServer.exists();
-    const auto serverName = isNew ? group.localName : group.onServer.name;
+    const auto name = isNew ? group.localName : group.onServer.name;
     const auto callback = passAnswerTo (&CloudGroups::requestAnswered);
-    rememberRequest (group, { serverName, localGroup.codes });
+    rememberRequest (group, { name, localGroup.codes });
     if (isNew && localGroup.codes.isEmpty())
-        cloudWatchLists::add (userId, encodeName (serverName), callback);
+        cloudWatchLists::add (userId, encodeName (name), callback);
     else
-        cloudWatchLists::replace (userId, encodeName (serverName), toStdStrings (localGroup.codes), callback);
+        cloudWatchLists::replace (userId, encodeName (name), toStdStrings (localGroup.codes), callback);
 }
 
 // Remembers which group is being changed on the server, and what it will be like there.
@@ -458,36 +462,34 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerCopy& expecte
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.hasConflict = false;
+    group.areServerCodesUncertain = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
 void CloudGroups::requestAnswered (const std::string& json)
 {
-    auto& group = *std::ranges::find (syncedGroups, idBeingSent, &SyncedGroup::id);
+    auto& group = getGroupBeingSent();
     idBeingSent = noGroup;
     latestAnswerTime = juce::Time::getMillisecondCounter();
-
     const bool wasAccepted = readInt (parseJson (json), "code") == 200;
     if (wasAccepted)
         changeAccepted (group);
     else
         getLogger().warn ("The server refused a change of the watch lists: {}", json);
-    group.waitsAfterRefusal = ! wasAccepted;
     group.expectedOnServer = {};
+    group.waitsAfterRefusal = ! wasAccepted;
     forgetGroupsDeletedEverywhere();
-    sendAndStoreChanges();
+    continueSending();
 }
 
-// Remembers what the server has of a group after it has carried out a change.
+// Remembers what the server has of a group after a change. If another device has changed the group meanwhile, its codes are uncertain.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
-    const auto& accepted = group.expectedOnServer;
-    const bool wasDeletion = ! accepted.exists();
-    group.onServer.name = accepted.name;
-    if (! group.hasConflict)
-        group.onServer.codes = accepted.codes;
-    else if (wasDeletion)
+    group.onServer.name = group.expectedOnServer.name;
+    if (! group.areServerCodesUncertain)
+        group.onServer.codes = group.expectedOnServer.codes;
+    const bool mayExistAgain = group.areServerCodesUncertain && ! group.onServer.exists();
+    if (mayExistAgain)
         mustReadListAgain = true;
 }
 

@@ -12,9 +12,10 @@ class CloudGroups final : private juce::Timer
 public:
     using Groups = std::vector<MyStockGroup>;
 
-    // Changes that the server lacks are put back into `usersGroups`. `onChangedElsewhere` gets the groups after each change on the server.
-    CloudGroups (const juce::String& userId, Groups& usersGroups, std::function<void (const Groups&)> onChangedElsewhere);
+    // `onChangedElsewhere` gets the groups after each change on the server.
+    CloudGroups (const juce::String& userId, const Groups& usersGroups, std::function<void (const Groups&)> onChangedElsewhere);
     ~CloudGroups() override;
+    const Groups& getGroups() const { return localGroups; }              // with the changes that the server lacks
 
     // What the user of this program did. A new name has to be reported before the groups that bear it.
     void userRenamedGroup (const GroupName& oldName, const GroupName& newName);
@@ -35,16 +36,17 @@ private:
         ServerCopy onServer {};
         ServerCopy expectedOnServer {};                  // what the server will have once it has carried out the request that is on its way
         bool waitsAfterRefusal = false;                  // not sent again before the next change or the next reading of the list
-        bool hasConflict = false;                        // another device changed it while it was being sent: who was last is unknown
+        bool areServerCodesUncertain = false;            // another device changed the group while it was being sent: who was last is unknown
 
         bool isDeletedHere() const { return localName.isEmpty(); }
         bool mustBeDeleted() const { return ! waitsAfterRefusal && isDeletedHere(); }
         bool mustBeRenamed() const { return ! waitsAfterRefusal && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); waitsAfterRefusal = false; }
-        void markMissingOnServer() { onServer = {}; }
+        void forgetSending()       { expectedOnServer = {}; waitsAfterRefusal = false; areServerCodesUncertain = false; }
     };
 
     void restoreUnsentChanges();
+    void restoreGroup (const juce::var& storedGroup);
     void markAllAsSent();
     void storeUnsentChanges();
     juce::var writeGroups();
@@ -59,31 +61,33 @@ private:
     void listArrived (const std::string& json);
     void mergeServerGroups (const juce::NamedValueSet& serverGroups);
     void settleUnansweredRequests (const juce::NamedValueSet& serverGroups);
-    static ServerCopy getCopyAfterLastRequest (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
+    static ServerCopy findLatestSharedCopy (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
     void pushArrived (const std::string& json);
     void timerCallback() override { stopTimer(); readListAgain(); }
     void readListSoon() { startTimer (2000); }           // milliseconds, which begin anew with each message
-    bool mayMessageBeOutdated (const juce::String& serverName);
+    bool mayReportBeOutdated (const juce::String& groupName);
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
     void mergeCodes (const GroupName& name, const juce::StringArray& formerServerCodes, const juce::StringArray& serverCodes);
     SyncedGroup& connectToServerGroup (const juce::String& name);
     void deleteHere (const juce::String& serverName);
+    void deleteLocalGroup (SyncedGroup& group);
     void emptyDefaultGroup();
     bool isNewOrChanged (const MyStockGroup& group) const;
     bool hasJustBeenDeleted (const SyncedGroup& group) const;
 
     void readListAgain() { mustReadListAgain = true; sendNextChange(); }         // as soon as no request is on its way
     void sendNextChange();
-    void sendAndStoreChanges() { sendNextChange(); storeUnsentChanges(); }
+    void continueSending() { sendNextChange(); storeUnsentChanges(); }
     void finishSending();
     SyncedGroup* findGroupToDelete() { return findFirst (&SyncedGroup::mustBeDeleted); }
     SyncedGroup* findGroupToRename();
-    SyncedGroup* findGroupWhoseNameIsNeeded();
+    SyncedGroup* findGroupInTheWay();
+    bool canGetNewName (const SyncedGroup& group) { return group.mustBeRenamed() && isFreeOnServer (group.localName); }
     juce::String makeUnusedName (juce::String name);
     const MyStockGroup* findGroupWithNewCodes();
     bool mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes);
     void deleteOnServer (SyncedGroup& group);
-    void renameOnServer (SyncedGroup& group, const juce::String& newName);
+    void renameOnServer (SyncedGroup& group);
     void sendCodes (const MyStockGroup& localGroup);
     void rememberRequest (SyncedGroup& group, const ServerCopy& expectedOnServer);
     JsonCallback passAnswerTo (void (CloudGroups::*function) (const std::string& json));
@@ -95,6 +99,8 @@ private:
     SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerCopy& onServer);
     void deleteOnServerLater (const ServerCopy& copy) { addSyncedGroup ({}, copy); }     // as no local group has this copy
     SyncedGroup* findOnServer (const juce::String& serverName);
+    bool isFreeOnServer (const juce::String& name) { return findOnServer (name) == nullptr; }
+    SyncedGroup& getGroupBeingSent() { return *findFirst ([this] (const SyncedGroup& group) { return isBeingSent (group); }); }
     SyncedGroup& findOrAddGroup (const juce::String& localName);
     template <typename Condition> SyncedGroup* findFirst (Condition condition)           // null: no group meets the condition
     {

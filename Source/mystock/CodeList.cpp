@@ -111,7 +111,6 @@ void CCodeList::paintListBoxItem (int row, juce::Graphics& g, int width, int hei
         return;
     if (selected)
         g.fillAll (juce::Colour (selectedGround));
-
     const auto& security = results[(size_t) row];
     const bool canBeRemoved = isInGroup (row);
     auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);

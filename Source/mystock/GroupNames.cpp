@@ -38,7 +38,6 @@ CRenameMyStockBlock::CRenameMyStockBlock (const juce::String& oldName, std::func
     }
     okButton.onClick = [this] { confirm(); };
     cancelButton.onClick = [this] { endDialog (*this, dialogCancel); };
-
     editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
     editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
     editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));

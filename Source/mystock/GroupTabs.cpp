@@ -55,7 +55,6 @@ CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, 
     addAndMakeVisible (*addGroupButton);
     addChildComponent (*addStockButton);
     addStockButton->setVisible (withAddButton);
-
     nameEditor.setInputFilter (new CInputMyStockBlockFilter, true);      // the editor owns it
     nameEditor.setJustification (juce::Justification::centred);
     nameEditor.setBorder ({});
@@ -63,7 +62,6 @@ CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, 
     nameEditor.addListener (this);
     addChildComponent (nameEditor);
     addMouseListener (&rightClicks, true);
-
     changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
     {
         groupChanged (change, group, previousName);
@@ -165,7 +163,6 @@ void CMyStockTabBarComponent::groupChanged (WatchListChange change, const GroupN
             handleTabClick (newTab);
         return;
     }
-
     const int index = findGroupTab (previousName);
     if (index < 0)
         return;

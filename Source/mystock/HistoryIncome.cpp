@@ -106,7 +106,6 @@ void selfStockIncome::paint (juce::Graphics& g)
     auto area = getLocalBounds();
     g.fillAll (juce::Colours::white);
     paintSummary (g, area.removeFromTop (summaryHeight));
-
     g.setColour (black (0.1f));
     g.fillRect (area);
     area.reduce (21, 10);

@@ -152,7 +152,6 @@ bool keyboardspirit::handleKeyOfOpenList (int keyCode)
         setVisible (false);
         return true;
     }
-
     const bool goesUp = keyCode == Key::upKey || keyCode == Key::leftKey;
     const bool goesDown = keyCode == Key::downKey || keyCode == Key::rightKey;
     const int nextRow = list.getSelectedRow() + (goesUp ? -1 : 1);

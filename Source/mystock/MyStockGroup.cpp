@@ -13,10 +13,12 @@ juce::StringArray without (juce::StringArray codes, const juce::StringArray& unw
     return codes;
 }
 
-juce::StringArray join (juce::StringArray first, const juce::StringArray& second)
+// Puts new codes in front of a list, apart from those that it has already.
+juce::StringArray addInFront (const juce::StringArray& newCodes, const juce::StringArray& codes)
 {
-    first.addArray (second);
-    return first;
+    auto result = without (newCodes, codes);
+    result.addArray (codes);
+    return result;
 }
 
 // The codes that are in both lists, in the order of the first.
@@ -27,7 +29,7 @@ bool haveSameOrder (const juce::StringArray& a, const juce::StringArray& b) { re
 // Sorts codes as they stand in another list. Codes that aren't in that list come first.
 juce::StringArray sortLike (const juce::StringArray& other, const juce::StringArray& codes)
 {
-    return join (without (codes, other), keepShared (other, codes));
+    return addInFront (codes, keepShared (other, codes));
 }
 }
 
@@ -39,6 +41,7 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
     if (there == before)
         return here;
     const auto addedHere = without (here, before), removedHere = without (before, here);
-    const auto joinedCodes = join (without (addedHere, there), without (there, removedHere));
-    return haveSameOrder (here, before) ? joinedCodes : sortLike (here, joinedCodes);
+    const auto codes = addInFront (addedHere, without (there, removedHere));
+    const bool wasSortedHere = ! haveSameOrder (here, before);
+    return wasSortedHere ? sortLike (here, codes) : codes;
 }

@@ -68,7 +68,6 @@ void MyStockComponent::showGroup (const GroupName& group)
     const bool isAlreadyShown = name.text.equalsIgnoreCase (shownGroup.text);
     if (isAlreadyShown)
         return refreshCodes();
-
     shownGroup = name;
     const auto codes = manager->getGroupStocks (shownGroup);
     setResultStocks (toStdStrings (codes));

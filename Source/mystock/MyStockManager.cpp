@@ -96,7 +96,6 @@ WatchListResult CMyStockMgr::changeCodes (const GroupName& name, const std::func
     auto* group = findGroup (groups, name);
     if (group == nullptr)
         return WatchListResult::noGroup;
-
     auto codes = group->codes;
     const auto result = editCodes (codes);
     if (result == WatchListResult::done && codes != group->codes)
@@ -221,7 +220,7 @@ WatchListResult CMyStockMgr::deleteGroup (GroupName name)
     return WatchListResult::done;
 }
 
-// Lets pages that know a group by its former name find it under the new one.
+// Leads pages that know a group by its former name to the new one. The new name leads nowhere else, even if a group once gave it up.
 static void rememberNewName (const juce::String& formerName, const juce::String& newName)
 {
     auto& newNames = getWatchLists().newNames;
@@ -240,7 +239,6 @@ WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupN
     auto* group = findGroup (groups, oldName);
     if (group == nullptr)
         return WatchListResult::noGroup;
-
     const auto formerName = group->name;
     group->name = newName;
     rememberNewName (formerName.text, newName.text);
@@ -294,11 +292,13 @@ void CMyStockMgr::reload()
     lastProposedNumber = 1;                            // in the name of a new group, such as 新建组1
     localKey = getLocalKey();
     loadLocalCopy();
-
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const bool hasGroupsOnServer = CUserMgr::getInstance()->isSignedIn() && user != nullptr && user->userId.isNotEmpty();
     if (hasGroupsOnServer)
+    {
         cloud = std::make_unique<CloudGroups> (user->userId, groups, [this] (const auto& newGroups) { applyServerGroups (newGroups); });
+        groups = cloud->getGroups();
+    }
     collectCodes();
 }
 

@@ -21,7 +21,6 @@ CSearchBar::CSearchBar (bool hasResetButton)
     editor.setBorder ({});
     editor.setIndents (6, 0);
     addAndMakeVisible (editor);
-
     resetButton.setFont (makeYaHeiFont (17.0f));
     resetButton.onClick = [this]
     {
