@@ -29,23 +29,17 @@ juce::var CQuotationWithHistory::getPageState() const
     return state;
 }
 
-// Lists the members of a block with live quotes, or as they were on the chosen past day.
+// Lists the members of a sector with the quotes of today, or of the past day that the user has chosen.
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     historyQuestion.cancel();
+    setEmptyNotice (isLive() ? noDataText : juce::String());
     if (isLive())
-    {
-        setEmptyNotice (noDataText);
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
-    }
-
-    // The list is empty until the quotes of the past day arrive.
-    const juce::String noBlock, noNotice;
-    setEmptyNotice (noNotice);
-    CQuotationViewBase::setBlock (noBlock, codeToSelect, rowToSelect);
-    auto next = model->getRequest();
-    next.blockId = toBlockId (blockId).toStdString();
-    model->prepareRequest (next);
+    resetToTop (codeToSelect, rowToSelect);
+    model->reset();
+    refreshRows();
+    model->prepareBlock (toBlockId (blockId).toStdString());
     askForPastDay();
 }
 
@@ -94,7 +88,6 @@ void CQuotationWithHistory::showInLinkedPanels (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .blockPath = juce::String (model->getRequest().blockId), .time = chosenDay });
 }
 
-//======================================================================================================================
 void CBlockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationWithHistory::applyLayoutParams (settings);
@@ -153,7 +146,6 @@ void CBlockListComponent::updateLinkedPanels()
         showInLinkedPanels (selectedCode);
 }
 
-//======================================================================================================================
 // Lists the members of the sector that the page or its former state names. Without a sector, the list waits for a command.
 void CStarStockComponent::applyLayoutParams (const juce::var& settings)
 {

@@ -168,13 +168,11 @@ void CLiteQuotationComponent::rowChanged (const std::string& code)
         list.repaintRow (row);
 }
 
-// Shows the menu of a security, and does what the user chooses there.
 void CLiteQuotationComponent::showRowMenu (const juce::String& code)
 {
     PopupMenu menu (this);
     GroupMenus groupMenus;
     addRowItems (menu, groupMenus, code);
-
     const SafePointer thisList (this);
     const auto groupOfMenu = group;
     const int id = menu.show();
@@ -226,7 +224,6 @@ void CLiteQuotationComponent::showBackgroundMenu()
         menu.addItem (groupsItem, "管理自选组合"_s);
     if (getNumRows() > 0 && isOffered (getWatchLists().openBatchOperation))
         menu.addItem (batchItem, "代码批量操作"_s);
-
     const SafePointer thisList (this);
     const int id = menu.show();
     const bool isClosedMeanwhile = thisList == nullptr;

@@ -13,7 +13,7 @@
 namespace
 {
 constexpr ConstantText periodNames[] { "分时图", "1分钟", "5分钟", "15分钟", "30分钟", "小时", "日", "周", "月" };        // the period menu, with ids from 1
-constexpr int minuteChartId = 1, dayBarsId = 7;
+constexpr int firstMenuEntry = 1, minuteChartId = 1, dayBarsId = 7;
 constexpr int maximumCellCount = 16;
 
 // Each chart has a period: this one, or a BarPeriod. They are numbered in the order of the menu, which begins with the minute chart.
@@ -61,13 +61,14 @@ void MultiStockComponent::restoreCountAndPeriod (const juce::var& pageState)
 
 int MultiStockComponent::getColumns() const { return static_cast<int> (std::sqrt (cellCount)); }
 
-// Several securities are shown in the period that the user has chosen. One security is shown in four usual periods, or in all periods in their order.
+// The period of a chart, such as a day for each bar. If all charts show the same security, each has another period.
 int MultiStockComponent::periodOfCell (int index) const
 {
     if (! showsPeriodsOfOneSecurity)
         return getPeriodOfMenuEntry (periodId);
-    constexpr int firstPeriod = minuteChart;
-    return cellCount == 4 ? periodsOfFourCharts[index] : firstPeriod + index;
+    if (cellCount == 4)
+        return periodsOfFourCharts[index];
+    return getPeriodOfMenuEntry (firstMenuEntry + index);
 }
 
 // Makes all charts anew. They are empty until showCell gives them a security.
@@ -93,7 +94,6 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
     settings.getDynamicObject()->setProperty ("isCell", true);
     if (! isMinuteChart)
         settings.getDynamicObject()->setProperty ("Period", period);
-
     auto chart = std::make_unique<InnerPanel> (*this);
     chart->followsCommands = false;
     const bool isMade = chart->show ({ .componentName = kindOfChart + juce::String (index + 1), .groupName = getGroupName() }, settings);
@@ -126,7 +126,6 @@ void MultiStockComponent::showPage (int first)
         showCell (i, codeList[firstRow + static_cast<int> (i)]);
 }
 
-// Shows one security in all charts, which have a period each.
 void MultiStockComponent::showInAllCharts (const juce::String& code)
 {
     for (size_t i = 0; i < cells.size(); ++i)
@@ -198,7 +197,6 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     const auto code = command.getText ("Code");
     if (! command.is (HubCommand::stockChosen) || code.isEmpty())
         return;
-
     readList (command);
     if (showsPeriodsOfOneSecurity)
         showInAllCharts (code);
@@ -391,13 +389,17 @@ void MultiStockComponent::selectAlongRows (int step)
 // Selects the next chart with a security (step 1), or the one before (step -1), column by column.
 void MultiStockComponent::selectAlongColumns (int step)
 {
-    for (int place = transposed (selectedCell) + step; juce::isPositiveAndBelow (place, getColumns() * getColumns()); place += step)
-        if (hasSecurity (transposed (place)))
-            return select (transposed (place));
+    const int cellsInSquare = getColumns() * getColumns();
+    for (int number = swapRowAndColumn (selectedCell) + step; juce::isPositiveAndBelow (number, cellsInSquare); number += step)
+    {
+        const int cell = swapRowAndColumn (number);
+        if (hasSecurity (cell))
+            return select (cell);
+    }
 }
 
-// The charts form a square. This gives the chart that has the row of this one as its column, and its column as its row.
-int MultiStockComponent::transposed (int cell) const
+// Charts are numbered row by row. This gives the number that a chart would have if they were numbered column by column, and the other way round.
+int MultiStockComponent::swapRowAndColumn (int cell) const
 {
     const int row = cell / getColumns(), column = cell % getColumns();
     return column * getColumns() + row;
@@ -416,7 +418,6 @@ bool MultiStockComponent::keyPressed (const juce::KeyPress& key)
         auto* chart = cells[static_cast<size_t> (selectedCell)].chart->get();
         return chart != nullptr && chart->keyPressed (key);
     }
-
     if (code == Key::pageDownKey)
         nextPage();
     else if (code == Key::pageUpKey)

@@ -41,7 +41,6 @@ std::shared_ptr<v1::Financial> readCompanyFigures (const juce::var& values)
     return figures;
 }
 
-// Reads the quote that a security had on a past day.
 PastQuote readPastQuote (const juce::var& row)
 {
     constexpr int64_t unknownVolume = -1;

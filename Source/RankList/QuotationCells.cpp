@@ -9,6 +9,7 @@
 namespace
 {
 const auto missingValueText = "一"_s;
+constexpr auto recommendationsColumn = "LeiXing";
 
 struct PoolColour { ConstantText wordInName; juce::uint32 colour; };
 
@@ -123,23 +124,22 @@ std::shared_ptr<CCellBase> QuotationCells::createBasicCell (const std::string& c
     return cell;
 }
 
-// Makes a cell with a value that the page around the list gives. Null: the page gives none.
+// Makes a cell with a value that only the page around the list knows, such as a forecast. Null: there is no such value.
 std::shared_ptr<CCellBase> QuotationCells::createCellFromPage (const std::string& code, const juce::String& columnKey) const
 {
-    if (! needsValueProvider (fieldOfColumn (columnKey)) || ! data.valueProvider)
+    const auto value = data.findValueOfPage (code, columnKey);
+    if (! value.has_value() || value->texts.empty())
         return nullptr;
-    quote_data::stUserDefineItem item;
-    const bool hasValue = data.valueProvider (code, columnKey.toStdString(), item) && ! item.texts.empty();
-    if (! hasValue)
-        return nullptr;
+    if (columnKey == recommendationsColumn)
+        return createTags (value->texts);
+    if (value->isYesOrNo())
+        return createTick (value->isYes());
+    return createCell (getProvidedValue (columnKey, value->texts.front()));
+}
 
-    const bool showsTags = columnKey == "LeiXing";
-    if (showsTags)
-        return createTags (item.texts);
-    const auto& text = item.texts.front();
-    if (! item.isTickOrNothing())
-        return createCell (getProvidedValue (columnKey, text));
+std::shared_ptr<CCellBase> QuotationCells::createTick (bool isVisible) const
+{
     auto cell = createCell ({});
-    cell->decoration = text.getDoubleValue() > 0 ? CCellBase::tick : CCellBase::none;
+    cell->decoration = isVisible ? CCellBase::tick : CCellBase::none;
     return cell;
 }

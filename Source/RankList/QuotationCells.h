@@ -25,6 +25,7 @@ private:
     std::shared_ptr<CCellBase> createCell (const CellValue& value) const;
     std::shared_ptr<CCellBase> createBasicCell (const std::string& code, const juce::String& columnKey, int row) const;
     std::optional<CellValue> findValue (const std::string& code, const juce::String& columnKey, int category) const;
+    std::shared_ptr<CCellBase> createTick (bool isVisible) const;
     std::shared_ptr<CCellBase> createCellFromPage (const std::string& code, const juce::String& columnKey) const;
 
     ns_quote::CQuotationData& data;

@@ -19,7 +19,6 @@ void CQuotationViewBase::applyColumns (ColumnWidths widths)
     model->columnCategories = 0;
     for (const auto& column : columns)
         model->columnCategories |= columnCategoryOfKey (column.key);
-
     if (widths == ColumnWidths::asBefore)
         table.getView().updateColumns (columns);
     else
@@ -52,10 +51,7 @@ int CQuotationViewBase::getColumnFieldId (int columnId) const { return fieldOfCo
 // Chooses by which field the rows of the next request are sorted. The list won't go back to where the user had scrolled in the former order.
 void CQuotationViewBase::setNextOrder (int field, bool descending)
 {
-    auto next = model->getRequest();
-    next.sortField = field;
-    next.descending = descending;
-    model->prepareRequest (next);
+    model->prepareOrder (field, descending);
     placeToRestore = {};
 }
 
@@ -87,7 +83,6 @@ int CQuotationViewBase::findSortColumn() const
 
 void CQuotationViewBase::markSortColumn() { table.getView().showSortArrow (findSortColumn(), model->getRequest().descending); }
 
-// The user has clicked on the title of a column.
 void CQuotationViewBase::sortOrderChanged (int columnId, bool descending)
 {
     clickedTitleKey = getColumnKey (columnId);

@@ -54,19 +54,18 @@ std::optional<double> readNumber (const juce::String& text)
     return isNumber ? std::optional (number) : std::nullopt;
 }
 
+// False for infinity, and for the smallest number, which stands for an unknown one.
+bool isKnownNumber (double number) { return std::isfinite (number) && number > static_cast<double> (std::numeric_limits<int64_t>::min()); }
+
 // Sorts numbers by their size, and dates and names as texts.
 SortKey makeSortKey (const quote_data::stUserDefineItem& item)
 {
     if (item.sortValue)
         return { .value = *item.sortValue };
     const auto text = item.texts.empty() ? juce::String() : item.texts.front().trim();
-    if (text.isEmpty())
-        return noValue;
-    const auto number = readNumber (text);
-    if (! number.has_value())
-        return { .text = text };
-    constexpr auto unknownFigure = static_cast<double> (std::numeric_limits<int64_t>::min());
-    return std::isfinite (*number) && *number > unknownFigure ? SortKey { .value = *number } : noValue;
+    if (const auto number = readNumber (text))
+        return isKnownNumber (*number) ? SortKey { .value = *number } : noValue;
+    return text.isEmpty() ? noValue : SortKey { .text = text };
 }
 
 // True if the first row stands above the second one. Rows without a value are always at the end, rows with equal values go by their code.
@@ -104,28 +103,27 @@ CQuotationData::CQuotationData() = default;
 
 CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 
-// Lists the members of a block, that is of a board, sector or index.
+// Lists the members of a sector or index. If none is named, the list becomes empty.
 void CQuotationData::request (const BlockRequest& newRequest)
 {
-    const bool isSameBlock = listKind == ListKind::block && newRequest.blockId == currentRequest.blockId;
-    if (! isSameBlock)
+    const bool hasOtherMembers = listKind != ListKind::block || newRequest.blockId != currentRequest.blockId;
+    if (hasOtherMembers)
         reset();
     currentRequest = newRequest;
-    listKind = currentRequest.blockId.empty() ? ListKind::givenSecurities : ListKind::block;
-    orderSubscription = nullptr;
     firstVisibleRow = 0;
-    if (currentRequest.count > 0)
+    if (showsOnlyTop())
         numVisibleRows = currentRequest.count;
-    if (listKind == ListKind::block)
+    if (! currentRequest.blockId.empty())
         listMembers();
 }
 
-// Lists the members of the block in the requested order.
 void CQuotationData::listMembers()
 {
+    listKind = ListKind::block;
+    orderSubscription = nullptr;
     const auto members = findBlock (currentRequest.blockId).members;
     const int memberCount = static_cast<int> (members.size());
-    requestedRowCount = currentRequest.count > 0 ? std::min (memberCount, currentRequest.count) : memberCount;
+    requestedRowCount = showsOnlyTop() ? std::min (memberCount, currentRequest.count) : memberCount;
     if (isSortedByLibrary())
         return subscribeOrder();
     rows = makeRows (members);
@@ -174,10 +172,8 @@ void CQuotationData::setSort (int field, bool descending)
     const bool hasGivenSecurities = listKind != ListKind::block && ! rows.empty();
     if (hasGivenSecurities)
         return sortRows (field, descending);
-    auto next = currentRequest;
-    next.sortField = field;
-    next.descending = descending;
-    request (next);
+    prepareOrder (field, descending);
+    request (currentRequest);
 }
 
 // Says which rows are on screen: only these get quotes.
@@ -199,7 +195,6 @@ void CQuotationData::setStockList (const std::vector<std::string>& codes)
     rowsChanged();
 }
 
-// Lists exactly these securities, sorted by a field.
 void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, int field, bool descending)
 {
     leaveBlock();
@@ -225,8 +220,7 @@ void CQuotationData::showPast (const std::vector<PastQuote>& records)
 // Sorts the rows by the values that are known now. Given securities are sorted again as soon as the quotes of all rows have arrived.
 void CQuotationData::sortRows (int field, bool descending)
 {
-    currentRequest.sortField = field;
-    currentRequest.descending = descending;
+    prepareOrder (field, descending);
     putRowsInOrder();
     sortsWhenQuotesArrive = listKind == ListKind::givenSecurities && isQuoteField (field);
     rowsChanged();
@@ -243,13 +237,11 @@ void CQuotationData::sortIfAllQuotesArrived()
     rowsChanged();
 }
 
-// True if the first quote of a security is still to come. Codes that the market data library doesn't know never get one.
-bool CQuotationData::isQuoteMissing (const std::string& code) const
+// True if the market data library has been asked for the quotes of this code, and doesn't know it.
+bool CQuotationData::isUnknownCode (const std::string& code) const
 {
-    if (quotes.contains (code))
-        return false;
     const auto subscription = quoteSubscriptions.find (code);
-    return subscription == quoteSubscriptions.end() || subscription->second->isKnownToLibrary();
+    return subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
 }
 
 // Takes a security out of the list, which no longer follows its block: the next order of the block would bring the security back.
@@ -321,6 +313,13 @@ void CQuotationData::sortByNewProvidedValues()
 // True for fields that no quote has (research, margin trading), if the page around the list gives their values.
 bool CQuotationData::hasValueProviderFor (int field) const { return valueProvider && needsValueProvider (field); }
 
+std::optional<quote_data::stUserDefineItem> CQuotationData::findValueOfPage (const std::string& code, const juce::String& columnKey) const
+{
+    quote_data::stUserDefineItem value;
+    const bool hasValue = hasValueProviderFor (fieldOfColumn (columnKey)) && valueProvider (code, columnKey.toStdString(), value);
+    return hasValue ? std::optional (std::move (value)) : std::nullopt;
+}
+
 // True for fields of the live quotes: the market data library sorts blocks by them.
 bool CQuotationData::isQuoteField (int field) const { return field > 0 && ! hasValueProviderFor (field) && ! isCompanyField (field); }
 
@@ -348,7 +347,6 @@ void CQuotationData::putRowsInOrder()
     const bool descending = currentRequest.descending;
     if (field == givenOrder || field == byRowNumber)
         return;
-
     if (field == byCode)
         return sortByKey (rows, descending, [] (const v1::Minimal& row)
         {
@@ -392,7 +390,6 @@ void CQuotationData::putRowsInOrder()
     });
 }
 
-// The list has other rows or another order.
 void CQuotationData::rowsChanged()
 {
     updateQuotesAndFigures();
@@ -433,7 +430,6 @@ int CQuotationData::rowOfCode (const std::string& code) const
     return row != rows.end() ? static_cast<int> (row - rows.begin()) : -1;
 }
 
-// Gets the quotes and company figures that the list needs now.
 void CQuotationData::updateQuotesAndFigures()
 {
     numberVisibleRows();
@@ -503,14 +499,21 @@ std::vector<std::string> CQuotationData::fetchFinancials (const std::vector<v1::
 void CQuotationData::handleAsyncUpdate()
 {
     const auto keepsThisAlive = weak_from_this().lock();
-    auto arrivedQuotes = std::exchange (unreadQuotes, {});
-    std::erase_if (arrivedQuotes, [this] (const auto& entry) { return ! quoteSubscriptions.contains (entry.first); });
+    const auto arrivedQuotes = takeArrivedQuotes();
     for (const auto& [code, message] : arrivedQuotes)
         keepQuote (code, message);
     sortIfAllQuotesArrived();
     for (const auto& [code, message] : arrivedQuotes)
         if (listener != nullptr)
             listener->rowChanged (code);
+}
+
+// The newest quotes of the securities that are still on screen.
+std::unordered_map<std::string, norvek::GluedQuote> CQuotationData::takeArrivedQuotes()
+{
+    auto arrivedQuotes = std::exchange (unreadQuotes, {});
+    std::erase_if (arrivedQuotes, [this] (const auto& entry) { return ! quoteSubscriptions.contains (entry.first); });
+    return arrivedQuotes;
 }
 
 // Keeps the newest quote of a security. Its change is rounded as it's shown, so that a change of 0.00 % counts as none.

@@ -16,7 +16,8 @@ namespace quote_data
 {
 struct stUserDefineItem
 {
-    bool isTickOrNothing() const { return tag == 1; }
+    bool isYesOrNo() const { return tag == 1; }
+    bool isYes() const { return texts.front().getDoubleValue() > 0; }
 
     int tag = 0;
     std::vector<juce::String> texts {};
@@ -84,6 +85,8 @@ public:
 
     // The next request, for views that are not ready to ask
     void prepareRequest (const BlockRequest& next) { currentRequest = next; }
+    void prepareBlock (const std::string& blockId) { currentRequest.blockId = blockId; }
+    void prepareOrder (int field, bool descending) { currentRequest.sortField = field; currentRequest.descending = descending; }
     const BlockRequest& getRequest() const { return currentRequest; }
     bool isQuoteField (int field) const;                                         // the library can sort by it
 
@@ -104,6 +107,7 @@ public:
 
     // Values of columns that quotes do not have, for cells and order. False: none, which comes last.
     std::function<bool (const std::string& code, const std::string& columnKey, quote_data::stUserDefineItem& item)> valueProvider;
+    std::optional<quote_data::stUserDefineItem> findValueOfPage (const std::string& code, const juce::String& columnKey) const;
     // Of the columns on show; financialColumn: company figures are fetched.
     int columnCategories = 0;
     Listener* listener = nullptr;
@@ -111,6 +115,7 @@ public:
 private:
     using Quotes = LiveObject<IFullQuoteStock>;
 
+    bool showsOnlyTop() const { return currentRequest.count > 0; }
     void listMembers();
     bool isSortedByLibrary() const { return listKind == ListKind::block && isQuoteField (currentRequest.sortField); }
     void subscribeOrder();
@@ -121,7 +126,8 @@ private:
     void putRowsInOrder();
     bool hasValueProviderFor (int field) const;
     void sortIfAllQuotesArrived();
-    bool isQuoteMissing (const std::string& code) const;
+    bool isQuoteMissing (const std::string& code) const { return ! quotes.contains (code) && ! isUnknownCode (code); }
+    bool isUnknownCode (const std::string& code) const;
     std::vector<v1::Minimal> makeRows (const std::vector<std::string>& codes);
     juce::Range<int> getVisibleRange() const;
     void updateQuotesAndFigures();
@@ -131,6 +137,7 @@ private:
     void subscribeQuotes (const std::vector<v1::Minimal>& list);
     std::vector<std::string> fetchFinancials (const std::vector<v1::Minimal>& list);
     void handleAsyncUpdate() override;
+    std::unordered_map<std::string, norvek::GluedQuote> takeArrivedQuotes();
     void keepQuote (const std::string& code, const norvek::GluedQuote& message);
 
     BlockRequest currentRequest;

@@ -72,13 +72,19 @@ bool CQuotationViewBase::handleMenuCommand (int id, const juce::String& code)
     return true;
 }
 
-// Treats the selected share, and the sector in which the user has found it, as his own choice.
+// Remembers that the user himself has chosen the selected share, and its sector. Both are selected again when he comes back to the page.
 void CQuotationViewBase::confirmSelection()
 {
     isSelectedByUser = true;
-    auto* sectorList = dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (lastStockChosen.getSender()));
-    if (sectorList != nullptr)
-        sectorList->isSelectedByUser = true;
+    if (auto* sectors = findListOfSectors())
+        sectors->isSelectedByUser = true;
+}
+
+// Finds the list in which the user has chosen the sector that is shown here. Null: there is none.
+CQuotationViewBase* CQuotationViewBase::findListOfSectors() const
+{
+    const auto nameOfPanel = lastStockChosen.getSender();
+    return dynamic_cast<CQuotationViewBase*> (CComponentMgr::getInstance()->find (nameOfPanel));
 }
 
 // Opens the page of a security. The page also gets this list, so that the user can step through it.

@@ -20,17 +20,16 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists the shares that a search has found.
+// Lists the shares that a search has found, at the place to which the user had scrolled before he left the page.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     const auto formerPlace = takePlaceAmong (codes);
-    resetToTop (formerPlace.code);
-    listUnsorted (codes);
+    listUnsorted (codes, formerPlace.code);
     restorePlace (formerPlace);
     showInChosenOrder (codes);
 }
 
-// Where the user left the list, and the share that he had selected, if it's among these.
+// Where the user left the list, and the share that he had selected, if it's among these. An empty list leaves the place to the next one.
 CQuotationViewBase::Place CQuotationViewWithResult::takePlaceAmong (const std::vector<std::string>& codes)
 {
     auto place = codes.empty() ? Place() : takePlaceToRestore (model->getRequest().blockId);
@@ -40,10 +39,11 @@ CQuotationViewBase::Place CQuotationViewWithResult::takePlaceAmong (const std::v
     return place;
 }
 
-// Lists securities in the given order, without selecting any.
-void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes)
+// Lists securities before they are in order. Only when they are, one of them is selected.
+void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect)
 {
-    stopSortingByQuotes();
+    resetToTop (codeToSelect);
+    forgetOrderByQuotes();
     model->listener = nullptr;
     model->reset();
     model->setStockList (codes);
@@ -51,36 +51,33 @@ void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& cod
     refreshRows();
 }
 
-// Lists what the same selection finds now. The user's order and selection stay.
+// Lists what the same search finds now. The user's order and selection stay.
 void CQuotationViewWithResult::refreshResultStocks (const std::vector<std::string>& codes)
 {
     const bool wasEmpty = model->getNumRows() == 0;
     if (wasEmpty)
         setResultStocks (codes);
     else if (codes.empty())
-    {
-        stopSortingByQuotes();
-        model->setStockList (codes);
-    }
+        clearResult();
     else
         showInChosenOrder (codes);
-    updateVisibleRows();                                 // Shares that stay in their rows may have newer figures.
+    updateVisibleRows();
 }
 
 // Lists a whole block, such as a sector, in place of a result.
 void CQuotationViewWithResult::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
-    stopSortingByQuotes();
+    forgetOrderByQuotes();
     CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
 }
 
-// Sorts the list in the same order as this block of the market.
-void CQuotationViewWithResult::sortLikeBlock (const juce::String& blockId)
+// Chooses the sector or market whose order the next result takes over.
+void CQuotationViewWithResult::setBlockToSortLike (const juce::String& blockId)
 {
     if (blockToSortLike == blockId)
         return;
     blockToSortLike = blockId;
-    stopSortingByQuotes();
+    forgetOrderByQuotes();
 }
 
 void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
@@ -88,10 +85,7 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
     const int field = getColumnFieldId (columnId);
     if (field == 0)                                      // The list can't be sorted by this column.
         return;
-    auto next = model->getRequest();
-    next.sortField = field;
-    next.descending = descending;
-    model->prepareRequest (next);
+    model->prepareOrder (field, descending);
     showInChosenOrder (getCodes());
 }
 
@@ -100,7 +94,7 @@ void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>
 {
     if (isSortedByQuotes())
         return sortByQuotes (codes);
-    stopSortingByQuotes();
+    forgetOrderByQuotes();
     if (! codes.empty())
         sortByOtherFigures (codes);
 }
@@ -122,25 +116,27 @@ void CQuotationViewWithResult::sortByOtherFigures (const std::vector<std::string
         model->setStockListSorted (codes, order.sortField, order.descending);
 }
 
-// Sorts securities by a figure of their quotes, such as the price. Until the new order arrives, the rows stay as they are.
+// Sorts securities by a figure of their quotes, such as the price. The new order may arrive later.
 void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& codes)
 {
     if (codes.empty())
         return;
     if (hasOrderArrived())
         return showInOrderOfBlock (codes);
-    const auto codesForNow = sortLikeRows (codes, model->getAllRows());
-    if (codesForNow != getCodes())
-        model->setStockList (codesForNow);
-    if (isOrderRequested())
-        sortedBlock->members->reload();
-    else
-        requestOrder();
+    keepPresentOrder (codes);
+    requestOrder();
+}
+
+// Lists securities in the order of the present rows. New ones follow at the end.
+void CQuotationViewWithResult::keepPresentOrder (const std::vector<std::string>& codes)
+{
+    const auto codesInPresentOrder = sortLikeRows (codes, model->getAllRows());
+    if (codesInPresentOrder != getCodes())
+        model->setStockList (codesInPresentOrder);
 }
 
 bool CQuotationViewWithResult::hasOrderArrived() const { return isOrderRequested() && sortedBlock->members->getRow (0) != nullptr; }
 
-// True if the order that the user has chosen was requested already.
 bool CQuotationViewWithResult::isOrderRequested() const
 {
     if (sortedBlock == nullptr)
@@ -150,9 +146,11 @@ bool CQuotationViewWithResult::isOrderRequested() const
     return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
 }
 
-// Requests a block of the market in the order that the user has chosen.
+// Requests a block of the market in the order that the user has chosen. showInOrderOfBlock is called when it arrives.
 void CQuotationViewWithResult::requestOrder()
 {
+    if (isOrderRequested())
+        return sortedBlock->members->reload();
     const auto& chosen = model->getRequest();
     sortedBlock = std::make_unique<SortedBlock> (*this);
     auto& members = *sortedBlock->members;

@@ -38,19 +38,16 @@ CQuotationViewBase::CQuotationViewBase (const PanelContext& context)
 
 CQuotationViewBase::~CQuotationViewBase() { model->listener = nullptr; }
 
-//=== Settings =========================================================================================================
-
 // Takes the settings of the page file, and what the list was like when the user left the page. Each kind of list gets its rows afterwards.
 void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     applyCaption (settings);
-
     model->prepareRequest ({ .blockId = toStd (toBlockId (settings["defaultBlock"].toString())),
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
     const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    initialRow = selectsFirstRow ? 0 : noRow;
+    rowToSelectOnArrival = selectsFirstRow ? 0 : noRow;
     const int numFixedColumns = settings.getProperty ("columnIdStartScroll", 3);           // The other columns scroll sideways.
     table.getView().freezeColumns (numFixedColumns);
     setTableType (settings.getProperty ("QuotationViewType", 0));
@@ -101,13 +98,11 @@ juce::var CQuotationViewBase::getPageState() const
 // Where the list is scrolled to, and which share the user has selected in it.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
-    if (hasPlaceToRestore())
-        return placeToRestore;
     const auto visibleRows = table.getView().getVisibleRange();
-    const int currentRow = table.getView().getSelectedRow();
-    const bool isSelectionOutOfSight = currentRow != noRow && ! visibleRows.contains (currentRow);
-    return { .blockId = model->getRequest().blockId, .code = isSelectedByUser ? selectedCode : juce::String(),
-             .firstRow = visibleRows.getStart(), .isSelectionOutOfSight = isSelectionOutOfSight };
+    const int selectedRow = table.getView().getSelectedRow();
+    const auto codeSelectedByUser = isSelectedByUser ? selectedCode : juce::String();
+    const bool isSelectionOutOfSight = selectedRow != noRow && ! visibleRows.contains (selectedRow);
+    return { model->getRequest().blockId, codeSelectedByUser, visibleRows.getStart(), isSelectionOutOfSight };
 }
 
 // True until the list has gone back to where the user left it.
@@ -124,7 +119,7 @@ juce::var CQuotationViewBase::getListState() const
     for (const auto& column : table.getView().getColumnLayout().getAll())
         if (column.width != column.record.width)
             changedWidths.set (column.record.key, column.width);
-    const auto place = getPlace();
+    const auto place = hasPlaceToRestore() ? placeToRestore : getPlace();
     const auto& request = model->getRequest();
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", request.sortField }, { "Descending", request.descending },
                          { "Code", place.code }, { "Row", place.firstRow }, { "IsSelectionOutOfSight", place.isSelectionOutOfSight },
@@ -155,8 +150,6 @@ CQuotationViewBase::Place CQuotationViewBase::takePlaceToRestore (const std::str
 {
     return placeToRestore.blockId == blockId ? std::exchange (placeToRestore, {}) : Place();
 }
-
-//=== What is listed ===================================================================================================
 
 // Lists a block, such as a sector, at the place where the user left it.
 void CQuotationViewBase::showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect)
@@ -258,13 +251,11 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
 {
     selectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
-    initialRow = rowToSelect;
+    rowToSelectOnArrival = rowToSelect;
     mustScrollToSelection = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
 }
-
-//=== Rows =============================================================================================================
 
 // The list has other rows or another order: those on screen that stand for another security than before get new cells.
 void CQuotationViewBase::refreshRows()
@@ -287,7 +278,6 @@ void CQuotationViewBase::visibleRangeChanged (int first, int end)
 {
     const juce::Range<int> visible (first, end);
     model->setRange (first, visible.getLength());
-
     for (int row = rowsWithCells.getStart(); row < rowsWithCells.getEnd(); ++row)
         if (! visible.contains (row))
             table.store ({ .row = row, .cells = {} });
@@ -351,8 +341,6 @@ void CQuotationViewBase::financialsArrived (const std::vector<std::string>& code
         updateRow (code);
 }
 
-//=== Selection ========================================================================================================
-
 // Selects a security and scrolls to it. If the list hasn't got it, nothing is selected any more. Without a code, the selection stays.
 void CQuotationViewBase::selectStock (const juce::String& code)
 {
@@ -368,7 +356,7 @@ void CQuotationViewBase::deselect()
 {
     selectedCode = {};
     selectedCodes.clear();
-    initialRow = noRow;
+    rowToSelectOnArrival = noRow;
     table.getView().restoreSelection ({}, noRow);
 }
 
@@ -376,15 +364,23 @@ void CQuotationViewBase::deselect()
 void CQuotationViewBase::selectAgain()
 {
     if (selectedCodes.isEmpty())
-        return selectInitialRow();
-    const int currentRow = model->rowOfCode (toStd (selectedCode));
-    const bool isStillListed = currentRow != noRow;
-    if (isStillListed && mustScrollToSelection)
-        return selectRowAndScrollThere (currentRow);
-    const auto rows = findSelectedRows (currentRow);
-    const int firstRow = rows.isEmpty() ? noRow : rows[0];
-    const int anchorRow = model->rowOfCode (toStd (shiftAnchorCode));
-    table.getView().restoreSelection (rows, isStillListed ? currentRow : firstRow, anchorRow);
+        return selectRowOnArrival();
+    const int row = model->rowOfCode (toStd (selectedCode));
+    if (row != noRow && mustScrollToSelection)
+        selectRowAndScrollThere (row);
+    else
+        restoreSelectedRows (row);
+}
+
+// Marks the rows in which the selected securities stand now. If the one that was selected last is gone, the arrow keys go on from the first row.
+void CQuotationViewBase::restoreSelectedRows (int lastSelectedRow)
+{
+    const auto rows = findSelectedRows (lastSelectedRow);
+    int rowForArrowKeys = lastSelectedRow;
+    if (rowForArrowKeys == noRow && ! rows.isEmpty())
+        rowForArrowKeys = rows[0];
+    const int rowForShiftKey = model->rowOfCode (toStd (shiftAnchorCode));
+    table.getView().restoreSelection (rows, rowForArrowKeys, rowForShiftKey);
 }
 
 // The rows in which the selected securities stand now. The row of the last one is known already.
@@ -409,15 +405,15 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
     return rows;
 }
 
-// Selects a row of a new list as soon as it has arrived.
-void CQuotationViewBase::selectInitialRow()
+// Selects a row as soon as its security has arrived: the first row, or the one that the user has clicked while it was empty.
+void CQuotationViewBase::selectRowOnArrival()
 {
-    const bool hasArrived = model->getRow (initialRow) != nullptr;
+    const bool hasArrived = model->getRow (rowToSelectOnArrival) != nullptr;
     if (! hasArrived)
         return;
-    const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
-    selectRowWithoutScrolling (initialRow);
-    isSelectedByUser = hasUserClickedRow;
+    const bool wasClicked = ! table.getSelectedRows().isEmpty();
+    selectRowWithoutScrolling (rowToSelectOnArrival);
+    isSelectedByUser = wasClicked;
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -442,7 +438,7 @@ void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& f
 void CQuotationViewBase::selectRowAndScrollThere (int row) { table.getView().selectRow (row, true); }
 void CQuotationViewBase::selectRowWithoutScrolling (int row) { table.getView().selectRow (row, false); }
 
-// Remembers which securities are selected, and shows the last one in the linked panels, such as a chart.
+// Shows the security that the user has selected in the linked panels, such as a chart.
 void CQuotationViewBase::rowSelected (int row)
 {
     selectedCodes = getSelectedCodes();
@@ -450,14 +446,20 @@ void CQuotationViewBase::rowSelected (int row)
         return;
     const auto code = getCellCode (row);
     wasAlreadySelected = code == selectedCode;
+    rememberSelection (code);
+    const bool isRowEmpty = code.isEmpty();
+    rowToSelectOnArrival = isRowEmpty ? row : noRow;
+    if (! isRowEmpty && ! wasAlreadySelected)
+        showInLinkedPanels (code);
+}
+
+// Remembers what the user has selected, for when the rows change their order.
+void CQuotationViewBase::rememberSelection (const juce::String& code)
+{
     selectedCode = code;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
     isSelectedByUser = true;
     mustScrollToSelection = false;
-    const bool hasArrived = code.isNotEmpty();
-    initialRow = hasArrived ? noRow : row;
-    if (hasArrived && ! wasAlreadySelected)
-        showInLinkedPanels (code);
 }
 
 // Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.
@@ -520,8 +522,6 @@ const ComponentParams& CQuotationViewBase::getComponentParams()
     return params;
 }
 
-//=== Mouse and keys ===================================================================================================
-
 // After a click on a security that was selected already, the linked panels show it again, as they may have changed to another security meanwhile.
 void CQuotationViewBase::cellClicked (int, int)
 {
@@ -545,7 +545,6 @@ void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
         openStock (code);
 }
 
-// Opens the menu of a row, and does what the user chooses there.
 void CQuotationViewBase::cellRightClicked (int row, int)
 {
     takeKeyboard();
@@ -596,7 +595,7 @@ juce::String CQuotationViewBase::findShareToOpen() const
 bool CQuotationViewBase::willSelectShare() const
 {
     const bool hasRows = model->getNumRows() > 0;
-    return hasRows ? initialRow != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
+    return hasRows ? rowToSelectOnArrival != noRow : std::ranges::any_of (questions, &LibraryQuestion::isWaiting);
 }
 
 bool CQuotationViewBase::selectPreviousTab() { return tabBar != nullptr && tabBar->selectPreviousTab(); }
@@ -608,7 +607,6 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
     const int code = key.getKeyCode();
     if (code == Key::escapeKey)
         return table.keyPressed (key) || selectPreviousTab();
-
     const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
     const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
     const bool hasModifier = key.getModifiers().isAnyModifierKeyDown();
@@ -637,8 +635,6 @@ bool CQuotationViewBase::changeWatchListByKey (int keyCode)
         removeFromMyStock (isMyStockView() ? getMyStockGroup() : defaultList);
     return true;
 }
-
-//=== Layout and look ==================================================================================================
 
 void CQuotationViewBase::tabChanged (const TabEvent& tab)
 {

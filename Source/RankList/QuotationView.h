@@ -123,11 +123,12 @@ protected:
     bool openSelected();                                                         // false: there is none, and the page opens the share of its chart
     bool openProfileOfSelected();
     void confirmSelection();
+    CQuotationViewBase* findListOfSectors() const;
     ComponentParams makeStockParams (const juce::String& code) const;            // with the list, for stepping through it
     void selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection);
     void setRowCount (int count);
     void placeTable (juce::Rectangle<int> area);                                 // with the notice of a failure below it
-    void showInitialBlock() { showBlockAtFormerPlace (juce::String (model->getRequest().blockId), initialRow); } // of the settings or last visit
+    void showInitialBlock() { showBlockAtFormerPlace (juce::String (model->getRequest().blockId), rowToSelectOnArrival); } // or of the last visit
     void showBlockAtFormerPlace (const juce::String& blockId, int rowToSelect = 0);
     void setNextOrder (int field, bool descending);
     int  findSortColumn() const;
@@ -139,7 +140,7 @@ protected:
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
     bool mustScrollToSelection = false;                                          // once the list is there
-    int  initialRow = 0;                                                         // is selected when the list arrives, if there is no selectedCode
+    int  rowToSelectOnArrival = 0;                                               // if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
     int  gap = 1;                                                                // between the table and its label or tabs
@@ -161,7 +162,9 @@ private:
     void makeCells (int row);
     bool showsRightSecurity (int row) const;
     void selectAgain();
-    void selectInitialRow();
+    void selectRowOnArrival();
+    void restoreSelectedRows (int lastSelectedRow);
+    void rememberSelection (const juce::String& code);
     juce::SparseSet<int> findSelectedRows (int lastSelectedRow) const;
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
@@ -200,7 +203,7 @@ public:
     void setResultStocks (const std::vector<std::string>& codes);                // a new result: from the top, its first row marked
     void refreshResultStocks (const std::vector<std::string>& codes);            // the same result, newer: marked rows, order and place stay
     void setBlock (const juce::String& blockId, const juce::String& codeToSelect = {}, int rowToSelect = 0) override;    // replaces the result
-    void sortLikeBlock (const juce::String& blockId);                            // for the next result
+    void setBlockToSortLike (const juce::String& blockId);                       // for the next result
 
     void sortByColumn (int columnId, bool descending) override;
     void visibilityChanged() override;
@@ -218,11 +221,13 @@ private:
     };
 
     Place takePlaceAmong (const std::vector<std::string>& codes);
-    void listUnsorted (const std::vector<std::string>& codes);
+    void listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect);
+    void keepPresentOrder (const std::vector<std::string>& codes);
     void showInChosenOrder (const std::vector<std::string>& codes);
     bool isSortedByQuotes() const;
     void sortByQuotes (const std::vector<std::string>& codes);
-    void stopSortingByQuotes() { sortedBlock = nullptr; }
+    void forgetOrderByQuotes() { sortedBlock = nullptr; }
+    void clearResult() { forgetOrderByQuotes(); model->setStockList ({}); }
     void sortByOtherFigures (const std::vector<std::string>& codes);
     bool hasOrderArrived() const;
     bool isOrderRequested() const;

@@ -65,19 +65,24 @@ void CRankComponent::addPeriodBox()
     addAndMakeVisible (periodBox);
 }
 
-// Chooses the columns of this ranking, and fits them to the width of the list.
+// Chooses the columns of this ranking from those of all rankings, and fits them to the width of the list.
 void CRankComponent::prepareTitles (std::vector<stTableColumn>& columns)
 {
     const auto firstColumn = columns.begin() + static_cast<int> (rankingNumber) * columnsPerRanking;
     columns = std::vector (firstColumn, firstColumn + columnsPerRanking);
-    const auto* period = findPeriodOfField (model->getRequest().sortField);
-    if (period != nullptr)
-    {
-        columns.back().key = period->columnKey;
-        periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
-    }
+    showChosenPeriod (columns.back());
     constexpr int frameWidth = 1;
     spreadColumns (columns, getWidth() - CTableView::scrollBarThickness - 2 * frameWidth);
+}
+
+// Some rankings are by the change over the last minutes. Their last column shows this change, and the user chooses the number of minutes.
+void CRankComponent::showChosenPeriod (stTableColumn& lastColumn)
+{
+    const auto* period = findPeriodOfField (model->getRequest().sortField);
+    if (period == nullptr)
+        return;
+    lastColumn.key = period->columnKey;
+    periodBox.setSelectedId (period->minutes, juce::dontSendNotification);
 }
 
 // Ranks the shares by their change over the number of minutes that the user has chosen.

@@ -22,6 +22,7 @@ public:
 private:
     void addPeriodBox();
     void periodChosen();
+    void showChosenPeriod (stTableColumn& lastColumn);
     void renewColumns() { setTableType (tableTypeOfAllRankings); }       // prepareTitles chooses them and fits them to the list's width
 
     const size_t rankingNumber;                          // 0 to 8

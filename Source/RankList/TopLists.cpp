@@ -46,7 +46,7 @@ void CTopCountComponent::applyLayoutParams (const juce::var& settings)
     if (tabBar != nullptr)
         tabBar->selectTabByName (blockId);
     const auto formerSelection = takePlaceToRestore (blockId).code;
-    setBlock (blockId, formerSelection, initialRow);
+    setBlock (blockId, formerSelection, rowToSelectOnArrival);
 }
 
 // Lists the highest and lowest members of another sector.

@@ -52,7 +52,7 @@ void RankingView::sortNewRowsBy (int fieldId, bool descending)
 // The library sorts only whole blocks. So what the list picks from this block is sorted like all shares, or like all sectors of their kind.
 void RankingView::sortLikeMembersOf (const juce::String& blockId)
 {
-    sortLikeBlock (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
+    setBlockToSortLike (isSectorListBlock (blockId) ? blockId : juce::String (AllSharesBlock));
 }
 
 // Makes the columns about money flows and margin trading wide enough for their long titles.

@@ -112,7 +112,6 @@ juce::Path getUnitHeightOutline (const juce::Font& font, int glyph)
     return outline;
 }
 
-// Measures a character, unless it is known already.
 static const Character& measureOnce (juce::juce_wchar letter, const juce::Font& font, std::unordered_map<juce::juce_wchar, Character>& known)
 {
     const auto [character, isNew] = known.try_emplace (letter);
