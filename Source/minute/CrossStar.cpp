@@ -14,7 +14,6 @@ void CrossStar::setPosition (juce::Point<float> newPosition)
     repaintLines();
     position = newPosition;
     repaintLines();
-
     if (isVisible())
         triggerAsyncUpdate();
 }

@@ -35,7 +35,6 @@ std::optional<FunctionRight> getIndicatorRight (const juce::String& name)
     const juce::String functionCode (indicator->functionCode);
     if (functionCode.isEmpty())                          // free for all
         return FunctionRight::usable;
-
     const auto* rights = Function_Mgr::getInstance();
     const bool areRightsRead = rights != nullptr && ! rights->getFunctions().empty();
     return areRightsRead ? std::optional (rights->checkPermission (functionCode)) : std::nullopt;
@@ -110,7 +109,6 @@ private:
             return drawCurve (g, line.points, getLineColour (*this, line.colour, index));
         if (line.kind == QZFormulaLine::sticks)
             return drawSticks (g, line, valueAxis.yOfValue (0), findColour (skin::minute::rise), findColour (skin::minute::fall));
-
         const auto colourIdOf = [&] (size_t minute)
         {
             return isAfterHours (times[minute]) ? skin::minute::afterHoursVolume : getVolumeColourId (line, minute);
@@ -279,7 +277,6 @@ void SecondBlock::resized()
     area.removeFromRight (axisWidth);
     view->setBounds (area);
     notice->setBounds (area);
-
     constexpr int titleHeight = 20, frame = 1;
     const auto titleRow = area.removeFromTop (titleHeight);
     title->setBounds (titleRow);

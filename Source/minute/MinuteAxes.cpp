@@ -81,7 +81,6 @@ void BasicXCoordinate::updateScale()
     const auto periods = getTradingPeriods();
     if (dates.empty() || periods.empty())
         return;
-
     int minutesOfDay = 0;
     for (const auto& [from, to] : periods)
         minutesOfDay += minutesBetween (from, to);
@@ -139,16 +138,16 @@ void BasicXCoordinate::addMarksWithinPeriod (AxisDay& day, double startOfPeriod,
         addMark (day, startOfPeriod + minutes * minuteWidth, addMinutes (from, minutes), isDashed);
 }
 
-// Where a minute stands on the axis; -1 when its day isn't on show. Counting from the mark before it leaves out the lunch break.
+// Where a time stands on the axis. -1: its day isn't on show.
 double BasicXCoordinate::xOfTime (int64_t time) const
 {
     const auto seconds = (double) time;
     for (const auto& day : days)
-        if (seconds >= day.marks.front().value && seconds <= day.marks.back().value)
+        if (day.contains (seconds))
         {
-            const auto markBefore = std::prev (std::ranges::upper_bound (day.marks, seconds, {}, &AxisMark::value));
-            const double minutesSinceMark = std::trunc ((seconds - markBefore->value) / 60);
-            return markBefore->position + minutesSinceMark * minuteWidth;
+            const auto& mark = day.getLastMarkUntil (seconds);
+            const double minutesSinceMark = std::trunc ((seconds - mark.value) / 60);
+            return mark.position + minutesSinceMark * minuteWidth;
         }
     return -1.0;
 }
@@ -170,20 +169,27 @@ const AxisDay& BasicXCoordinate::getDayAt (double x) const
 // The minute of trading at this place of the axis.
 int64_t BasicXCoordinate::timeAtX (double x) const
 {
-    const bool hasDate = ! days.empty() && days.front().date != noDate;
-    if (! hasDate)
+    const bool isChartEmpty = days.empty() || days.front().date == noDate;
+    if (isChartEmpty)
         return noTime;
     const auto& day = getDayAt (x);
-    const double startOfTrading = day.marks.front().position, closingTime = day.marks.back().value;
-    double minutesLeft = std::max (0.0, std::round ((x - startOfTrading) / minuteWidth));
-    for (const auto& [from, to] : getTradingPeriods())
+    const double startOfTrading = day.marks.front().position;
+    const double minutesOfTrading = std::max (0.0, std::round ((x - startOfTrading) / minuteWidth));
+    return makeBeijingTime (day.date, findTimeOfDay (minutesOfTrading));
+}
+
+// The time of day, such as 1300, after so many minutes of trading. At the latest, this is the end of trading.
+int BasicXCoordinate::findTimeOfDay (double minutesOfTrading) const
+{
+    const auto periods = getTradingPeriods();
+    for (const auto& [from, to] : periods)
     {
         const int length = minutesBetween (from, to);
-        if (minutesLeft <= length)
-            return makeBeijingTime (day.date, addMinutes (from, (int) minutesLeft));
-        minutesLeft -= length;
+        if (minutesOfTrading <= length)
+            return addMinutes (from, (int) minutesOfTrading);
+        minutesOfTrading -= length;
     }
-    return (int64_t) closingTime;
+    return periods.back().second;
 }
 
 // Shows the time in a label that is centred at x. Without data, the label has zeros.
@@ -206,7 +212,6 @@ void BasicXCoordinate::paint (juce::Graphics& g)
 {
     if (days.empty())
         return;
-
     const auto font = makeYaHeiFont (fontHeight);
     g.setFont (font);
     g.setColour (findColour (skin::minute::axisText));
@@ -225,13 +230,11 @@ void BasicXCoordinate::paint (juce::Graphics& g)
     const auto &openingTime = days.front().marks.front(), &closingTime = days.back().marks.back();
     const int rightEdge = getWidth() - getRightMargin();
     writeIfFree (closingTime.text, rightEdge);
-
     if (days.size() == 1)
         writeIfFree (openingTime.text, openingTime.position);
     else
         for (const auto& day : days)
             writeIfFree (day.text, day.position);        // the date
-
     for (const auto& day : days)
         for (const auto& time : day.getMarksBetweenEnds())
             writeIfFree (time.text, time.position);

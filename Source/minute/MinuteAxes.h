@@ -21,6 +21,8 @@ constexpr int noDate = 0;                                                       
 struct AxisDay : AxisMark                                                        // its position is the left edge of the day
 {
     std::span<const AxisMark> getMarksBetweenEnds() const { return std::span (marks).subspan (1, marks.size() - 2); }
+    bool contains (double time) const { return time >= marks.front().value && time <= marks.back().value; }
+    const AxisMark& getLastMarkUntil (double time) const { return *std::prev (std::ranges::upper_bound (marks, time, {}, &AxisMark::value)); }
     int date = noDate;                                                           // yyyymmdd
     std::vector<AxisMark> marks;                                                 // times, from the opening to the close
 };
@@ -82,6 +84,7 @@ private:
     void buildMarks (AxisDay& day) const;
     void addMarksWithinPeriod (AxisDay& day, double startOfPeriod, int from, int to) const;
     const AxisDay& getDayAt (double x) const;
+    int findTimeOfDay (double minutesOfTrading) const;
 
     double minuteWidth = 0, dayWidth = 0;
     int64_t cursorTime = noTime;

@@ -53,7 +53,6 @@ void Min_Data::show (const Choice& newChoice)
 {
     if (newChoice == choice)
         return;
-
     const bool onlyNumberOfDaysChanges = newChoice.code == choice.code && newChoice.isLiveDay() && choice.isLiveDay();
     choice = newChoice;
     if (onlyNumberOfDaysChanges)
@@ -69,7 +68,6 @@ void Min_Data::startAgain()
     liveMinutes = nullptr;
     forgetDays();
     reportWhetherEmpty (false);
-
     info = findSecurity (choice.code);
     subscribeIfActive();
     requestMissingDays();
@@ -115,12 +113,11 @@ void Min_Data::reportFailure()
         listener->minDataChanged();
 }
 
-// Tells the listener whether the chart is empty.
+// Tells the listener whether the chart is empty. Despite its name, minDataEmpty gets false for an empty chart.
 void Min_Data::reportWhetherEmpty (bool isEmpty)
 {
-    const bool isDataBack = ! isEmpty;
     if (listener != nullptr)
-        listener->minDataEmpty (isDataBack);
+        listener->minDataEmpty (! isEmpty);
 }
 
 // The connection is back. While there was none, the library may not have known the security: its minutes are asked for anew.
@@ -156,7 +153,6 @@ void Min_Data::requestMissingDays()
 {
     if (! choice.isLiveDay())
         return requestIfMissing (choice.pastDate);
-
     const bool needsEarlierDays = choice.numDays > 1 && liveDate != 0;
     if (! needsEarlierDays)
         return;
@@ -172,7 +168,6 @@ void Min_Data::requestDatesWithMinutes()
     if (areDatesRequested)
         return;
     areDatesRequested = true;
-
     IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
     {
         if (! self.requests.isLatest (number))           // another security or day was chosen meanwhile
@@ -192,7 +187,6 @@ void Min_Data::requestIfMissing (int date)
 {
     if (days.contains (date) || requestedDates.contains (date) || ! isKnownSecurity())
         return;
-
     requestedDates.insert (date);
     auto whenArrived = toMessageThread (*this, [number = requestNumber, date] (auto& self, const auto& chart, auto status)
     {

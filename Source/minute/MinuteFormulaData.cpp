@@ -71,7 +71,6 @@ void MinFormulaData::updateRange()
             for (size_t minute = 0; minute < day.times.size(); ++minute)
                 if (const double value = output.getDrawnValue (minute); value != missingValue)
                     range.include (value);
-
     const bool hasColumns = name == volumeIndicator || name == amountIndicator;
     if (hasColumns && range.isSet())
         range.include (0);
@@ -89,14 +88,15 @@ int64_t MinFormulaData::getLatestTime() const
     return 0;
 }
 
-// The values of the indicator at this minute, or else its latest values.
+// The values of the indicator at this minute. For minutes that are still to come, these are its latest values.
 std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
 {
-    const auto latestTime = getLatestTime();
-    const auto shownTime = time == latestMinute ? latestTime : std::min (time, latestTime);
-    for (const auto& [date, day] : results)
-        if (day.contains (shownTime))
-            return day.getValuesAt (shownTime);
+    const auto lastTime = getLatestTime();
+    if (time == latestMinute || time > lastTime)
+        time = lastTime;
+    for (const auto& day : std::views::values (results))
+        if (day.contains (time))
+            return day.getValuesAt (time);
     return {};
 }
 

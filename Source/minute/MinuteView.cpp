@@ -43,6 +43,16 @@ juce::StringArray findPaneIndicators (juce::StringArray names)
     names.removeString (breakthroughIndicator);
     return names;
 }
+
+// A large chart shows the last of these indicators, and a small one all that the account may use.
+juce::StringArray chooseIndicators (juce::StringArray names, bool isSmallChart)
+{
+    if (isSmallChart)
+        names.strings.removeIf ([] (const auto& name) { return getIndicatorRight (name) != FunctionRight::usable; });
+    else
+        names.removeRange (0, names.size() - 1);
+    return names;
+}
 }
 
 MinuteView::MinuteView (const PanelContext& context) : BaseComponent (context)
@@ -99,12 +109,10 @@ void MinuteView::applyLayoutParams (const juce::var& settings)
         addControlsOfFullChart (settings);
     restoreArchive (settings);
     refreshRights();
-
     if (const auto code = settings["defaultStock"].toString(); code.isNotEmpty())
         setStockCode (code);
     if (isSmallChart)
         return;
-
     const auto lastVisit = getStateToRestore();
     setDays (readInt (lastVisit, "Days", 1));
     for (const auto& code : readTexts (lastVisit["Overlays"]))
@@ -300,14 +308,13 @@ void MinuteView::matchVolumeIndicator()
     refreshIndicatorTabs();
 }
 
-// Shows or hides the cross-hair and the box with its figures.
+// Shows or hides the cross-hair and its figures. Without it, the axes show the values under the mouse.
 void MinuteView::showCrossHair (bool isOn)
 {
     crossStar.setVisible (isOn);
     if (tips != nullptr)
         tips->setVisible (isOn);
-    const bool doAxesFollowMouse = ! isCrossHairMovedByKeys;
-    if (! isOn && ! doAxesFollowMouse)
+    if (! isOn && isCrossHairMovedByKeys)
         hideAxisValues();
     refreshLegends();
 }
@@ -392,16 +399,12 @@ void MinuteView::restoreArchive (const juce::var& pageDefaults)
     restorePanes (readTexts (indicators["SubChart"]));
 }
 
-// Shows these indicators below the price line, or the volume if there are none.
+// Shows these indicators below the price line, as far as the chart can, or else the volume.
 void MinuteView::restorePanes (const juce::StringArray& names)
 {
-    const auto indicators = findPaneIndicators (names);
     subPanes.clear();
-    if (! isSmallChart)
-        return addSubPane (indicators.isEmpty() ? juce::String (volumeIndicator) : indicators.strings.getLast());
-    for (const auto& indicator : indicators)
-        if (getIndicatorRight (indicator) == FunctionRight::usable)
-            addSubPane (indicator);
+    for (const auto& indicator : chooseIndicators (findPaneIndicators (names), isSmallChart))
+        addSubPane (indicator);
     if (subPanes.empty() && ! hasOnlyPricePane())
         addSubPane (volumeIndicator);
 }

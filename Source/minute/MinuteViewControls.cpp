@@ -35,7 +35,6 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     using juce::KeyPress;
     const auto modifiers = key.getModifiers();
     const int keyCode = key.getKeyCode();
-
     if (modifiers == juce::ModifierKeys::altModifier && keyCode >= '1' && keyCode <= '5')
     {
         setDays (keyCode - '0');
@@ -43,7 +42,6 @@ bool MinuteView::keyPressed (const juce::KeyPress& key)
     }
     if (modifiers.isAnyModifierKeyDown())
         return false;
-
     if (key == KeyPress::escapeKey && isCrossHairOn())
         showCrossHair (false);
     else if (key == KeyPress::leftKey)
@@ -105,6 +103,13 @@ void MinuteView::openOtherChart()
         openStockMinute ({ .sender = getComponentName(), .params = params });
 }
 
+// Tells the usage statistics which stock index the user has chosen on the home page.
+static void countClickOnHomePage (const juce::String& nameOfIndex)
+{
+    reportElementClick ({ .page = "pc首页"_s, .element = nameOfIndex, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
+    reportPageView (nameOfIndex);
+}
+
 // Shows what the user has chosen in the tabs above the chart.
 void MinuteView::tabChanged (const TabEvent& tab)
 {
@@ -117,16 +122,15 @@ void MinuteView::tabChanged (const TabEvent& tab)
         openKLine (tab.index - 1);
 }
 
-// Shows the stock index of this tab, and counts the click in the usage statistics.
+// Shows the stock index of this tab.
 void MinuteView::indexTabChosen (const TabEvent& tab)
 {
     for (const juce::String code : indexTabs)
         if (withoutMarket (code) == tab.id)
             setStockCode (code);
-    if (getGroupName() != "全景图"_s)
-        return;
-    reportElementClick ({ .page = "pc首页"_s, .element = tab.text, .firstModule = "全景图"_s, .secondModule = "功能点击"_s });
-    reportPageView (tab.text);
+    const bool isOnHomePage = getGroupName() == "全景图"_s;
+    if (isOnHomePage)
+        countClickOnHomePage (tab.text);
 }
 
 // Turns on the tab of the index on show. While a security from a list is shown, no tab is on.
@@ -287,7 +291,6 @@ void MinuteView::chooseOverlay()
 {
     if (pricePane.getNumOverlays() == MainBlock::maxOverlays)
         return showPrompt ("为不影响浏览效果，最多叠加三种产品"_s);
-
     const juce::Component::SafePointer<MinuteView> self (this);
     const auto chosen = getWatchLists().showStockSelectDialog();
     if (self == nullptr || chosen.code.isEmpty())
@@ -317,7 +320,6 @@ void MinuteView::fillOverlayMenu (PopupMenu& menu) const
         menu.addItem (removeAllOverlays, "删除叠加品种"_s);
     if (names.size() < 2)
         return;
-
     PopupMenu removal;
     removal.addItem (removeAllOverlays, "删除全部品种"_s);
     removal.addSeparator();
@@ -349,7 +351,6 @@ void MinuteView::showContextMenu()
         groupMenus.addTo (menu, "删除自选"_s, firstRemove, { getStockCode() }, GroupChange::remove);
         menu.addSeparator();
     }
-
     fillDaysMenu (days);
     menu.addSubMenu ("多日分时图"_s, days);
     fillIndicatorMenu (indicators);

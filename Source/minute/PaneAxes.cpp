@@ -11,15 +11,13 @@ constexpr int leastHeightWithMarks = 21;                                        
 AxisMark makeMark (double y, int height, const juce::String& text)
 {
     const double middle = height / 2.0;
-    if (y <= 0)
-        return { .position = halfTextHeight, .text = text, .drawLine = false, .colourId = skin::minute::rise };
-    if (y >= height)
-        return { .position = (double) height - halfTextHeight, .text = text, .drawLine = false, .colourId = skin::minute::fall };
-    if (y < middle)
-        return { .position = y, .text = text, .dashed = true, .colourId = skin::minute::rise };
-    if (y > middle)
-        return { .position = y, .text = text, .dashed = true, .colourId = skin::minute::fall };
-    return { .position = y, .text = text, .colourId = skin::minute::flat };
+    if (y == middle)
+        return { .position = y, .text = text, .colourId = skin::minute::flat };
+    const int colour = y < middle ? skin::minute::rise : skin::minute::fall;
+    const double positionInside = juce::jlimit<double> (halfTextHeight, height - halfTextHeight, y);
+    if (y <= 0 || y >= height)
+        return { .position = positionInside, .text = text, .drawLine = false, .colourId = colour };
+    return { .position = y, .text = text, .dashed = true, .colourId = colour };
 }
 
 // The marks of a price axis: one in the middle, and others above and below at even distances. makeText (y) writes the value of a height.
@@ -126,7 +124,6 @@ void FormulaNumberY::buildMarks()
     unit = 1;
     if (! range.isSet())
         return;
-
     const double largest = std::max (range.max, -range.min);
     if (largest > 1e6)
     {
@@ -135,7 +132,6 @@ void FormulaNumberY::buildMarks()
         marks.push_back ({ .position = (double) getHeight() - halfTextHeight, .text = "X" + juce::String ((int64_t) unit),
                            .drawLine = false, .colourId = skin::minute::axisText });
     }
-
     const int intervals = countIntervals();
     for (int i = 1; i < intervals; ++i)
     {

@@ -52,7 +52,6 @@ public:
 
 private:
     juce::String format (double price) const;
-
     const MinuteData& data;
     const MainPercentY& percentAxis;
 };
@@ -68,7 +67,6 @@ public:
 
 private:
     juce::String format (double value) const { return formatFixed (value / unit, data.getDecimals()); }
-
     const MinFormulaData& data;
     double unit = 1;                                                             // such as 1000, by which the values are divided
 };

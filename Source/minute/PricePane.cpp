@@ -144,7 +144,6 @@ void MainBlock::addOverlay (const juce::String& code)
     const auto colour = std::ranges::find_if (overlayColours, isFree);
     if (colour == overlayColours.end())
         return;
-
     const auto whenMinutesChange = [this] { overlaysChanged(); };
     overlays.push_back (std::make_unique<MinAddBlock> (code, data.getNumDays(), *colour, whenMinutesChange));
     overlaysChanged();
@@ -170,15 +169,21 @@ void MainBlock::overlaysChanged()
     onOverlaysChanged();
 }
 
-// Hides the overlay of the security that the chart shows now, and brings back the one that was hidden before.
+// Hides the line of another security while the chart shows that security itself.
 void MainBlock::securityChanged()
 {
-    const auto shownCode = data.getCode(), previouslyHidden = hiddenOverlayCode;
-    hiddenOverlayCode = hasOverlay (shownCode) ? shownCode : juce::String();
-    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (shownCode); });
-    if (previouslyHidden.isNotEmpty())
-        addOverlay (previouslyHidden);
+    const auto codeToBringBack = hiddenOverlayCode;
+    hideOverlay (data.getCode());
+    if (codeToBringBack.isNotEmpty())
+        addOverlay (codeToBringBack);
     overlaysChanged();
+}
+
+// Removes the line of a security if there is one, and remembers its code.
+void MainBlock::hideOverlay (const juce::String& code)
+{
+    hiddenOverlayCode = hasOverlay (code) ? code : juce::String();
+    std::erase_if (overlays, [&] (const auto& overlay) { return overlay->getCode().equalsIgnoreCase (code); });
 }
 
 // All that the user has laid over the price line, for his next visit. The hidden overlay is among them.
@@ -218,14 +223,12 @@ std::vector<LegendEntry> MainBlock::priceLegend (int64_t time) const
     const double previousClose = data.getPreviousClose();
     if (prices.empty() || previousClose <= 0)
         return {};
-
     const auto sameTime = std::ranges::find (prices, time, &MinPoint::time);
     const double price = sameTime != prices.end() ? sameTime->price : prices.back().price;
     const int colour = price > previousClose ? skin::minute::rise : skin::minute::fall;
     const auto priceText = formatFixed (price, data.getDecimals());
     if (! compactLegend)
         return { { "现价:"_s, skin::minute::legendText }, { priceText, colour } };
-
     const double changeInPercent = (price - previousClose) / previousClose * 100;
     return { { "  " + priceText, colour }, { "  " + formatFixed (changeInPercent, 2) + "%", colour } };
 }
@@ -261,12 +264,15 @@ double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, 
     const double value = output.getDrawnValue (minute);
     if (value == missingValue)
         return notDrawn;
-    if (showsPrices())
-        return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
+    const double previousClose = formulaData.getData().getPreviousClose();
+    return showsPrices() ? percentAxis.yOfPrice (previousClose, value) : yOfStickEnd (value, percentAxis.getHeight());
+}
 
-    const double height = percentAxis.getHeight(), middle = height / 2, largestValue = getRange().max;
-    const double lengthOfStick = value * height / 4 / largestValue;
-    return middle - lengthOfStick;
+// Sticks begin in the middle of the pane. The longest one takes a quarter of its height.
+double MainFormulaBlock::yOfStickEnd (double value, double heightOfPane) const
+{
+    const double largestValue = getRange().max;
+    return heightOfPane / 2 - value * heightOfPane / 4 / largestValue;
 }
 
 // Finds the points of the indicator's lines and texts in the pane.
@@ -318,7 +324,6 @@ std::vector<LegendEntry> MainFormulaBlock::legendEntries (int64_t time) const
     const bool belongsToIndex = getName() == leadingLineIndicator || getName() == trendIndicator;
     if (belongsToIndex)
         return {};
-
     const int decimals = std::max (formulaData.getData().getDecimals(), 2);
     std::vector<LegendEntry> entries;
     for (const auto& [name, colour, value] : formulaData.valuesAt (time))

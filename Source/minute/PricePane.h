@@ -24,8 +24,8 @@ public:
 
 private:
     double yOfMinute (const FormulaOutput& output, size_t minute, const MainPercentY& percentAxis) const;
+    double yOfStickEnd (double value, double heightOfPane) const;
     static void drawMarks (juce::Graphics& g, const QZFormulaDraw& marks);
-
     MinFormulaData formulaData;
 };
 
@@ -81,6 +81,7 @@ private:
     struct MinPoint { double price = 0; int64_t time = 0; };
 
     void overlaysChanged();
+    void hideOverlay (const juce::String& code);
     void applyRanges();
     void layoutLines();
     void drawLines (juce::Graphics& g) const;

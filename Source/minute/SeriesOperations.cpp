@@ -178,7 +178,6 @@ Series seriesStd (const Series& x, const Series& periods)
         const auto length = (size_t) std::max (0.0, periods[i]);
         if (length < 2 || length > numValuesSoFar)
             continue;
-
         const auto values = std::span (x).subspan (i + 1 - length, length);
         const double mean = std::accumulate (values.begin(), values.end(), 0.0) / (double) length;
         result[i] = std::sqrt (sumOfSquaredDistances (values, mean) / (double) (length - 1));

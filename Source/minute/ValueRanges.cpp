@@ -15,7 +15,7 @@ void CalcMaxMinValue::removeRange (const juce::String& name)
     std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; });
 }
 
-// The range of prices in which all lines of the chart have room.
+// The range of prices in which all lines of the chart have room. Other securities are drawn by how much their prices have changed.
 ValueRange CalcMaxMinValue::getRange() const
 {
     const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);

@@ -43,7 +43,6 @@ public:
 
 private:
     struct Entry { juce::String name {}; ValueRange prices {}; double previousClose = 0; };
-
     std::vector<Entry> ranges;
 };
 

@@ -14,7 +14,6 @@ template <typename Row>
 Row getRow (const std::vector<Row>& rows, int index) { return static_cast<size_t> (index) < rows.size() ? rows[static_cast<size_t> (index)] : Row(); }
 }
 
-//======================================================================================================================
 void ShownRows::clear()
 {
     listLength = firstRow = 0;
@@ -40,12 +39,12 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// Keeps the same rows on show after the list has changed, or else shows the last page.
+// Keeps the same rows on show after the list has changed. If the last row was among them, new rows bring the last page on show.
 void ShownRows::listChanged (int newLength, int newFirstRow)
 {
     const bool canKeepRows = rowsPerPage >= leastRowsForPaging && newFirstRow < newLength;
-    const bool hasAwaitedRowCome = waitsForNewRow && newLength > listLength;
-    if (! canKeepRows || hasAwaitedRowCome)
+    const bool hasNewRows = newLength > listLength;
+    if (! canKeepRows || (followsNewRows && hasNewRows))
         isOnLastPage = true;
     firstRow = newFirstRow;
     listLength = newLength;
@@ -59,7 +58,7 @@ bool ShownRows::pageUp()
         return false;
     firstRow = std::max (0, formerFirstRow - rowsPerPage);
     isOnLastPage = false;
-    waitsForNewRow = false;
+    followsNewRows = false;
     return true;
 }
 
@@ -70,12 +69,10 @@ bool ShownRows::pageDown()
         return false;
     firstRow += rowsPerPage;
     isOnLastPage = firstRow >= getFirstRowOfLastPage();
-    const bool isLastRowOnShow = getEnd() == listLength;
-    waitsForNewRow = isLastRowOnShow;
+    followsNewRows = getEnd() == listLength;
     return true;
 }
 
-//======================================================================================================================
 // What is known about a security. Of a new one, this may be only its code.
 static v1::ObjInfo getInfo (const juce::String& code)
 {
@@ -106,7 +103,6 @@ void DayData::tellListener()
         listener->onTickDataChanged();
 }
 
-//======================================================================================================================
 // Asks the exchange for the security's trades, unless they come already.
 void CTick_Data::ensureSubscribed (const std::string& code)
 {
@@ -141,7 +137,6 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
     const bool isNewDay = ! ticks.empty() && getBeijingDayNumber (ticks.back().time) != getBeijingDayNumber (batch.front().time);
     if (isNewDay)
         clear();
-
     const auto firstShownTime = getRow (ticks, shownRows.getFirst()).time;
     replacePeriod (batch);
     const auto firstShownTrade = std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time);
@@ -157,7 +152,6 @@ void CTick_Data::replacePeriod (const std::vector<v1::Tick>& newTrades)
     ticks.insert (gap, newTrades.begin(), newTrades.end());
 }
 
-//======================================================================================================================
 // Asks the exchange for the volume traded at each price, unless it comes already.
 void CTickGraph_Data::ensureSubscribed (const std::string& code)
 {

@@ -27,7 +27,7 @@ private:
     int rowsPerPage = 0, listLength = 0;
     int firstRow = 0;                                    // on show, unless the last page is
     bool isOnLastPage = true;
-    bool waitsForNewRow = false;                         // and goes to the last page then
+    bool followsNewRows = false;                         // goes to the last page when new rows come
 };
 
 class DayData

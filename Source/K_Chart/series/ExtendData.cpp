@@ -1,5 +1,6 @@
 #include "K_Chart/series/ExtendData.h"
 
+#include <span>
 #include <dvex/ldqk.h>
 #include <dvex/lookups.h>
 #include <dvex/series.h>
@@ -38,8 +39,11 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-// Finds a value for each bar, up to the last day that has a record. On days without one, `getValue` gets null and the value of the bar before.
-template <typename Record, typename Function> DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Function getValue)
+constexpr std::nullopt_t sameAsBefore = std::nullopt;
+
+// Reads a figure for each bar from the record of its day. Days without a record have `otherwise`, and days after the last record no value.
+template <typename Record, typename Figure>
+DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Figure figure, std::optional<double> otherwise)
 {
     DayValues result;
     if (bars.empty() || records.empty())
@@ -50,12 +54,11 @@ template <typename Record, typename Function> DayValues alignDays (const Bars& b
     for (size_t i = 0; i < bars.size(); ++i)
     {
         const auto day = dayOf (bars[i]);
-        while (record != records.end() && record->first < day)
-            ++record;
+        record = std::find_if (record, records.end(), [day] (const auto& entry) { return entry.first >= day; });
         if (record == records.end())
             return result;
         const bool hasRecord = record->first == day;
-        value = getValue (hasRecord ? &record->second : nullptr, value);
+        value = hasRecord ? std::invoke (figure, record->second) : otherwise.value_or (value);
         result.values[i] = value;
         if (hasRecord && result.firstValid < 0)
             result.firstValid = static_cast<int> (i);
@@ -72,7 +75,6 @@ void DayValues::writeTo (CDataArray& array) const
     array.firstValid = firstValid;
 }
 
-//======================================================================================================================
 // Asks the library for the figures of a security, unless they were asked for already.
 void ExtendReader::request (const juce::String& newCode)
 {
@@ -83,14 +85,12 @@ void ExtendReader::request (const juce::String& newCode)
     ask();
 }
 
-//======================================================================================================================
 void CExtend_MTrading::ask()
 {
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::getMarginTrading (asked, std::move (callback)); });
 }
 
-// Reads for how much money investors bought a share on credit on each day (less what they paid back), and how much they owe. After an empty answer,
-// the former figures stay. The market data library calls the purchases "...SellAmt".
+// Reads the purchases on credit, which the library calls "...SellAmt", and the debts. After an empty answer, the former figures stay.
 void CExtend_MTrading::answerArrived (const juce::var& answer)
 {
     std::map<int64_t, Record> newRecords;
@@ -105,12 +105,9 @@ void CExtend_MTrading::answerArrived (const juce::var& answer)
 // The purchases on credit and the debts on each bar's day. On a day without a record there were none.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
-    const auto getNetBuying = [] (const Record* record, double) { return record != nullptr ? record->netBuying : 0.0; };
-    const auto getBalance = [] (const Record* record, double) { return record != nullptr ? record->balance : 0.0; };
-    return { alignDays (bars, records, getNetBuying), alignDays (bars, records, getBalance) };
+    return { alignDays (bars, records, &Record::netBuying, 0.0), alignDays (bars, records, &Record::balance, 0.0) };
 }
 
-//======================================================================================================================
 void CForecast_F10::ask()
 {
     question.ask ([asked = code.toStdString()] (JsonCallback callback) { dvex::QZdata_getForecastData (asked, std::move (callback)); });
@@ -173,15 +170,12 @@ CForecast_F10::Figures CForecast_F10::findFigures (const std::vector<Report>& ne
 // Puts income and profit on the bars of their days. All other bars have no value.
 CForecast_F10::Aligned CForecast_F10::alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays)
 {
-    const auto getIncome = [] (const Figures* figures, double) { return figures != nullptr ? figures->income : invalidValue; };
-    const auto getProfit = [] (const Figures* figures, double) { return figures != nullptr ? figures->profit : invalidValue; };
-    return { alignDays (bars, figuresOfDays, getIncome), alignDays (bars, figuresOfDays, getProfit) };
+    return { alignDays (bars, figuresOfDays, &Figures::income, invalidValue), alignDays (bars, figuresOfDays, &Figures::profit, invalidValue) };
 }
 
 CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const       { return alignFigures (bars, forecasts); }
 CForecast_F10::Aligned CForecast_F10::alignGrowth (const Bars& bars) const { return alignFigures (bars, growth); }
 
-//======================================================================================================================
 // The indicator 轮动乾坤 shows which kinds of buyers a share had on each day. The server tells when there are new results.
 CExtend_LDQK::CExtend_LDQK()
 {
@@ -238,16 +232,15 @@ void CExtend_LDQK::newestDayArrived (const juce::var& answer)
     changed.call();
 }
 
-// The kinds of buyers that a share had on each bar's day. Each bit of a value stands for one kind.
+// For each bar, a number that stands for the kinds of buyers on its day. 0: there were none.
 DayValues CExtend_LDQK::align (const Bars& bars) const
 {
     auto buyersByDay = pastBuyers;
     for (const auto& [day, buyers] : newestBuyers)
         buyersByDay[day] = buyers;
-    return alignDays (bars, buyersByDay, [] (const int* buyers, double) { return buyers != nullptr ? *buyers : 0.0; });
+    return alignDays (bars, buyersByDay, std::identity(), 0.0);
 }
 
-//======================================================================================================================
 // Asks for the price-earnings ratios of an A share and of its industry, and follows today's prices of the industry. Other securities have no ratios.
 void CExtend_Valuation::ask()
 {
@@ -300,38 +293,42 @@ void CExtend_Valuation::ratiosArrived (Ratios& ratios, const juce::var& answer, 
 
 struct DayRatio { int64_t day; double ratio; };
 
-// Leaves out days on which the share wasn't traded: they have a ratio, but no bar. Nothing is known of the days before the chart's first bar, so
-// all of them are taken.
+// Whether the chart has no bar for a day because the share wasn't traded.
+static bool isDayWithoutTrade (int64_t day, const Bars& bars)
+{
+    const bool isBeforeChart = day < dayOf (bars.front());
+    return ! isBeforeChart && ! std::ranges::binary_search (bars, day, {}, dayOf);
+}
+
+// The published price-earnings ratios of a share, without those of days on which it wasn't traded.
 static std::vector<DayRatio> ratiosOfTradedDays (const std::map<int64_t, double>& published, const Bars& bars)
 {
     std::vector<DayRatio> ratios;
     if (bars.empty())
         return ratios;
-    const auto firstDay = dayOf (bars.front());
     for (const auto& [day, ratio] : published)
-        if (day < firstDay || std::ranges::binary_search (bars, day, {}, dayOf))
+        if (! isDayWithoutTrade (day, bars))
             ratios.push_back ({ day, ratio });
     return ratios;
 }
 
-// The price-earnings ratio of a share after its price has changed. The change is a fraction: 0.1 is a rise by ten percent.
+// The price-earnings ratio after a change of the price, such as 0.1, a rise by ten percent.
 static double changeRatio (double ratio, double change) { return ratio > invalidValue ? ratio * (1.0 + change) : invalidValue; }
 
-// Computes the ratios of the newest days, which aren't published yet, from the price of the share.
-static void addUnpublishedRatios (std::vector<DayRatio>& ratios, const Bars& bars)
+static double getPriceChange (const v1::HisQuote& bar)
 {
-    const auto firstUnpublished = std::ranges::upper_bound (bars, ratios.back().day, {}, dayOf);
-    for (auto bar = firstUnpublished; bar != bars.end(); ++bar)
-    {
-        const double change = bar->previousClose > 0 ? (bar->close - bar->previousClose) / bar->previousClose : 0.0;
-        ratios.push_back ({ dayOf (*bar), changeRatio (ratios.back().ratio, change) });
-    }
+    return bar.previousClose > 0 ? (bar.close - bar.previousClose) / bar.previousClose : 0.0;
 }
 
-static void keepNewest (std::vector<DayRatio>& ratios, int count)
+// Adds the price-earnings ratios of the newest days, which aren't published yet. They change as much as the price of the share.
+static void addUnpublishedRatios (std::vector<DayRatio>& ratios, const Bars& bars)
 {
-    if (std::ssize (ratios) > count)
-        ratios.erase (ratios.begin(), ratios.end() - count);
+    auto [lastPublishedDay, ratio] = ratios.back();
+    for (auto bar = std::ranges::upper_bound (bars, lastPublishedDay, {}, dayOf); bar != bars.end(); ++bar)
+    {
+        ratio = changeRatio (ratio, getPriceChange (*bar));
+        ratios.push_back ({ dayOf (*bar), ratio });
+    }
 }
 
 // The ratio of a day, or of the last day before it that has one.
@@ -339,6 +336,18 @@ static double latestRatio (const std::map<int64_t, double>& published, int64_t d
 {
     const auto firstLater = published.upper_bound (day);
     return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
+}
+
+// The usual price-earnings ratios of an industry on these days. Since the last of them were published, its prices have changed.
+static std::vector<double> findIndustryRatios (const std::map<int64_t, double>& published, std::span<const DayRatio> days, double changeSince)
+{
+    std::vector<double> ratios;
+    if (published.empty())
+        return ratios;
+    for (const auto& [day, ratioOfShare] : days)
+        ratios.push_back (latestRatio (published, day));
+    ratios.back() = changeRatio (ratios.back(), changeSince);
+    return ratios;
 }
 
 // The price-earnings ratios of a share on the newest trading days, and those that are usual in its industry.
@@ -349,28 +358,21 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
         return {};
     const auto lastPublishedDay = ratios.back().day;
     addUnpublishedRatios (ratios, bars);
-    keepNewest (ratios, days);
+    const bool isTodayPublished = ratios.back().day == lastPublishedDay;
+    const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), static_cast<size_t> (days)));
 
     Series result;
-    for (const auto& [day, ratio] : ratios)
-    {
+    for (const auto& [day, ratio] : newestRatios)
         result.share.push_back (ratio);
-        if (! industryRatios.empty())
-            result.industry.push_back (latestRatio (industryRatios, day));
-    }
-    const bool isTodayPublished = ratios.back().day == lastPublishedDay;
-    if (! isTodayPublished && ! result.industry.empty())
-        result.industry.back() = changeRatio (result.industry.back(), industryChange);
+    result.industry = findIndustryRatios (industryRatios, newestRatios, isTodayPublished ? 0.0 : industryChange);
     return result;
 }
 
-// The lowest and the middle price-earnings ratio. Negative ratios, those of a company that makes a loss, don't count. The middle of two ratios is
-// their mean. In a longer list it is always one of the ratios; if two are in the middle, the higher one. A single ratio has no middle.
+// The lowest and the middle of the ratios above 0. The middle of two ratios is their mean, and a single ratio has no middle.
 CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> ratios)
 {
     std::erase_if (ratios, [] (double ratio) { return ratio <= 0; });
     std::sort (ratios.begin(), ratios.end());
-
     Levels levels;
     if (! ratios.empty())
         levels.low = ratios.front();
@@ -381,7 +383,6 @@ CExtend_Valuation::Levels CExtend_Valuation::findLevels (std::vector<double> rat
     return levels;
 }
 
-//======================================================================================================================
 // Asks how many of the shares are held by northbound investors, who buy them from Hong Kong. They can only buy shares of the Stock Connect.
 void CExtend_Northbound::ask()
 {
@@ -405,10 +406,9 @@ void CExtend_Northbound::answerArrived (const juce::var& answer)
 // How many shares investors from Hong Kong held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
-    return alignDays (bars, holdings, [] (const double* holding, double dayBefore) { return holding != nullptr ? *holding : dayBefore; });
+    return alignDays (bars, holdings, std::identity(), sameAsBefore);
 }
 
-//======================================================================================================================
 // Several indicators of a chart share the reader of their figures. It is created for the first of them, and deleted with the last.
 template <typename Reader> static std::shared_ptr<Reader> getOrCreate (std::weak_ptr<Reader>& held)
 {

@@ -52,7 +52,6 @@ public:
 
 private:
     struct Record { double netBuying = 0, balance = 0; };
-
     void clear() override { records.clear(); }
     void ask() override;
     void answerArrived (const juce::var& answer);

@@ -18,8 +18,8 @@ auto findFirstNotBefore (const HeldBars::Bars& bars, int64_t time, int period)
 // Whether bars may be missing before these. After an interruption, the newest 500 bars come at once.
 bool mayFollowGap (const HeldBars::Bars& newest) { return newest.size() >= 500; }
 
-// Whether the first price of a day, or of another period, is no longer the same.
-bool hasOpenChanged (const v1::HisQuote& before, const v1::HisQuote& now)
+// Whether the prices of a past day were adjusted for a dividend. Nothing else changes its opening price.
+bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 {
     return before.time == now.time && std::abs (before.open - now.open) > 0.00001;
 }
@@ -29,13 +29,13 @@ bool hasOpenChanged (const v1::HisQuote& before, const v1::HisQuote& now)
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
-    const bool areAllReplaced = firstReplaced == bars.begin(), isNoneReplaced = firstReplaced == bars.end();
-    if (areAllReplaced)
+    const bool replaceAll = firstReplaced == bars.begin(), replaceNone = firstReplaced == bars.end();
+    if (replaceAll)
         return true;
-    if (isNoneReplaced)
+    if (replaceNone)
         return ! mayFollowGap (newest);
-    const bool isLatestBar = newest.size() == 1 || std::next (firstReplaced) == bars.end();
-    return isLatestBar || ! hasOpenChanged (*firstReplaced, newest.front());
+    const bool isCurrentBar = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    return isCurrentBar || ! wasAdjusted (*firstReplaced, newest.front());
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.
@@ -75,13 +75,13 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
-// The index of the bar to which a time belongs, such as the bar of a month for one of its days. -1: there is none.
+// The index of the bar to which a time belongs. Bars of minutes and hours have the time of their end. -1: there is none.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
     const auto found = findFirstNotBefore (bars, time, period);
     if (found == bars.end())
         return -1;
     const bool isInSamePeriod = getPeriodNumber (period, found->time) == getPeriodNumber (period, time);
-    const bool isBetweenMinuteBars = period < dayBars && found != bars.begin();
-    return isInSamePeriod || isBetweenMinuteBars ? static_cast<int> (found - bars.begin()) : -1;
+    const bool isBetweenTwoEnds = period < dayBars && found != bars.begin();
+    return isInSamePeriod || isBetweenTwoEnds ? static_cast<int> (found - bars.begin()) : -1;
 }

@@ -24,6 +24,5 @@ public:
 
 private:
     void updatePreviousCloses (size_t first);
-
     Bars bars;
 };

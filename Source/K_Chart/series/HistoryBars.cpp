@@ -26,17 +26,14 @@ struct CK_HistoryDataMgr::History
     {
     }
 
-    // The bars that are held so far. If they are outdated, or the exchange's clock was set back, new ones are requested.
-    const HeldBars::Bars& readOrRequest()
+    // Requests new bars if those held are outdated, or if the exchange's clock was set back.
+    void requestIfOutdated()
     {
-        lastReadTime = juce::Time::getMillisecondCounter();
         const auto secondsSinceAnswer = std::abs (dvex::marketTime() - timeOfAnswer);
         if (secondsSinceAnswer > 60 && ! isWaitingForAnswer)
             request();
-        return bars.get();
     }
 
-    // Asks the library for the bars.
     void request()
     {
         retry.cancel();
@@ -101,13 +98,15 @@ void CK_HistoryDataMgr::dropUnreadHistories()
     std::erase_if (histories, [now] (const auto& entry) { return now - entry.second->lastReadTime > oneMinute; });
 }
 
-// The newest bars of a security, as far as they are held. Missing ones are requested, and the listeners are called when they come.
+// The newest bars of a security, as far as they have come. Missing or outdated ones are requested.
 std::vector<v1::HisQuote> CK_HistoryDataMgr::readOrRequest (const LabelExK& label, int barCount, int adjustMode)
 {
     auto& history = histories[{ label.code, label.period, barCount, adjustMode }];
     if (history == nullptr)
         history = std::make_unique<History> (arrived, label, barCount, adjustMode);
-    return history->readOrRequest();
+    history->lastReadTime = juce::Time::getMillisecondCounter();
+    history->requestIfOutdated();
+    return history->bars.get();
 }
 
 // The newest daily bars of a security, for web pages.
@@ -132,7 +131,6 @@ void CK_HistoryDataMgr::preload (const juce::StringArray& codes, int period)
         const bool isOutdated = now - entry.second.requestTime > oneMinute;
         return isOutdated || periodOfChart != period || ! codes.contains (juce::String (code));
     });
-
     for (const auto& code : codes)
     {
         const ChartKey chart { code.toStdString(), period };
@@ -178,7 +176,6 @@ juce::String klineToVar (const std::vector<v1::HisQuote>& bars)
 {
     if (bars.empty())
         return {};
-
     juce::Array<juce::var> list;
     for (const auto& bar : bars)
         list.add (makeObject ({ { "time", static_cast<juce::int64> (bar.time) },

@@ -7,21 +7,25 @@ void CCalc_MaxMinValue::reset (double highest, double lowest, double firstClose)
     seriesOverCandles.clear();
 }
 
-// An indicator or another security over the candles reports its range. If the common range changes, the listener is told.
+// Makes room in the price pane for the values of an indicator, or for the line of another security.
 void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
 {
-    const bool hasValues = series.maximum < DBL_MAX && series.minimum > invalidValue;
-    if (! hasValues)
+    if (! series.hasValues())
         return;
-
     const auto formerRange = getRange();
     std::erase_if (seriesOverCandles, [&series] (const auto& former) { return former.name == series.name; });
-    if (series.type == ValueSeries::values)
+    addSeries (series);
+    if (getRange() != formerRange)
+        triggerAsyncUpdate();
+}
+
+void CCalc_MaxMinValue::addSeries (const ValueSeries& series)
+{
+    const bool isOtherSecurity = series.type == ValueSeries::changes;
+    if (! isOtherSecurity)
         seriesOverCandles.push_back (series);
     else if (candles.firstClose > 0 && series.firstClose > 0)
         seriesOverCandles.push_back (scaleToCandles (series));
-    if (getRange() != formerRange)
-        triggerAsyncUpdate();
 }
 
 // Scales the prices of another security so that its line begins at the same height as the candles.

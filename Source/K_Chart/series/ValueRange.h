@@ -17,6 +17,7 @@ struct ValueSeries
     int type = values;
     double maximum = invalidValue, minimum = invalidValue;
     double firstClose = invalidValue;                    // on show
+    bool hasValues() const { return maximum < DBL_MAX && minimum > invalidValue; }
 };
 
 class CCalc_MaxMinValue : private juce::AsyncUpdater
@@ -40,6 +41,7 @@ public:
 
 private:
     void handleAsyncUpdate() override;
+    void addSeries (const ValueSeries& series);
     ValueSeries scaleToCandles (ValueSeries series) const;
 
     ValueSeries candles;

@@ -31,13 +31,15 @@ int findFirstAroundCrossHair (const BarWindow& window, int count)
     return std::max (window.first, std::min (wantedFirst, lastPossibleFirst));
 }
 
-// Finds the first bar to show when the user zooms in to so many bars.
+// Finds the first bar to show when the user zooms in to so many bars: those around the cross-hair, the newest ones, or those in the middle.
 int findFirstBarForZoomIn (const BarWindow& window, int count, int barsHeld)
 {
-    if (window.crossHairSlot >= 0)
+    const bool hasCrossHair = window.crossHairSlot >= 0, isNewestOnShow = window.last == barsHeld - 1;
+    if (hasCrossHair)
         return findFirstAroundCrossHair (window, count);
-    const bool isNewestOnShow = window.last == barsHeld - 1;
-    return isNewestOnShow ? barsHeld - count : findFirstAroundMiddle (window, count);
+    if (isNewestOnShow)
+        return barsHeld - count;
+    return findFirstAroundMiddle (window, count);
 }
 }
 
@@ -78,24 +80,32 @@ bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
     return true;
 }
 
-// Shows more bars, or those from before the user zoomed to some of them. False: all bars are on show already.
+// Shows more bars, and makes them narrower. False: all are on show already, and no wider than usual.
 bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int usualBarCount)
 {
-    const bool areAllOnShow = window.barCapacity > barsHeld && window.barCapacity >= usualBarCount;
-    if (areAllOnShow)
+    const bool areAllOnShow = window.barCapacity > barsHeld, areBarsWide = window.barCapacity < usualBarCount;
+    if (areAllOnShow && ! areBarsWide)
         return false;
     if (formerWindows.empty())
-    {
-        const int count = nextStep (window.barCapacity);
-        const int first = findFirstAroundMiddle (window, count);
-        showBarsFrom (window, first, count, barsHeld);
-        return true;
-    }
+        showMoreBars (window, barsHeld);
+    else
+        returnToFormerBars (window);
+    return true;
+}
+
+void CalcKRang::showMoreBars (BarWindow& window, int barsHeld) const
+{
+    const int count = nextStep (window.barCapacity);
+    showBarsFrom (window, findFirstAroundMiddle (window, count), count, barsHeld);
+}
+
+// Shows the same bars as before the user zoomed to some of them.
+void CalcKRang::returnToFormerBars (BarWindow& window)
+{
     const auto former = formerWindows.back();
     formerWindows.pop_back();
     window.barCapacity = former.barCapacity;
     window.show (former.first, former.last);
-    return true;
 }
 
 // Shows only the bars that the user has marked, but at least ten. False: no more than ten are on show anyway.
