@@ -119,17 +119,21 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
     setResultStocks (codes);
 }
 
-// Ranks the list by the amounts that have arrived.
+// Shows the amounts of the period, which have arrived. If the list is ranked by them, its rows get their new order.
 void CFundFlowView::amountsArrived()
 {
-    const bool isListEmpty = model->getRow (0) == nullptr;
-    if (isRankedByPeriod() && (isListEmpty || periodFlows.hasAmounts()))
-    {
-        resetToTop();
-        listInNewOrder();
-        scrollSidewaysToAmounts();
-    }
+    const bool hasRows = model->getRow (0) != nullptr;
+    const bool keepsOrder = hasRows && ! periodFlows.hasAmounts();
+    if (isRankedByPeriod() && ! keepsOrder)
+        showNewRanking();
     updateVisibleRows();
+}
+
+void CFundFlowView::showNewRanking()
+{
+    resetToTop();
+    listInNewOrder();
+    scrollSidewaysToAmounts();
 }
 
 // Lists the shares or sectors again, in the order that was chosen last. An empty list that is hidden gets its rows when it is shown.

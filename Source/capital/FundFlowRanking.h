@@ -63,6 +63,7 @@ private:
     void sortWholeBlock (int columnId, bool descending) { CQuotationViewBase::sortByColumn (columnId, descending); }
     void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
     void amountsArrived();
+    void showNewRanking();
     void listInNewOrder();
     void scrollSidewaysToAmounts();                      // of the chosen days: the last column
 

@@ -12,6 +12,14 @@ namespace
 constexpr int sectorColumns = 32, shareColumns = 33;     // sets of columns, as constants/Columns.h lists them
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
+
+// What to ask for in order to rank all members of a block. A sector is found only through its list, such as the list of all industries.
+stMarginTradingType makeRequest (const juce::String& block)
+{
+    const auto listWithSector = sectorListOfBlock (block);
+    const bool isSector = listWithSector.isNotEmpty();
+    return isSector ? stMarginTradingType { .blockId = listWithSector, .memberBlock = block } : stMarginTradingType { .blockId = block };
+}
 }
 
 CMarginTradingData::CMarginTradingData (std::function<void()> onChanged, std::function<void()> onFailure)
@@ -110,24 +118,20 @@ void CMarginTradingViewBase::figuresArrived()
 void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
     data.request (wanted);
-    if (wanted.blockId.isEmpty())
-        loading.stopLoading();
-    else
+    const bool isAnythingWanted = wanted.blockId.isNotEmpty();
+    if (isAnythingWanted)
         loading.startLoading();
+    else
+        loading.stopLoading();
     sortLikeMembersOf (wanted.getRankedBlock());
     emptyUntilFiguresArrive (wanted.getRankedBlock());
 }
 
-// Ranks all shares of a sector, or all members of another block.
+// Ranks all members of a block, for instance all shares of a sector.
 void CMarginTradingViewBase::showAll (const juce::String& block)
 {
     searchResult.clear();
-    const auto listOfSectors = sectorListOfBlock (block);
-    const bool isSector = listOfSectors.isNotEmpty();
-    if (isSector)
-        showWhenFiguresArrive ({ .blockId = listOfSectors, .memberBlock = block });
-    else
-        showWhenFiguresArrive ({ .blockId = block });
+    showWhenFiguresArrive (makeRequest (block));
 }
 
 // Ranks only these members of the block.

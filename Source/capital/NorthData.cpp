@@ -50,9 +50,9 @@ NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::fun
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
     auto& feed = getSharedFeed<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
-    pushes = feed.subscribe ([this] (const std::string& message, bool) { changeArrived (contentOf (message)); });
-    resumptions = feed.resumed.subscribe ([this] { question.askAgain(); });
-    question.ask ([this] (JsonCallback callback) { northboundFunds::getText (channel.isShanghai, toMarketCallback (std::move (callback))); });
+    changes = feed.subscribe ([this] (const std::string& message, bool) { changeArrived (contentOf (message)); });
+    reconnections = feed.resumed.subscribe ([this] { reload(); });
+    question.ask ([this] (JsonCallback asker) { northboundFunds::getText (channel.isShanghai, toMarketCallback (std::move (asker))); });
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)

@@ -29,7 +29,7 @@ private:
 
     const NorthChannel channel;
     std::function<void (const NorthAmounts&)> tellAmounts;
-    CallbackHandle pushes, resumptions;
+    CallbackHandle changes, reconnections;
     LibraryQuestion question;
 };
 

@@ -188,13 +188,14 @@ void Position_K::resized()
 // Moves the cross-hair to the mouse, and shows the price and the day there.
 void Position_K::moveCrossHair (juce::Point<int> mousePosition)
 {
-    const auto position = crossHair.getLocalPoint (this, mousePosition).toFloat();
-    crossHair.setPosition (position);
-    chart.getPriceAxis().showCursorValueAt (chart.getLocalPoint (this, mousePosition).toFloat());
-    crossHairLabel.setText (describeCandle (chart.indexAtX (mousePosition.x - chart.getX())));
+    const auto placeInChart = chart.getLocalPoint (this, mousePosition);
+    const auto placeInCrossHair = crossHair.getLocalPoint (this, mousePosition).toFloat();
+    crossHair.setPosition (placeInCrossHair);
+    chart.getPriceAxis().showCursorValueAt (placeInChart.toFloat());
+    crossHairLabel.setText (describeCandle (chart.indexAtX (placeInChart.x)));
     const int topOfAdvice = crossHair.getHeight() * 5 / 7;
     crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfAdvice - dateHeight);
-    crossHairLabel.setPosition (position);
+    crossHairLabel.setPosition (placeInCrossHair);
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.

@@ -113,7 +113,7 @@ void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, i
 void RankingPage::rememberListInUse()
 {
     if (! isSearching())
-        isSectorListInUse = getSectorList().hasKeyboardFocus (true);
+        isUpperListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
 // Shows the list of the tab that the user has clicked.
@@ -125,8 +125,9 @@ void RankingPage::tabChanged (const TabEvent& tab)
     const bool isAlreadyShown = blockOfTab == currentBlock && ! isSearching() && ! hasListFailed();
     if (! isAlreadyShown)
         showTab (blockOfTab);
-    isSectorListInUse = true;
-    if (hasKeyboardFocus (true))
+    isUpperListInUse = true;
+    const bool isPageInUse = hasKeyboardFocus (true);
+    if (isPageInUse)
         focusListInUse();
 }
 
@@ -138,7 +139,7 @@ BaseComponent* RankingPage::getMainInnerPanel() const
 {
     if (shownLists == Lists::none)
         return nullptr;
-    const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && isSectorListInUse;
+    const bool areKeysForSectors = shownLists == Lists::both && ! isSearching() && isUpperListInUse;
     return areKeysForSectors ? sectorPanel.get() : sharePanel.get();
 }
 
@@ -150,16 +151,16 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
-// Adds the state of both lists, so that they look the same when the user comes back to the page.
+// Adds the state of both lists, for the user's return. The share that he has selected can be found again only if its sector is selected, too.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
-    const auto stateOfSectors = getSectorList().getListState();
-    const auto stateOfShares = getShareList().getListState();
-    if (hasSelection (stateOfShares) && ! hasSelection (stateOfSectors))
+    const auto stateOfSectors = getSectorList().getListState(), stateOfShares = getShareList().getListState();
+    const bool lacksSectorOfShare = hasSelection (stateOfShares) && ! hasSelection (stateOfSectors);
+    if (lacksSectorOfShare)
         stateOfSectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
     pageState.set ("Sectors", stateOfSectors);
     pageState.set ("Stocks", stateOfShares);
-    pageState.set ("UsesSectors", isSectorListInUse);
+    pageState.set ("UsesSectors", isUpperListInUse);
     return makeObject (pageState);
 }
 
@@ -167,7 +168,7 @@ void RankingPage::restoreListStates (const juce::var& pageState)
 {
     getSectorList().restoreListState (pageState["Sectors"]);
     getShareList().restoreListState (pageState["Stocks"]);
-    isSectorListInUse = readBool (pageState, "UsesSectors", true);
+    isUpperListInUse = readBool (pageState, "UsesSectors", true);
 }
 
 // Shows all sectors or shares of a tab.

@@ -86,5 +86,5 @@ private:
     InnerPanel sectorPanel { *this }, sharePanel { *this };
     juce::String currentBlock, searchedCode;
     Lists shownLists = Lists::onlyShares;
-    bool isSectorListInUse = true;                       // then their list gets the keys while both lists are on show, but not during a search
+    bool isUpperListInUse = true;                        // the sectors, while both lists are on show
 };

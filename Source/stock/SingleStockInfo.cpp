@@ -187,16 +187,14 @@ void SingleVarietyInformation::resized()
     placeTabPanel();
 }
 
-// Places the panel of the open tab below the figures.
+// Places the panel of the open tab below the figures. A list or web page ends where the visible part of the column ends, as it scrolls by itself.
 void SingleVarietyInformation::placeTabPanel()
 {
     if (! tabPanel)
         return;
-    auto area = scrolledPart.getLocalBounds().withTop (figures.getBottom() + gapBetweenPanels);
+    const auto area = scrolledPart.getLocalBounds().withTop (figures.getBottom() + gapBetweenPanels);
     const auto kind = PanelFactory::kindOf (tabPanel->getComponentName());
-    const bool scrollsItself = kind != "MinuteView" && kind != "KChart";
-    const int endOfVisiblePart = viewport.getViewArea().getBottom();
-    if (scrollsItself)
-        area.setBottom (std::clamp (endOfVisiblePart, area.getY(), area.getBottom()));
-    tabPanel.setBounds (area);
+    const bool isChart = kind == "MinuteView" || kind == "KChart";
+    const int endOfVisiblePart = std::clamp (viewport.getViewArea().getBottom(), area.getY(), area.getBottom());
+    tabPanel.setBounds (isChart ? area : area.withBottom (endOfVisiblePart));
 }

@@ -66,16 +66,16 @@ Stock_Detail::Stock_Detail (const PanelContext& context) : BaseComponent (contex
 void Stock_Detail::applyLayoutParams (const juce::var& settings)
 {
     readCommonSettings (settings);
-    pendingRequest.options = getStateToRestore();
-    const auto& options = pendingRequest.options;
-    lastChartStates = options["Panels"];
     analysisSettings = settings["analysis"];
+    const auto options = getStateToRestore();
+    lastChartStates = options["Panels"];
+    requestForNewPanels = { .options = options };
     restoreArchive (settings);
     if (asksForAnalysisPanel (options))
         setAnalysisOpen (true);
     const int wantedView = readInt (options.isObject() ? options : settings["content"], "DetailType");
     createSidebar (settings["siderBar"], wantedView);
-    pendingRequest = {};
+    requestForNewPanels = {};
 }
 
 // Reads the settings that all panels have. The page keeps its security.
@@ -145,15 +145,15 @@ bool Stock_Detail::viewChosen (const juce::String& viewName, const juce::String&
     return true;
 }
 
-// Shows another view of the security. If the view is a web page, changeAddress may give it another address.
+// Shows another view of the same security, or of one that was asked for. If the view is a web page, changeAddress may give it another address.
 void Stock_Detail::loadView (const juce::String& name, const std::function<void (juce::String& url)>& changeAddress)
 {
     if (name.isEmpty())
         return;
     lastChartStates = getChartStates();
     params = getComponentParams();
-    if (pendingRequest.code.isNotEmpty())
-        params.code = pendingRequest.code;
+    if (requestForNewPanels.code.isNotEmpty())
+        params.code = requestForNewPanels.code;
     view.showPage ({ .name = name + ".json", .groupName = getGroupName(), .params = params, .openingOptions = makeOptionsOfView(),
                      .urlFilter = changeAddress });
     letFollowView (sidebar.get());
@@ -163,7 +163,7 @@ void Stock_Detail::loadView (const juce::String& name, const std::function<void 
 // What a new view is told: what was asked for, and how the user left the charts.
 juce::var Stock_Detail::makeOptionsOfView() const
 {
-    const auto& requested = pendingRequest.options;
+    const auto& requested = requestForNewPanels.options;
     const auto options = requested.isObject() ? withoutAnalysisOptions (requested) : makeObject ({});
     options.getDynamicObject()->setProperty ("Panels", lastChartStates);
     return options;
@@ -177,15 +177,15 @@ void Stock_Detail::letFollowView (BaseComponent* panelBeside)
         panelBeside->subscribe (HubCommand::stockChosen, mainPanel->getComponentName());
 }
 
-// Another part of the program asks for a certain view of a certain security.
+// Opens the view of a security that another part of the program asks for.
 void Stock_Detail::switchView (const ComponentCommand& command)
 {
     if (sidebar == nullptr)
         return;
     constexpr bool evenIfSelected = true;
-    pendingRequest = { command.get ("extend"), command.getText ("stock") };
+    requestForNewPanels = { command.get ("extend"), command.getText ("stock") };
     sidebar->selectItem (command.getInt ("DetailType"), evenIfSelected);
-    pendingRequest = {};
+    requestForNewPanels = {};
 }
 
 // The minute chart on this page shows the indicator with this name.
@@ -227,7 +227,8 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
 // Makes the analysis panel at the left of the view. The panel opens the article that is asked for, and is told which security the page shows.
 void Stock_Detail::createAnalysis()
 {
-    analysis = std::make_unique<AnalysisComponent> (PanelContext { .componentName = "AnalysisComponent", .stateToRestore = pendingRequest.options });
+    const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = requestForNewPanels.options };
+    analysis = std::make_unique<AnalysisComponent> (context);
     analysis->container = this;
     letFollowView (analysis.get());
     addAndMakeVisible (*analysis);

@@ -59,7 +59,7 @@ private:
 
     juce::var analysisSettings;
     struct ViewRequest { juce::var options; juce::String code; };
-    ViewRequest pendingRequest;                                                  // what another part of the program asks for, until it is on show
+    ViewRequest requestForNewPanels;                                             // what another part of the program asks for, until it is on show
     juce::var lastChartStates;                                                   // how the user left minutes and K-lines, for the next look at them
     bool isAnalysisOpen = false;                                                 // true: the panel has been made
     int analysisWidth = 270;

@@ -15,25 +15,21 @@ enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
 constexpr BoxSide getSide (CallOut::Placement placement) { return (BoxSide) (placement / 2); }
 constexpr CallOut::Placement getOpposite (CallOut::Placement placement) { return (CallOut::Placement) (placement ^ 2); }
 
-// The area of a box beside its target.
+// The area of a box beside its target. If the box is at the right or left, a fifth of it lies above the middle of the target, or else below.
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placement placement, int distance, juce::Point<int> size)
 {
-    const int right = target.getRight() + distance, left = target.getX() - distance - size.x;
-    const int below = target.getBottom() + distance, above = target.getY() - distance - size.y;
-    const int fifth = size.y / 5, fourFifths = size.y - fifth;
-    const int lower = target.getCentreY() - fifth, higher = target.getCentreY() - fourFifths;
-    const int fromLeftEdge = target.getX(), fromRightEdge = target.getRight() - size.x;
-    const auto at = [size] (int x, int y) { return juce::Rectangle<int> (x, y, size.x, size.y); };
-    switch (placement)
+    const juce::Rectangle<int> box (size.x, size.y);
+    const bool isLower = placement == CallOut::rightLower || placement == CallOut::leftLower;
+    const bool startsAtLeftEdge = placement == CallOut::belowFromLeft || placement == CallOut::aboveFromLeft;
+    const int fifth = size.y / 5, heightAboveMiddle = isLower ? fifth : size.y - fifth;
+    const int top = target.getCentreY() - heightAboveMiddle;
+    const int left = startsAtLeftEdge ? target.getX() : target.getRight() - size.x;
+    switch (getSide (placement))
     {
-        case CallOut::rightLower:     return at (right, lower);
-        case CallOut::rightHigher:    return at (right, higher);
-        case CallOut::leftLower:      return at (left, lower);
-        case CallOut::leftHigher:     return at (left, higher);
-        case CallOut::belowFromLeft:  return at (fromLeftEdge, below);
-        case CallOut::belowFromRight: return at (fromRightEdge, below);
-        case CallOut::aboveFromLeft:  return at (fromLeftEdge, above);
-        case CallOut::aboveFromRight: default: return at (fromRightEdge, above);
+        case BoxSide::rightOfTarget: return box.withPosition (target.getRight() + distance, top);
+        case BoxSide::leftOfTarget:  return box.withPosition (target.getX() - distance - size.x, top);
+        case BoxSide::belowTarget:   return box.withPosition (left, target.getBottom() + distance);
+        case BoxSide::aboveTarget: default: return box.withPosition (left, target.getY() - distance - size.y);
     }
 }
 
@@ -84,17 +80,16 @@ juce::Point<float> findArrowTip (juce::Rectangle<float> box, BoxSide side, juce:
     }
 }
 
-// The outline of a box and of the arrow that leads from the box to its target.
-juce::Path makeOutline (juce::Rectangle<int> box, BoxSide side, juce::Rectangle<int> boxWithArrow, juce::Rectangle<int> target)
+// The outline of a box within its window. If the window is larger than the box, an arrow leads from the box to the edge of the window.
+juce::Path makeOutline (juce::Rectangle<float> box, BoxSide side, juce::Rectangle<float> window, juce::Point<float> targetCentre)
 {
     constexpr float halfLineWidth = 0.5f;
-    const auto frame = box.toFloat().reduced (halfLineWidth), frameWithArrow = boxWithArrow.toFloat();
-    const bool hasArrow = boxWithArrow != box;
+    const auto frame = box.reduced (halfLineWidth);
     juce::Path outline;
-    if (hasArrow)
-        outline.addBubble (frame, frameWithArrow, findArrowTip (frame, side, frameWithArrow, target.getCentre().toFloat()), corner, halfArrowWidth);
-    else
+    if (window == box)
         outline.addRoundedRectangle (frame, corner);
+    else
+        outline.addBubble (frame, window, findArrowTip (frame, side, window, targetCentre), corner, halfArrowWidth);
     return outline;
 }
 }
@@ -155,15 +150,15 @@ void CFixDockCallOutBox::updatePosition()
     moveTo (box.constrainedWithin (room), placement, shownArrowLength, target);
 }
 
-// Moves the box, and lets its arrow point at the target.
+// Moves the box, and makes its arrow point at the target.
 void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target)
 {
     const auto side = getSide (placement);
-    const auto boxWithArrow = addRoomForArrow (box, side, shownArrowLength);
-    const auto topLeft = boxWithArrow.getPosition();
-    outline = makeOutline (box - topLeft, side, boxWithArrow - topLeft, target - topLeft);
-    setBounds (boxWithArrow);
-    content->setTopLeftPosition (box.getPosition() - topLeft + juce::Point (options.inset, options.inset));
+    const auto window = addRoomForArrow (box, side, shownArrowLength);
+    const auto boxInWindow = box - window.getPosition(), targetInWindow = target - window.getPosition();
+    outline = makeOutline (boxInWindow.toFloat(), side, window.withZeroOrigin().toFloat(), targetInWindow.getCentre().toFloat());
+    setBounds (window);
+    content->setTopLeftPosition (boxInWindow.getX() + options.inset, boxInWindow.getY() + options.inset);
     repaint();
 }
 
@@ -201,15 +196,13 @@ void CFixDockCallOutBox::handleCommandMessage (int command)
         close();
 }
 
-// Closes the box, which is deleted a moment later.
+// Closes the box, which then deletes itself. The content is hidden first, so that it notices its end: a calendar reports that it was closed.
 void CFixDockCallOutBox::close()
 {
-    constexpr bool hasToBeForemost = false;
-    const bool isOpen = isCurrentlyModal (hasToBeForemost);
-    if (! isOpen)
+    if (! isOpen())
         return;
     stopTimer();
-    content->setVisible (false);                         // A calendar, for instance, reports that it was closed.
+    content->setVisible (false);
     setVisible (false);
     exitModalState (0);
 }
@@ -222,44 +215,47 @@ bool CFixDockCallOutBox::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// Closes the box after a click outside it. A click on the button that opens the box has to end first: otherwise it would open the box again.
+// Closes the box after a click outside it.
 void CFixDockCallOutBox::inputAttemptWhenModal()
 {
-    const bool isOnTarget = options.target.contains (juce::Desktop::getMousePosition());
-    if (! isOnTarget)
-        return close();
-    const bool wasOpenedByDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
-    if (! wasOpenedByDoubleClick)
+    const bool isOnButton = options.target.contains (juce::Desktop::getMousePosition());
+    if (isOnButton)
+        closeAfterClickOnButton();
+    else
+        close();
+}
+
+// Closes the box when the mouse button is released: otherwise the same click would open the box again. A double click has just opened it.
+void CFixDockCallOutBox::closeAfterClickOnButton()
+{
+    const bool isDoubleClick = juce::Desktop::getInstance().getMainMouseSource().getNumberOfMultipleClicks() >= 2;
+    if (! isDoubleClick)
         closesOnRelease = true;
 }
 
-// Closes the box when the mouse button is released after a click on the target, or when another program comes to the front. Without a window
-// manager, no program is ever in front. The box never has the keyboard then, and stays open.
+// Closes the box when the user turns to another program. Without a window manager, the box never has the keyboard, and stays open.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
         return close();
-
-    if (keyboardChecksLeft > 0)
-    {
-        --keyboardChecksLeft;
-        takeLostKeyboardBack();
-    }
+    keepKeyboardAfterOpening();
     if (hasKeyboardFocus (true))
         hadKeyboard = true;
-    const bool isOtherProgramInFront = hadKeyboard && ! juce::Process::isForegroundProcess();
-    if (isOtherProgramInFront)
+    if (hadKeyboard && ! juce::Process::isForegroundProcess())
         close();
 }
 
-// Some window managers give the keyboard to the window that was clicked, after the box has opened. The toolkit may not notice this.
-void CFixDockCallOutBox::takeLostKeyboardBack()
+// Some window managers give the keyboard to the window that was clicked, after the box has opened. In its first second, the box takes it back.
+void CFixDockCallOutBox::keepKeyboardAfterOpening()
 {
-    auto* window = getPeer();
-    if (window == nullptr || window->isFocused() || ! juce::Process::isForegroundProcess())
+    if (keyboardChecksLeft == 0)
         return;
-    if (content->hasKeyboardFocus (true))
-        window->grabFocus();
-    else
+    --keyboardChecksLeft;
+    auto* window = getPeer();
+    const bool hasLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
+    const bool hasToolkitNoticed = ! content->hasKeyboardFocus (true);
+    if (hasLostKeyboard && hasToolkitNoticed)
         content->grabKeyboardFocus();
+    else if (hasLostKeyboard)
+        window->grabFocus();
 }

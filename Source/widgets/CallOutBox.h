@@ -43,9 +43,11 @@ private:
     juce::Rectangle<int> getRoom() const;
     void moveTo (juce::Rectangle<int> box, CallOut::Placement placement, int shownArrowLength, juce::Rectangle<int> target);
     void open();
+    bool isOpen() const { constexpr bool onlyIfForemost = false; return isCurrentlyModal (onlyIfForemost); }
     void close();
+    void closeAfterClickOnButton();
     void timerCallback() override;
-    void takeLostKeyboardBack();
+    void keepKeyboardAfterOpening();
 
     std::unique_ptr<juce::Component> content;
     CallOut options;

@@ -13,10 +13,8 @@ template <typename Condition> static bool isAnyDesktopWindow (Condition conditio
 {
     auto& desktop = juce::Desktop::getInstance();
     for (int i = 0; i < desktop.getNumComponents(); ++i)
-    {
         if (condition (*desktop.getComponent (i)))
             return true;
-    }
     return false;
 }
 

@@ -4,14 +4,15 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// The toolkit reports the third of three quick clicks as another double click. Ask only once for each double click, as this remembers the last one.
+// True if a reported double click is in fact the third quick click. Ask only once for each click: the function remembers the one before.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
     const auto timeSinceDoubleClick = doubleClick.mouseDownTime - lastDoubleClick;
-    const bool isQuick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    const bool isThird = isQuick && doubleClick.getNumberOfClicks() > 2;
-    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
+    const bool followsDoubleClick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const bool isThird = followsDoubleClick && doubleClick.getNumberOfClicks() > 2;
+    const juce::Time longAgo;
+    lastDoubleClick = isThird ? longAgo : doubleClick.mouseDownTime;
     return isThird;
 }
 

@@ -17,10 +17,8 @@ constexpr struct { const char* name; InstalledFace face; } faceNames[] = {
 InstalledFace getInstalledFace (const juce::String& fontName)
 {
     for (auto& [name, face] : faceNames)
-    {
         if (fontName == juce::CharPointer_UTF8 (name))
             return face;
-    }
     return sansFace;
 }
 
@@ -167,10 +165,8 @@ void drawLetters (juce::Graphics& g, const MeasuredText& line, juce::Point<float
 {
     auto letter = line.text.getCharPointer();
     for (int i = 0; i < line.glyphs.size(); ++i, ++letter)
-    {
         if (! letter.isWhitespace())
             drawGlyph (g, line.glyphs[i], start.translated (line.places[i], 0));
-    }
 }
 
 // Three dots replace the last letter that fits into the width, and as many letters before it as the dots need room for.
@@ -215,17 +211,17 @@ void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<floa
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    const bool needsToolkit = font.isUnderlined() || line.lacksLetters();        // the toolkit takes missing letters from other fonts
-    if (needsToolkit)
+    const bool needsOtherFonts = line.lacksLetters();
+    if (needsOtherFonts || font.isUnderlined())
         return g.drawText (text, area, justification, hasDots);
 
-    auto fittingText = shorten (line, font, area.getWidth(), hasDots);
-    if (justification.testFlags (juce::Justification::horizontallyCentred))
-        fittingText = fittingText.trim();
-    if (fittingText == text)
-        drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
-    else
-        drawText (g, fittingText, area, justification, false);
+    constexpr bool withoutDots = false;
+    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
+    const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
+    const auto shownText = isCentred ? fittingText.trim() : fittingText;
+    if (shownText != text)
+        return drawText (g, shownText, area, justification, withoutDots);
+    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)

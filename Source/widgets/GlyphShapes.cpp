@@ -68,11 +68,13 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
     return entry->second;
 }
 
-// Paints the area within an outline on a picture of its own.
-static juce::Image paintOutline (const juce::Path& outline, const juce::AffineTransform& toPicture, int width, int height)
+// Paints a character on a picture that has several columns for each pixel of the screen. The shift moves the character sideways.
+static juce::Image paintWidened (const juce::Path& outline, float shift, const juce::AffineTransform& toPixels, juce::Rectangle<int> area)
 {
-    juce::Image picture (juce::Image::SingleChannel, width, height, true, juce::SoftwareImageType());
-    juce::Graphics (picture).fillPath (outline, toPicture);
+    constexpr int columns = GlyphShapes::columnsPerPixel;
+    const auto toPicture = toPixels.translated (-area.getPosition()).scaled (columns, 1);
+    juce::Image picture (juce::Image::SingleChannel, area.getWidth() * columns, area.getHeight(), true, juce::SoftwareImageType());
+    juce::Graphics (picture).fillPath (outline, juce::AffineTransform::translation (shift, 0).followedBy (toPicture));
     return picture;
 }
 
@@ -82,27 +84,19 @@ static void raiseLevels (std::vector<juce::uint8>& levels, const juce::Image& pi
     const juce::Image::BitmapData pixels (picture, juce::Image::BitmapData::readOnly);
     auto level = levels.begin();
     for (int y = 0; y < pixels.height; ++y)
-    {
         for (int x = 0; x < pixels.width; ++x, ++level)
             *level = std::max (*level, pixels.getLinePointer (y)[x]);
-    }
 }
 
-// Paints a character on a wide picture, to find out how much of each pixel it covers.
+// Finds out how much of each pixel a character covers.
 GlyphShapes::Shape GlyphShapes::measure (int glyph) const
 {
     const auto outline = getUnitHeightOutline (shownFont, glyph);
     if (outline.isEmpty())
         return {};
     const auto area = getGlyphOutline (shownFont, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
-    const int width = area.getWidth() * columnsPerPixel, height = area.getHeight();
-    const auto toPicture = toPixels.translated (-area.getPosition()).scaled (columnsPerPixel, 1);
-
-    std::vector<juce::uint8> levels (static_cast<size_t> (width * height));
+    std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * columnsPerPixel * area.getHeight()));
     for (const auto shift : getShiftsOfCopies (shownFont))
-    {
-        const auto toCopy = juce::AffineTransform::translation (shift, 0).followedBy (toPicture);
-        raiseLevels (levels, paintOutline (outline, toCopy, width, height));
-    }
+        raiseLevels (levels, paintWidened (outline, shift, toPixels, area));
     return { area, std::move (levels) };
 }
