@@ -105,11 +105,18 @@ std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::var
     return result;
 }
 
-// Downloads the picture of an advert. An older advert is shown until it arrives.
+// Adds an older advert, which is shown until the picture of the new one has been downloaded.
+void CSellComponent::addPlaceholderFor (const Advert& newAdvert)
+{
+    auto placeholder = olderAdvert;
+    placeholder.replacedBy = newAdvert.address;
+    adverts.push_back (placeholder);
+}
+
 void CSellComponent::fetchPicture (const Advert& advert)
 {
     if (olderAdvert.image.isValid())
-        adverts.push_back ({ .address = olderAdvert.address, .link = olderAdvert.link, .image = olderAdvert.image, .replacedBy = advert.address });
+        addPlaceholderFor (advert);
     ++runningDownloads;
     cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
     {
@@ -118,15 +125,15 @@ void CSellComponent::fetchPicture (const Advert& advert)
     });
 }
 
-// Shows an advert whose picture has been downloaded, in place of an older advert.
+// Shows an advert whose picture has been downloaded, in place of its placeholder.
 void CSellComponent::pictureArrived (const Advert& newAdvert)
 {
     --runningDownloads;
     if (newAdvert.image.isValid())
     {
-        const auto older = std::ranges::find (adverts, newAdvert.address, &Advert::replacedBy);
-        if (older != adverts.end())
-            adverts.erase (older);
+        const auto placeholder = std::ranges::find (adverts, newAdvert.address, &Advert::replacedBy);
+        if (placeholder != adverts.end())
+            adverts.erase (placeholder);
         adverts.push_back (newAdvert);
         showAdverts();
     }

@@ -61,6 +61,26 @@ template <typename Record> void addRows (std::vector<Record>& records, const juc
             addOrReplace (records, *record);
 }
 
+// The sector with the most shares at their price limit comes first.
+void updateSectors (std::vector<LimitUp_BlockRecord>& sectors, const juce::var& changedRows)
+{
+    addRows (sectors, changedRows, readBlock);
+    std::ranges::sort (sectors, [] (const LimitUp_BlockRecord& a, const LimitUp_BlockRecord& b)
+    {
+        return a.limitUpCounter != b.limitUpCounter ? a.limitUpCounter > b.limitUpCounter : a.indexCode < b.indexCode;
+    });
+    int place = 0;
+    for (auto& sector : sectors)
+        sector.serialNo = ++place;
+}
+
+// The latest share has the highest number, and comes first.
+void updateShares (std::vector<LimitUp_StockRecord>& shares, const juce::var& changedRows)
+{
+    addRows (shares, changedRows, readStock);
+    std::ranges::sort (shares, [] (const LimitUp_StockRecord& a, const LimitUp_StockRecord& b) { return a.rowNum > b.rowNum; });
+}
+
 bool isForOtherPrograms (const std::string& message) { return message.find ("\"command\":8") != std::string::npos; }
 }
 
@@ -81,11 +101,12 @@ void LimitUp_InfoData::requestStockList()
     loadAndUpdate (changes, limitUpShares::get);
 }
 
+// Loads the list of sectors that have shares at their price limit, and keeps it up to date.
 void LimitUp_InfoData::requestBlockList()
 {
-    static JsonFeed changes { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate };
+    static JsonFeed sectorChanges { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate };
     listsSectors = true;
-    loadAndUpdate (changes, limitUpShares::getList);
+    loadAndUpdate (sectorChanges, limitUpShares::getList);
 }
 
 // Loads the whole list, and then keeps it up to date.
@@ -115,25 +136,15 @@ void LimitUp_InfoData::takeWholeList (const juce::var& rows)
     mergeRows (rows);
 }
 
-// Takes new and changed rows into the list of sectors or shares. The other rows stay.
+// Updates the list with the rows that the server has sent.
 void LimitUp_InfoData::mergeRows (const juce::var& rows)
 {
     if (! rows.isObject())
         return;
     if (listsSectors)
-    {
-        const auto mostLimitUpsFirst = [] (const auto& sector) { return std::pair (-sector.limitUpCounter, sector.indexCode); };
-        addRows (blocks, rows, readBlock);
-        std::ranges::sort (blocks, {}, mostLimitUpsFirst);
-        for (size_t i = 0; i < blocks.size(); ++i)
-            blocks[i].serialNo = static_cast<int> (i) + 1;
-    }
+        updateSectors (blocks, rows);
     else
-    {
-        const auto latestFirst = std::greater();         // the latest share has the highest number
-        addRows (stocks, rows, readStock);
-        std::ranges::sort (stocks, latestFirst, &LimitUp_StockRecord::rowNum);
-    }
+        updateShares (stocks, rows);
     tellListener();
 }
 

@@ -62,6 +62,7 @@ void LimitUp_InfoComponent::limitUpDataChanged()
     if (isListMissing())
         return;
     scrollToFormerEvents (formerPosition);
+    positionToRestore = 0;
     updateLatestEvent();
     list.selectRow (findRow (data.getStocks(), selectedEvent), withoutScrolling);
 }
@@ -69,10 +70,9 @@ void LimitUp_InfoComponent::limitUpDataChanged()
 // Scrolls to the events that the user saw before new ones came in at the top.
 void LimitUp_InfoComponent::scrollToFormerEvents (int formerPosition)
 {
-    const int numNewEvents = findRow (data.getStocks(), latestKnownEvent);
-    if (formerPosition > 0 && numNewEvents >= 0)
-        list.getViewport()->setViewPosition (0, formerPosition + numNewEvents * rowHeight);
-    positionToRestore = 0;
+    const int rowBelowNewEvents = findRow (data.getStocks(), latestKnownEvent);
+    if (formerPosition > 0 && rowBelowNewEvents >= 0)
+        list.getViewport()->setViewPosition (0, formerPosition + rowBelowNewEvents * rowHeight);
 }
 
 // Remembers the latest event. On a new day, events are numbered from 1 again, and none is selected.
@@ -95,8 +95,6 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
 
     g.setColour (findColour (stock.status.contains ("涨停"_s) ? skin::window::rise : skin::window::fall));
     g.setFont (makeYaHeiFont (18.0f));
-
-    // Five columns share the width. The last column is for the change in percent, which may need more room.
     const auto time = juce::Time (stock.tradeDateTime * 1000).formatted ("%H:%M:%S");
     const auto& daysAtLimit = stock.combat;
     juce::Rectangle<int> rest (width, height);
@@ -113,11 +111,11 @@ void LimitUp_InfoComponent::paintListBoxItem (int row, juce::Graphics& g, int wi
     g.fillRect (0, height - 1, width, 1);
 }
 
-// Remembers the clicked event. A double click opens the share that its first click was made on, even if the rows move meanwhile.
+// Selects the clicked event. The second click of a double click selects nothing, as another event may have come under the mouse.
 void LimitUp_InfoComponent::listBoxItemClicked (int row, const juce::MouseEvent& event)
 {
-    const bool isFirstClick = event.getNumberOfClicks() == 1;
-    if (isFirstClick && juce::isPositiveAndBelow (row, getNumRows()))
+    const bool isSecondClick = event.getNumberOfClicks() > 1;
+    if (! isSecondClick && juce::isPositiveAndBelow (row, getNumRows()))
         selectedEvent = data.getStocks()[static_cast<size_t> (row)].rowNum;
     reportRowClick();
 }

@@ -66,11 +66,7 @@ void LiveData::changeRoom (const std::string& newRoom)
 
     auto& feed = getFeedOfRoom (room);
     lessonSubscription = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (onlyElement (parsePush (json).value)); });
-    resumedSubscription = feed.resumed.subscribe ([this]
-    {
-        lessonQuestion.askAgain();                       // there may have been news while the subscription was interrupted
-        coverQuestion.askAgain();
-    });
+    resumedSubscription = feed.resumed.subscribe ([this] { lessonQuestion.askAgain(); coverQuestion.askAgain(); });
 }
 
 // The server has described the lesson in the user's room, or there is nothing new about it.

@@ -29,11 +29,7 @@ LiveComponent::LiveComponent (const PanelContext& context) : BaseComponent (cont
         historyButton.setColour (id, juce::Colour (0xff169dff));
     historyButton.setFont (makeYaHeiFont (18.0f));
     historyButton.setTriggeredOnMouseDown (true);
-    historyButton.onClick = [this]
-    {
-        countHomePageClick (*this, "视频解盘"_s, "回看"_s);
-        openRecordings();
-    };
+    historyButton.onClick = [this] { countHomePageClick (*this, "视频解盘"_s, "回看"_s); openRecordings(); };
     lookAndFeelChanged();
     data.listener = this;
     request();

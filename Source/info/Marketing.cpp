@@ -7,15 +7,16 @@
 
 namespace
 {
-// The handle: it only owns the window, which goes earlier when the user closes it.
+// Owns the dialog until the user closes it.
 class MarketingPopup final : public juce::Component
 {
 public:
+    // Loads the adverts. The dialog opens when they are here, and is deleted when the user closes it.
     MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
-        window->carousel.onLink = std::move (onLink);
-        window->carousel.onAdvertsShown = [this] { showDialog(); };
-        window->dialog.onClose = [this] { destroyLater (std::move (window)); };
+        popup->adverts.onLink = std::move (onLink);
+        popup->adverts.onAdvertsShown = [this] { showDialog(); };
+        popup->dialog.onClose = [this] { destroyLater (std::move (popup)); };
     }
 
 private:
@@ -25,7 +26,7 @@ private:
         if (wasShown || mainWindow == nullptr)
             return;
         wasShown = true;
-        auto& dialog = window->dialog;
+        auto& dialog = popup->dialog;
         dialog.showNonModal();
         dialog.setTopLeftPosition (mainWindow->getWidth() / 3, static_cast<int> (mainWindow->getHeight() / 2.3));
         mainWindow->addChildComponent (dialog);
@@ -34,7 +35,7 @@ private:
     struct Dialog final : CQZCommonDialog
     {
         // The dialog never takes the keyboard, so it is never the active window. The toolkit disables the buttons of inactive windows.
-        explicit Dialog (juce::Component& carousel) : CQZCommonDialog (ProductDisplayName, &carousel, { .addToDesktop = false })
+        explicit Dialog (juce::Component& adverts) : CQZCommonDialog (ProductDisplayName, &adverts, { .addToDesktop = false })
         {
             setWantsKeyboardFocus (false);
             setMouseClickGrabsKeyboardFocus (false);
@@ -43,13 +44,13 @@ private:
         void activeWindowStatusChanged() override {}
     };
 
-    struct Window
+    struct Popup
     {
-        CSellComponent carousel;
-        Dialog dialog { carousel };
+        CSellComponent adverts;
+        Dialog dialog { adverts };
     };
     const juce::Component::SafePointer<juce::Component> mainWindow;
-    std::unique_ptr<Window> window = std::make_unique<Window>();
+    std::unique_ptr<Popup> popup = std::make_unique<Popup>();
     bool wasShown = false;
 };
 }

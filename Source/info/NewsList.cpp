@@ -88,11 +88,12 @@ void CNewsListView::listArrived()
     repaint();
 }
 
-// Scrolls to the article that the user was reading when he left the page.
+// Scrolls to the article that the user was reading when he left the page. New articles may have moved it down since.
 void CNewsListView::returnToPlaceOfLastVisit()
 {
+    const int formerRow = lastVisit.scroll / rowHeight;
     list.getViewport()->setViewPosition (0, lastVisit.scroll);
-    topArticle = { lastVisit.article, lastVisit.scroll / rowHeight };
+    topArticle = { .id = lastVisit.article, .row = formerRow };
     lastVisit = {};
     scrollPastNewArticles();
 }

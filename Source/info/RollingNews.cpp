@@ -18,10 +18,7 @@ constexpr size_t mostItems = 10;
 class RollingNewsComponent::Row final : public juce::Component
 {
 public:
-    explicit Row (RollingNewsComponent& ticker) : owner (ticker)
-    {
-        setMouseCursor (juce::MouseCursor::PointingHandCursor);
-    }
+    explicit Row (RollingNewsComponent& ticker) : owner (ticker) { setMouseCursor (juce::MouseCursor::PointingHandCursor); }
 
     // Puts the headlines side by side. `ends` holds the right edge of each.
     void setItems (std::vector<Item> newItems)
@@ -55,17 +52,9 @@ public:
         }
     }
 
-    void mouseEnter (const juce::MouseEvent& event) override
-    {
-        owner.mouseOverRow (true);
-        mouseMove (event);
-    }
+    void mouseEnter (const juce::MouseEvent& event) override { owner.mouseOverRow (true); mouseMove (event); }
     void mouseMove (const juce::MouseEvent& event) override { setHovered (itemAt (event.x)); }
-    void mouseExit (const juce::MouseEvent&) override
-    {
-        setHovered (none);
-        owner.mouseOverRow (false);
-    }
+    void mouseExit (const juce::MouseEvent&) override { setHovered (none); owner.mouseOverRow (false); }
 
     void mouseDown (const juce::MouseEvent& event) override
     {

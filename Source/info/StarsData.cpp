@@ -40,8 +40,6 @@ void CStarsData::setBlock (const juce::String& newBlock, const juce::String& new
     blockId = newBlock;
     date = newDate;
     setValues ({});
-
-    // Answers that are on their way belong to the former list or day.
     liveRequest.ignoreAnswers();
     liveRetry.cancel();
     liveRetry.resetPause();
@@ -68,23 +66,28 @@ void CStarsData::refresh()
         askForLiveList (field, requestNumber);
 }
 
-// Asks for the present value of one field for all sectors.
+// Asks for the strength of all sectors, or for their force.
 void CStarsData::askForLiveList (int field, int requestNumber)
 {
     const LabelExSort wantedList { .blockId = blockId.toStdString(), .fieldId = field, .count = mostSectors };
-    IBlockSort::get_once (wantedList, toMessageThread (*this, [field, requestNumber]
-        (CStarsData& self, const norvek::FullSortResponse& response, dvex::getter_indicator status)
+    const auto takeAnswer = [field, requestNumber] (CStarsData& data, const norvek::FullSortResponse& answer, dvex::getter_indicator status)
     {
-        if (! self.liveRequest.isLatest (requestNumber))
+        if (! data.liveRequest.isLatest (requestNumber))
             return;
         if (status == dvex::getter_indicator::failed)
-            return self.liveListFailed();
+            data.liveListFailed();
+        else
+            data.liveListArrived (field, IBlockSort::to_entity (answer));
+    };
+    IBlockSort::get_once (wantedList, toMessageThread (*this, takeAnswer));
+}
 
-        self.liveLists[field] = IBlockSort::to_entity (response);
-        const bool areBothHere = self.liveLists.size() == 2;
-        if (areBothHere)
-            self.liveListsArrived();
-    }));
+// Keeps the list of strengths or of forces until both are here.
+void CStarsData::liveListArrived (int field, std::vector<IBlockSort::SortEntity> sectors)
+{
+    liveLists[field] = std::move (sectors);
+    if (liveLists.contains (strengthField) && liveLists.contains (forceField))
+        showLiveLists();
 }
 
 // The list of strengths or of forces couldn't be had. The other list is of no use alone, so both are asked for again later.
@@ -95,8 +98,8 @@ void CStarsData::liveListFailed()
     tellFailure();
 }
 
-// Takes over the strength and the force of each sector, which come in separate lists.
-void CStarsData::liveListsArrived()
+// Joins the strength and the force of each sector, which come in separate lists.
+void CStarsData::showLiveLists()
 {
     liveRetry.resetPause();
     Values sectors;

@@ -37,7 +37,8 @@ private:
     void timerCallback() override { refresh(); }
     void askForLiveList (int field, int requestNumber);
     void liveListFailed();
-    void liveListsArrived();
+    void liveListArrived (int field, std::vector<IBlockSort::SortEntity> sectors);
+    void showLiveLists();
     void askForPastDay();
     void takePastDay (const juce::var& answer);
     void setValues (Values newValues);

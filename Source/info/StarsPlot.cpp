@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr int scaleStart = 6, tickWidth = 42, tickHeight = 18;                   // of the values that are written beside the axes
+constexpr int firstTickX = 6, tickWidth = 42, tickHeight = 18;                   // of the values that are written beside the axes
 constexpr float axisFont = 16.0f, nameFont = 20.0f;
 
 bool isZero (double value) { return std::abs (value) <= std::numeric_limits<double>::epsilon(); }
@@ -70,6 +70,7 @@ void CStarsXCoord::resized()
 {
     constexpr int lineHeight = 2, titleWidth = 47, titleY = 6, gapBeforeTitle = 8;
     axisLine = { 0, 0, juce::jmax (0, getWidth() - titleWidth - gapBeforeTitle), lineHeight };
+    scaleLength = axisLine.getWidth() - tickWidth - firstTickX;
     titleLabel.setBounds (getWidth() - titleWidth, titleY, titleWidth, getHeight() - titleY);
     computeTicks();
 }
@@ -78,16 +79,17 @@ void CStarsXCoord::resized()
 void CStarsXCoord::computeTicks()
 {
     ticks.clear();
-    const bool isWithoutValues = isZero (maxValue) && isZero (minValue);
-    if (isWithoutValues)
-        return ticks.push_back ({ 0, scaleStart });
-
+    const bool hasValues = ! isZero (maxValue) || ! isZero (minValue);
+    if (! hasValues)
+    {
+        ticks.push_back ({ 0, firstTickX });
+        return;
+    }
     const double span = maxValue - minValue;
     const int steps = countTicks (span) - 1;
-    scaleLength = axisLine.getWidth() - tickWidth - scaleStart;
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), scaleStart + i * (scaleLength / steps) });
-    ticks.push_back ({ maxValue, scaleStart + scaleLength });
+        ticks.push_back ({ minValue + i * (span / steps), firstTickX + i * (scaleLength / steps) });
+    ticks.push_back ({ maxValue, firstTickX + scaleLength });
 }
 
 int CStarsXCoord::valueToX (double value) const { return ticks.front().pixel + getDistanceFromLowest (value); }
@@ -110,6 +112,7 @@ void CStarsYCoord::resized()
 {
     constexpr int spaceForTitle = 50, titleY = 17, titleHeight = 18;
     axisLine = { getWidth() - 1, spaceForTitle, 1, juce::jmax (0, getHeight() - spaceForTitle) };
+    scaleLength = axisLine.getHeight() - tickHeight;
     titleLabel.setBounds (0, titleY, getWidth() - 2, titleHeight);
     computeTicks();
 }
@@ -117,14 +120,13 @@ void CStarsYCoord::resized()
 // Spreads some values evenly beside the axis, from the lowest at the bottom to the highest at the top.
 void CStarsYCoord::computeTicks()
 {
-    constexpr int bottomMargin = 7, topMargin = 12;      // so that the values at both ends aren't cut off
+    const int lowestY = axisLine.getBottom() - 7, highestY = axisLine.getY() + 12;
     const double span = maxValue - minValue;
     const int steps = span < 1 ? 2 : 4;
-    scaleLength = axisLine.getHeight() - tickHeight;
     ticks.clear();
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), axisLine.getBottom() - bottomMargin - i * (scaleLength / steps) });
-    ticks.push_back ({ maxValue, axisLine.getY() + topMargin });
+        ticks.push_back ({ minValue + i * (span / steps), lowestY - i * (scaleLength / steps) });
+    ticks.push_back ({ maxValue, highestY });
 }
 
 int CStarsYCoord::valueToY (double value) const { return ticks.front().pixel - getDistanceFromLowest (value); }
@@ -149,12 +151,11 @@ void CStarsMainBlock::setData (const CStarsData::Values& values)
     layout();
 }
 
+// Places all bubbles. Another one may lie under the mouse afterwards.
 void CStarsMainBlock::layout()
 {
     for (auto& bubble : bubbles)
         bubble.centre = { xAxis.valueToX (bubble.value.force), yAxis.valueToY (bubble.value.strength) };
-
-    // Another bubble may lie under the mouse now.
     setHoveredBubble (isMouseOver() ? bubbleAt (getMouseXYRelative()) : nullptr);
     repaint();
 }
@@ -165,14 +166,13 @@ const CStarsMainBlock::Bubble* CStarsMainBlock::findBubble (const juce::String& 
     return code.isNotEmpty() && found != bubbles.end() ? &*found : nullptr;
 }
 
+// Finds the bubble at a position. The selected bubble lies in front of all others, and later bubbles in front of earlier ones.
 const CStarsMainBlock::Bubble* CStarsMainBlock::bubbleAt (juce::Point<int> position) const
 {
     const auto coversPosition = [&] (const Bubble& bubble)
     {
-        return bubble.centre.getDistanceSquaredFrom (position) <= getRadius (bubble) * getRadius (bubble);
+        return bubble.centre.getDistanceSquaredFrom (position) <= juce::square (getRadius (bubble));
     };
-
-    // The selected bubble lies in front of all others, and later bubbles in front of earlier ones.
     const auto* selected = findBubble (selectedCode);
     if (selected != nullptr && coversPosition (*selected))
         return selected;

@@ -70,11 +70,7 @@ CStarsView::CStarsView (const PanelContext& context) : BaseComponent (context)
     for (auto* part : std::initializer_list<juce::Component*> { &title, &xAxis, &yAxis, &plot })
         addAndMakeVisible (part);
     title.dateBar.onDateChanged = [this] { pickDay(); };
-    plot.onBlockClicked = [this] (const juce::String& sector)
-    {
-        const juce::String noShare;
-        tellSectorList (toMainContent (HubCommand::selectSector).from (getComponentName()).set ("Code", noShare).set ("BlockPath", sector));
-    };
+    plot.onBlockClicked = [this] (const juce::String& sector) { pickSector (sector); };
     data.listener = this;
     indexQuote.listener = this;
     indexQuote.setCode (allSectorsIndex);
@@ -124,22 +120,22 @@ void CStarsView::onDataReady()
     showValueInTitle();
 }
 
-// The index over all sectors tells which day it is at the exchange, and when the first trade of the day is made.
+// Follows the exchange: a new day has begun, its calendar has come, or the first trade of the day was made.
 void CStarsView::quoteChanged()
 {
     const auto time = indexQuote.getLatestQuote().time;
     if (time == 0)
         return;
-
-    if (toDay (time) != currentDay)
+    const bool hasNewDayBegun = toDay (time) != currentDay;
+    if (hasNewDayBegun)
         beginDay (toDay (time));
     else if (! areTradingDaysKnown)
         updateCalendar();
 
-    const bool isFirstTrade = wasBeforeFirstTrade && ! indexQuote.isBeforeFirstTrade();
+    const bool hasTradingBegun = wasBeforeFirstTrade && ! indexQuote.isBeforeFirstTrade();
     wasBeforeFirstTrade = indexQuote.isBeforeFirstTrade();
-    if (isFirstTrade)
-        data.refresh();                                  // now the sectors have values, too
+    if (hasTradingBegun)
+        data.refresh();
 }
 
 // Another day has begun at the exchange. The chart drops the values of the day before, unless the user has picked a past day.
@@ -167,22 +163,27 @@ void CStarsView::updateCalendar()
     title.dateBar.setAllowedDays (tradingDays);          // without any, all days are allowed
 }
 
-// The user has picked a day in the date field.
+// Shows the sector that the user has clicked, also in the other panels of the page.
+void CStarsView::pickSector (const juce::String& sector)
+{
+    tellOtherPanels (toMainContent (HubCommand::selectSector).from (getComponentName()).set ("Code", "").set ("BlockPath", sector));
+}
+
+// Shows the day that the user has picked, also in the other panels of the page.
 void CStarsView::pickDay()
 {
     const auto day = title.dateBar.getDay();
     if (! isSet (day))
         return;
-    constexpr int64_t now = 0;
-    const auto time = static_cast<juce::int64> (day == currentDay ? now : midnightOf (day));
-    tellSectorList (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", time));
+    const bool isToday = day == currentDay;
+    const juce::int64 time = isToday ? 0 : midnightOf (day);
+    tellOtherPanels (toMainContent (HubCommand::changeDay).from (getComponentName()).set ("Time", time));
 }
 
-// What the user chooses in this chart is shown by the list of sectors beside it. The list then tells the chart what to show.
-void CStarsView::tellSectorList (ComponentCommand choice)
+// Tells the other panels what the user has picked. The list of sectors then updates this chart, too.
+void CStarsView::tellOtherPanels (ComponentCommand choice)
 {
-    const juce::String noCertainList;
-    choice.set ("TypeLinkage", ComponentParams::marketList).set ("SourceLinkage", noCertainList);
+    choice.set ("TypeLinkage", ComponentParams::marketList).set ("SourceLinkage", "");
     CComponentMgr::getInstance()->postToComponent (choice);
 }
 

@@ -42,8 +42,9 @@ private:
     void beginDay (Day newDay);
     void showDayInDateField();
     void showValueInTitle();
+    void pickSector (const juce::String& sector);
     void pickDay();
-    void tellSectorList (ComponentCommand choice);
+    void tellOtherPanels (ComponentCommand choice);
     void updateCalendar();
 
     CStarsTitle title;

@@ -27,14 +27,15 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// The lowest and the highest value that become `number` when they are rounded. Halves are rounded away from zero.
+// Values between these two limits give `number` when they are rounded. Halves are rounded away from zero: 2.5 gives 3.
 std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
-    const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6));
-    if (number == 0.0)
-        return { -half, half };
-    const double towardsZero = std::copysign (1e-6 * half, -number);
-    return { number - half + towardsZero, number + half + towardsZero };
+    const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), tiny = 1e-6 * half;
+    if (number > 0)
+        return { number - half - tiny, number + half - tiny };
+    if (number < 0)
+        return { number - half + tiny, number + half + tiny };
+    return { -half, half };
 }
 
 // Can the exchange check this condition? It knows no formulas, and needs the name of a figure and the values.
@@ -128,20 +129,20 @@ SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 // Asks the exchange for the shares that fulfil the user's conditions.
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
 {
+    filter::Condi conditions;
+    conditions.conditionText = std::move (filterText);
+    const auto questionId = juce::Uuid().toString().toStdString();
     const int number = request.startNew();
-    const auto takeAnswer = [number, includeST] (CBasicSelectStockData& data, const std::string&, const std::vector<std::string>& codes,
-                                                 dvex::getter_indicator status)
+    const auto takeAnswer = [number, includeST] (CBasicSelectStockData& data, const std::string& /*questionId*/,
+                                                 const std::vector<std::string>& shares, dvex::getter_indicator status)
     {
         if (! data.request.isLatest (number))
             return;
         if (status == dvex::getter_indicator::failed)
             return runCallback (data.onFailure);
-        data.result = includeST ? codes : withoutST (codes);
+        data.result = includeST ? shares : withoutST (shares);
         runCallback (data.onSelectResult);
     };
-    filter::Condi conditions;
-    conditions.conditionText = std::move (filterText);
-    const auto questionId = juce::Uuid().toString().toStdString();
     filter::QZdata_f10Filter (questionId, std::move (range.blocks), std::move (conditions), std::move (range.stocks),
                               toMessageThread (*this, takeAnswer));
 }

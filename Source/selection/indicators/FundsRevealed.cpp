@@ -42,11 +42,7 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
     constexpr bool allowsOneSignalOnly = true;
     signals.createConditionRow (allowsOneSignalOnly);
     signals.setRestoreText ("清空已选"_s);
-    signals.onConfirm = [this]
-    {
-        userChoice.signal = signals.getSelectedConditions();
-        request();
-    };
+    signals.onConfirm = [this] { userChoice.signal = signals.getSelectedConditions(); request(); };
     signals.onRestoreDefault = [this] { clearSignal(); };
     addAndMakeVisible (signals);
     addAndMakeVisible (sidebar);
@@ -71,11 +67,7 @@ void CFundsRevealed::createLists()
         });
 
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->onFundsTopChanged = [this] (bool)
-    {
-        markChoice();
-        requestLowerList();
-    };
+    lowerList->onFundsTopChanged = [this] (bool) { markChoice(); requestLowerList(); };
     offerPastResults();
 }
 
@@ -102,11 +94,7 @@ void CFundsRevealed::subscribeToPools()
             if (kind.number == userChoice.kind)
                 showPurchases (*upperList, pool, kind.sumKey);
         }));
-        callbacks.push_back (pool.failed.subscribe ([this, &kind]
-        {
-            if (kind.number == userChoice.kind)
-                upperList->showFailure();
-        }));
+        callbacks.push_back (pool.failed.subscribe ([this, &kind] { if (kind.number == userChoice.kind) upperList->showFailure(); }));
     }
     callbacks.push_back (lowerPool.changed.subscribe ([this] { showPurchases (*lowerList, lowerPool, "amount"); }));
     callbacks.push_back (lowerPool.failed.subscribe ([this] { lowerList->showFailure(); }));
@@ -259,12 +247,12 @@ void CFundsRevealed::request()
     requestLowerList();
 }
 
-// Asks for the shares that several kinds of investors buy.
+// Asks for the shares that several kinds of investors buy. The largest purchases come first, unless the user has switched this off.
 void CFundsRevealed::requestLowerList()
 {
     const auto& head = lowerList->getHead();
-    const bool isFundsTopSwitchedOff = head.isFundsTopShown() && ! head.isFundsTopOn();
-    lowerList->keepServerOrder (! isFundsTopSwitchedOff);
+    const bool areLargestFirst = head.isFundsTopOn() || ! head.isFundsTopShown();
+    lowerList->keepServerOrder (areLargestFirst);
     lowerList->refreshList();
     lowerPool.request (buildRequest());
 }

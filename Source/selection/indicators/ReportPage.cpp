@@ -14,10 +14,8 @@ ReportComponent::ReportComponent (const PanelContext& context) : BaseComponent (
     timeLabel.setJustificationType (juce::Justification::centredRight);
     timeLabel.setText ("- - - 00:00更新"_s, juce::dontSendNotification);
     addAndMakeVisible (timeLabel);
-    callbacks.push_back (papers.updateTimeChanged.subscribe ([this]
-    {
-        timeLabel.setText (papers.getUpdateTime() + "更新"_s, juce::dontSendNotification);
-    }));
+    const auto showUpdateTime = [this] { timeLabel.setText (papers.getUpdateTime() + "更新"_s, juce::dontSendNotification); };
+    callbacks.push_back (papers.updateTimeChanged.subscribe (showUpdateTime));
     lookAndFeelChanged();
 }
 
@@ -50,21 +48,26 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Offers the tabs that the user may see, and selects one of them.
+// Offers the tabs that the user may see. The page on show stays if he may still use it.
 void ReportComponent::showTabs (int tabOfLastVisit)
 {
     if (tabBar == nullptr)
         return;
-    const auto visibleTabs = findVisibleTabs();
-    tabBar->setTabs (visibleTabs);
-    if (isUsable (shownTab))
+    tabBar->setTabs (findVisibleTabs());
+    const bool canPageStay = isUsable (shownTab);
+    if (canPageStay)
         return tabBar->selectTabByName (shownTab);
-
-    const bool isTabOfferedAgain = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
-    const auto formerTab = isTabOfferedAgain ? visibleTabs[static_cast<size_t> (tabOfLastVisit)].id : juce::String();
-    if (isUsable (formerTab))
-        tabBar->selectTabByName (formerTab);
+    selectTabIfUsable (tabOfLastVisit);
     showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
+}
+
+void ReportComponent::selectTabIfUsable (int index)
+{
+    if (! juce::isPositiveAndBelow (index, tabBar->getNumTabs()))
+        return;
+    const auto id = findVisibleTabs()[static_cast<size_t> (index)].id;
+    if (isUsable (id))
+        tabBar->selectTabByName (id);
 }
 
 std::vector<TabItem> ReportComponent::findVisibleTabs() const

@@ -189,9 +189,11 @@ void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (
 // Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
 void CYIJianSanDiao::markEntry (const juce::String& id)
 {
-    const auto showCombination = std::exchange (sidebar.onItemSelected, [] (auto&, auto&) { return true; });
+    const auto usualReaction = sidebar.onItemSelected;
+    const auto acceptOnly = [] (const juce::String&, const juce::String&) { return true; };
+    sidebar.onItemSelected = acceptOnly;
     selectEntry (id);
-    sidebar.onItemSelected = showCombination;
+    sidebar.onItemSelected = usualReaction;
     entryToRestore.clear();
 }
 
@@ -229,17 +231,23 @@ void CYIJianSanDiao::showSelectedCombination()
 // Asks for the shares that meet the chosen conditions.
 void CYIJianSanDiao::requestShares()
 {
+    const auto wanted = getWantedConditions();
+    conditions.setChoices (wanted);
+    requestedConditions = wanted;
+    results->refreshList();
+    shares.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
+}
+
+// The conditions that the user has chosen. Where he has chosen none, those that he confirmed last still count.
+SelectStockChoices CYIJianSanDiao::getWantedConditions() const
+{
     auto wanted = conditions.getChoices();
     const auto& confirmed = conditions.getCommittedChoices();
     if (wanted.ranges.isEmpty())
         wanted.ranges = confirmed.ranges;
     if (wanted.signals.isEmpty())
         wanted.signals = confirmed.signals;
-    conditions.setChoices (wanted);
-    requestedConditions = wanted;
-
-    results->refreshList();
-    shares.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
+    return wanted;
 }
 
 bool CYIJianSanDiao::hasCombinationWith (const SelectStockChoices& wanted) const
@@ -248,7 +256,7 @@ bool CYIJianSanDiao::hasCombinationWith (const SelectStockChoices& wanted) const
     return std::ranges::any_of (existing, [&] (const Combination& combination) { return combination.hasConditions (wanted); });
 }
 
-// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled.
+// Asks for the name of a combination until the user types a valid one. Empty: he has cancelled, or the page was closed.
 juce::String CYIJianSanDiao::askForName (CInputComponent& input, const juce::String& title)
 {
     const SafePointer self (this);
@@ -275,45 +283,49 @@ void CYIJianSanDiao::saveCombination (const SelectStockChoices& wanted, const ju
     if (hasCombinationWith (wanted))
         return showMessageBox ("该筛选条件您已保存，请变更筛选条件后再保存"_s);
 
-    const SafePointer self (this);
     CInputComponent input ("保存"_s, nameHint);
     input.setLabelColour (blueText);
     input.setOkText ("保存"_s);
     input.setText (suggestedName);
     const auto name = askForName (input, "提示"_s);
-    if (name.isNotEmpty() && self != nullptr)
+    if (name.isNotEmpty())
         sendToServer (name, wanted);
 }
 
 // Sends a new combination to the server, which keeps it for the user.
 void CYIJianSanDiao::sendToServer (const juce::String& name, const SelectStockChoices& wanted)
 {
-    const SafePointer self (this);
-    const auto onSaved = [self, wanted] (const juce::String& entry)
+    const SafePointer page (this);
+    const auto onSaved = [page, wanted] (const juce::String& entry) { if (page != nullptr) page->showSavedCombination (wanted, entry); };
+    const auto onRefused = [page, wanted, name] (const juce::String& reason)
     {
-        if (self != nullptr)
-            self->showSavedCombination (wanted, entry);
-    };
-    const auto onRefused = [self, wanted, name] (const juce::String& reason)
-    {
-        if (self == nullptr)
-            return showNoticeOfRefusal (name, reason);
-        showMessageBox (reason);
-        if (self != nullptr)
-            self->saveCombination (wanted, name);
+        if (page != nullptr)
+            page->showRefusal (reason, [page, wanted, name] { page->saveCombination (wanted, name); });
+        else
+            showNoticeOfRefusal (name, reason);
     };
     combinations->add (name, wanted, onSaved, onRefused);
 }
 
-// Tells the user that his combination is saved, and selects it if its conditions are still chosen.
+// Tells the user why the server has refused a combination or its name, and lets him try again.
+void CYIJianSanDiao::showRefusal (const juce::String& reason, const std::function<void()>& tryAgain)
+{
+    const SafePointer page (this);
+    showMessageBox (reason);
+    if (page != nullptr)
+        tryAgain();
+}
+
+// Tells the user that his combination is saved, and selects it, unless he has chosen other conditions meanwhile.
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
-    if (conditions.getChoices() == saved)
+    const bool areConditionsUnchanged = conditions.getChoices() == saved;
+    if (areConditionsUnchanged)
     {
         markEntry (entry);
         conditions.setSaveButtonVisible (false);
-        const bool areItsSharesListed = requestedConditions == saved;
-        if (! areItsSharesListed)
+        const bool areSharesListed = requestedConditions == saved;
+        if (! areSharesListed)
             showSelectedCombination();
         showOrHideControls();
     }
@@ -348,37 +360,24 @@ void CYIJianSanDiao::removeCombination (const juce::String& key)
     if (answer != dialogOk || self == nullptr)
         return;
 
-    const auto onRemoved = [self]
-    {
-        if (self != nullptr)
-            showBubbleOver (*self, "已删除组合"_s, BubbleIcon::warning);
-    };
-    const auto onRefused = [self] (const juce::String& reason)
-    {
-        if (self != nullptr)
-            showMessageBox (reason);
-    };
+    const auto onRemoved = [self] { if (self != nullptr) showBubbleOver (*self, "已删除组合"_s, BubbleIcon::warning); };
+    const auto onRefused = [self] (const juce::String& reason) { if (self != nullptr) showMessageBox (reason); };
     combinations->remove (key, onRemoved, onRefused);
 }
 
 // Asks for a new name for a combination.
-void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& refusedName)
+void CYIJianSanDiao::renameCombination (const juce::String& key, const juce::String& suggestedName)
 {
-    const SafePointer self (this);
     CInputComponent input ("请输入新自定义组合名称"_s, nameHint);
     input.setLabelColour (darkText);
-    input.setText (refusedName);
+    input.setText (suggestedName);
     const auto name = askForName (input, "名称修改"_s);
-    if (name.isEmpty() || self == nullptr)
+    if (name.isEmpty())
         return;
-
-    combinations->rename (key, name, [self, key, name] (const juce::String& reason)
+    combinations->rename (key, name, [page = SafePointer (this), key, name] (const juce::String& reason)
     {
-        if (self == nullptr)
-            return;
-        showMessageBox (reason);
-        if (self != nullptr)
-            self->renameCombination (key, name);
+        if (page != nullptr)
+            page->showRefusal (reason, [page, key, name] { page->renameCombination (key, name); });
     });
 }
 

@@ -37,12 +37,14 @@ private:
     void showOrHideControls();
     void showSelectedCombination();
     void requestShares();
+    SelectStockChoices getWantedConditions() const;
     void saveCombination (const SelectStockChoices& wanted, const juce::String& suggestedName = {});
     void sendToServer (const juce::String& name, const SelectStockChoices& wanted);
+    void showRefusal (const juce::String& reason, const std::function<void()>& tryAgain);
     void showSavedCombination (const SelectStockChoices& saved, const juce::String& entry);
     bool hasCombinationWith (const SelectStockChoices& wanted) const;
     void showGroupMenu (const juce::String& id);
-    void renameCombination (const juce::String& key, const juce::String& refusedName = {});
+    void renameCombination (const juce::String& key, const juce::String& suggestedName = {});
     void removeCombination (const juce::String& key);
     juce::String askForName (CInputComponent& input, const juce::String& title); // empty: cancelled
 
