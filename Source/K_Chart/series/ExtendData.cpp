@@ -39,26 +39,27 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
     return std::isfinite (value) && value > -1.797693e308 ? value : invalidValue;
 }
 
-constexpr std::nullopt_t sameAsBefore = std::nullopt;
+constexpr std::nullopt_t sameAsDayBefore = std::nullopt;
 
-// Reads a figure for each bar from the record of its day. Days without a record have `otherwise`, and days after the last record no value.
+// Reads a figure for each bar from the record of its day. Bars after the last record have no value yet.
 template <typename Record, typename Figure>
-DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Figure figure, std::optional<double> otherwise)
+DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Figure figure, std::optional<double> onOtherDays)
 {
     DayValues result;
     if (bars.empty() || records.empty())
         return result;
     result.values.assign (bars.size(), invalidValue);
+    const auto lastRecordedDay = records.rbegin()->first;
+    const auto numBars = std::ranges::upper_bound (bars, lastRecordedDay, {}, dayOf) - bars.begin();
     double value = invalidValue;
     auto record = records.lower_bound (dayOf (bars.front()));
-    for (size_t i = 0; i < bars.size(); ++i)
+    for (size_t i = 0; i < static_cast<size_t> (numBars); ++i)
     {
         const auto day = dayOf (bars[i]);
-        record = std::find_if (record, records.end(), [day] (const auto& entry) { return entry.first >= day; });
-        if (record == records.end())
-            return result;
+        while (record->first < day)
+            ++record;
         const bool hasRecord = record->first == day;
-        value = hasRecord ? std::invoke (figure, record->second) : otherwise.value_or (value);
+        value = hasRecord ? std::invoke (figure, record->second) : onOtherDays.value_or (value);
         result.values[i] = value;
         if (hasRecord && result.firstValid < 0)
             result.firstValid = static_cast<int> (i);
@@ -406,7 +407,7 @@ void CExtend_Northbound::answerArrived (const juce::var& answer)
 // How many shares investors from Hong Kong held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
-    return alignDays (bars, holdings, std::identity(), sameAsBefore);
+    return alignDays (bars, holdings, std::identity(), sameAsDayBefore);
 }
 
 // Several indicators of a chart share the reader of their figures. It is created for the first of them, and deleted with the last.
