@@ -1,5 +1,7 @@
 #include "widgets/Images.h"
 
+#include <span>
+
 #include "QZ_Common/Log.h"
 #include "QZ_Common/WebImage.h"
 #include "platform/paths/Paths.h"
@@ -107,10 +109,7 @@ constexpr RegisteredPicture registeredPictures[]{
     { 124, { "import_upload" } },
 };
 
-bool isPlainName (const juce::String& name)
-{
-    return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:");
-}
+bool isPlainName (const juce::String& name) { return name.isNotEmpty() && ! name.startsWithChar ('.') && ! name.containsAnyOf ("/\\:"); }
 
 // Reads a picture, and links it to its copy of twice the size, which screens with a scale show. The picture is invalid if its file is missing.
 juce::Image readPicture (const juce::File& file)
@@ -119,6 +118,22 @@ juce::Image readPicture (const juce::File& file)
     if (image.isValid())
         linkDoubleSizeCopy (image, file);
     return image;
+}
+
+// Reads a small icon that is compiled into the program. Only its larger copy, for screens with a scale, is a file.
+juce::Image readEmbeddedIcon (int number)
+{
+    const auto* skins = CLookAndFeelMgr::getInstance();
+    for (const auto& icon : std::span (embeddedPictures, embeddedPictureCount))
+    {
+        if (icon.number != number || icon.skin != (int) skins->getStyle())
+            continue;
+        auto image = juce::ImageFileFormat::loadFrom (icon.bytes, icon.size);
+        if (image.isValid())
+            linkDoubleSizeCopy (image, juce::File (skins->getSkinPath()).getChildFile (juce::String (number) + ".png"));
+        return image;
+    }
+    return {};
 }
 }
 
@@ -155,7 +170,6 @@ juce::Image Image_Mgr::getFile (const juce::String& name) const
     const auto known = decodedFiles.find (name);
     if (known != decodedFiles.end())
         return known->second;
-
     juce::Image image;
     if (isPlainName (name))
     {
@@ -170,21 +184,13 @@ juce::Image Image_Mgr::getFile (const juce::String& name) const
     return image;
 }
 
-// A small icon that is compiled into the program. Its copy of twice the size, for screens with a scale, is a file in the folder of the skin.
 juce::Image Image_Mgr::getEmbedded (int number) const
 {
     const auto known = decodedEmbedded.find (number);
     if (known != decodedEmbedded.end())
         return known->second;
-
-    const auto* skins = CLookAndFeelMgr::getInstance();
-    const int skin = (int) skins->getStyle();
-    const auto* end = embeddedPictures + embeddedPictureCount;
-    const auto* found = std::find_if (embeddedPictures, end, [=] (auto& picture) { return picture.skin == skin && picture.number == number; });
-    auto image = found != end ? juce::ImageFileFormat::loadFrom (found->bytes, found->size) : juce::Image();
-    if (image.isValid())
-        linkDoubleSizeCopy (image, juce::File (skins->getSkinPath()).getChildFile (juce::String (number) + ".png"));
-    else
+    const auto image = readEmbeddedIcon (number);
+    if (! image.isValid())
         reportMissing ("embedded " + juce::String (number));
     decodedEmbedded.emplace (number, image);
     return image;

@@ -16,16 +16,16 @@ static juce::var getPixels (const juce::Image& picture)
     return pixels.get();
 }
 
-// The copy of a picture that is painted on screens with a scale, in twice the size.
+// The copy of a picture that is painted on screens with a scale, in twice the size. Its file is read when the copy is first needed.
 juce::Image getDoubleSizeCopy (const juce::Image& picture)
 {
-    auto* copy = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
-    if (copy == nullptr)
+    auto* pathOrPixels = picture.isValid() ? picture.getProperties()->getVarPointer (doubleSizeCopy) : nullptr;
+    if (pathOrPixels == nullptr)
         return {};
-    const bool isStillInFile = copy->isString();
-    if (isStillInFile)
-        *copy = getPixels (readWebImage (juce::File (copy->toString())));
-    return juce::Image (dynamic_cast<juce::ImagePixelData*> (copy->getObject()));
+    const bool isPath = pathOrPixels->isString();
+    if (isPath)
+        *pathOrPixels = getPixels (readWebImage (juce::File (pathOrPixels->toString())));
+    return juce::Image (dynamic_cast<juce::ImagePixelData*> (pathOrPixels->getObject()));
 }
 
 // Cuts out a part of a picture. If the picture has a copy of twice the size for screens with a scale, so has the part.

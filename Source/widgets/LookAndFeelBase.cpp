@@ -1,11 +1,10 @@
 #include "widgets/Fonts.h"
-#include "widgets/LookAndFeels.h"
-#include "widgets/SkinColours.h"
-#include "widgets/TitleBarButton.h"
-
 #include "widgets/Images.h"
+#include "widgets/LookAndFeels.h"
 #include "widgets/QuickRenderer.h"
 #include "widgets/SkinColourIds.h"
+#include "widgets/SkinColours.h"
+#include "widgets/TitleBarButton.h"
 #include "widgets/Toolkit.h"
 
 namespace
@@ -26,14 +25,11 @@ juce::Path makeChevron (juce::Rectangle<float> area)     // points down
     path.lineTo (area.getTopRight());
     return path;
 }
-
 constexpr float tooltipHeight = 16.0f, tooltipWidth = 400.0f;
 }
 
 juce::Colour getSkinColour (int colourId) { return juce::LookAndFeel::getDefaultLookAndFeel().findColour (colourId); }
-
 LookAndFeelBase::LookAndFeelBase() : LookAndFeelBase (getCurrentSkin()) {}
-
 LookAndFeelBase::LookAndFeelBase (Skin skin) { LookAndFeelBase::setSkin (skin); }
 
 void LookAndFeelBase::setSkin (Skin skin)
@@ -65,10 +61,7 @@ void LookAndFeelBase::drawDocumentWindowTitleBar (juce::DocumentWindow& window, 
     drawText (g, window.getName(), margin, 0, titleEnd - margin, height, juce::Justification::centredLeft);
 }
 
-juce::Button* LookAndFeelBase::createDocumentWindowButton (int buttonType)
-{
-    return new LookAndFeelBase_DocumentWindowButton (*this, buttonType);
-}
+juce::Button* LookAndFeelBase::createDocumentWindowButton (int buttonType) { return new LookAndFeelBase_DocumentWindowButton (*this, buttonType); }
 
 void LookAndFeelBase::positionDocumentWindowButtons (juce::DocumentWindow&, int titleBarX, int titleBarY, int titleBarWidth,
                                                      int titleBarHeight, juce::Button* minimise, juce::Button* maximise, juce::Button* close,
@@ -92,7 +85,6 @@ void LookAndFeelBase::drawResizableWindowBorder (juce::Graphics& g, int width, i
 }
 
 void LookAndFeelBase::drawButtonBackground (juce::Graphics& g, juce::Button&, const juce::Colour& colour, bool, bool) { g.fillAll (colour); }
-
 juce::Font LookAndFeelBase::getTextButtonFont (juce::TextButton&, int) { return makeYaHeiFont (labelHeight); }
 
 void LookAndFeelBase::drawToggleButton (juce::Graphics& g, juce::ToggleButton& button, bool over, bool down)
@@ -137,7 +129,6 @@ void LookAndFeelBase::drawTableHeaderColumn (juce::Graphics& g, juce::TableHeade
 {
     const bool isSortedDown = (columnFlags & juce::TableHeaderComponent::sortedForwards) != 0;
     const bool isSortedUp = (columnFlags & juce::TableHeaderComponent::sortedBackwards) != 0;
-
     g.setColour (findColour (over || down ? skin::list::textHover : skin::list::text));
     auto area = juce::Rectangle<int> (width, height).reduced (4, 0);
     if (isSortedDown || isSortedUp)
@@ -161,7 +152,6 @@ void LookAndFeelBase::drawScrollbar (juce::Graphics& g, juce::ScrollBar& bar, in
     g.fillRect (x, y, width, height);
     if (thumbSize <= 0)
         return;
-
     const bool isThinBar = std::min (width, height) <= 8;
     const float sideMargin = isThinBar ? 0.5f : 2.0f, endMargin = 1.0f;
     const auto thumb = vertical ? juce::Rectangle<int> (x, thumbStart, width, thumbSize).toFloat().reduced (sideMargin, endMargin)
@@ -211,10 +201,7 @@ juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::
     return listsCoverTheirBox ? options.withItemThatMustBeVisible (noItem) : options;
 }
 
-juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box)
-{
-    return makeYaHeiFont (std::min (labelHeight, (float) box.getHeight() * 0.8f));
-}
+juce::Font LookAndFeelBase::getComboBoxFont (juce::ComboBox& box) { return makeYaHeiFont (std::min (labelHeight, (float) box.getHeight() * 0.8f)); }
 
 void LookAndFeelBase::positionComboBoxText (juce::ComboBox& box, juce::Label& label)
 {
@@ -230,7 +217,6 @@ juce::Rectangle<int> LookAndFeelBase::getTooltipBounds (const juce::String& text
     int textWidth = 0;
     for (auto& line : lines)
         textWidth = std::max (textWidth, getTextWidth (font, line));
-
     constexpr int lineHeight = 18, horizontalMargins = 16, verticalMargins = 8, gapAtLeft = 12, gapAtRight = 24, verticalGap = 6;
     const int width = textWidth + horizontalMargins, height = lines.size() * lineHeight + verticalMargins;
     const bool isLeftOfMouse = mouse.x > screen.getCentreX(), isAboveMouse = mouse.y > screen.getCentreY();

@@ -53,15 +53,15 @@ int getShiftFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 
 struct ReturnKeyOfMenus final : juce::KeyListener
 {
-    // Lets the Return key choose the marked entry of a menu, or open its submenu.
+    // Lets the Return key open the submenu of the marked entry. An entry without a submenu is chosen, which closes the menu.
     bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
     {
         if (! key.isKeyCode (juce::KeyPress::returnKey))
             return false;
         const juce::Component::SafePointer<juce::Component> menu (window);
         menu->keyPressed (key);
-        const bool isStillOpen = menu != nullptr && menu->isVisible();
-        if (isStillOpen)
+        const bool wasEntryChosen = menu == nullptr || ! menu->isVisible();
+        if (! wasEntryChosen)
             openSubmenu (*menu);
         return true;
     }
@@ -86,7 +86,6 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
         g.setColour (findColour (skin::window::border));
         return drawSeparator (g, entryArea);
     }
-
     auto area = entryArea.reduced (1);
     if (highlighted)
     {
@@ -106,14 +105,12 @@ void LookAndFeelBase::drawPopupMenuItem (juce::Graphics& g, const juce::Rectangl
             g.fillPath (tick, tick.getTransformToScaleToFit (tickArea, true));
         }
     }
-
     const auto font = getPopupMenuFont();
     if (hasSubMenu)
     {
         const float arrowHeight = 0.6f * font.getAscent();
         drawSubmenuArrow (g, arrowHeight, area.removeFromRight ((int) arrowHeight));
     }
-
     const float largestFontHeight = (float) entryArea.getHeight() / 1.3f;
     g.setFont (font.withHeight (std::min (font.getHeight(), largestFontHeight)));
     area.removeFromRight (3);

@@ -13,17 +13,15 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // Lets Tab lead into the dialog, unless the user may still be typing for another window.
+    // Lets Tab lead into the dialog. Soon after another key, Tab does nothing: the user may still be typing for another window.
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool isStillTyping = inputGuard.isBlocking();
+        const bool isSoonAfterOtherKey = inputGuard.isBlocking();
         inputGuard.blockForASecond();
-        const bool leadsIntoContent = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
-        if (! leadsIntoContent)
-            return CQZCommonDialog::keyPressed (key);
-        if (! isStillTyping)
+        const bool isTabIntoDialog = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
+        if (isTabIntoDialog && ! isSoonAfterOtherKey)
             content.grabKeyboardFocus();
-        return true;
+        return isTabIntoDialog || CQZCommonDialog::keyPressed (key);
     }
 
     // A press alone must not give a button the keyboard: the keys that follow may be meant for another window.
@@ -51,7 +49,6 @@ int runComponentInDialog (juce::Component& content, const juce::String& title, j
     const juce::Point<int> frameSize (2, 32);            // borders and title bar
     if (content.getLocalBounds().isEmpty())
         content.setSize (windowSize.x - frameSize.x, windowSize.y - frameSize.y);
-
     CQZCommonDialog dialog (title, &content);
     const bool isSizeGiven = ! windowSize.isOrigin();
     if (! isSizeGiven)

@@ -27,7 +27,7 @@ public:
     void saveState() override
     {
         Toolkit::saveState();
-        states.push_back (state());
+        copyState();
     }
     void restoreState() override
     {
@@ -38,7 +38,7 @@ public:
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
-        states.push_back (state());
+        copyState();
         state().isPaintedByToolkit = true;
     }
     void endTransparencyLayer() override
@@ -81,7 +81,7 @@ public:
         if (isRotated())
             return clipToRectangleList (area);
         const auto areaInPixels = getWholePixels (area);
-        state().writableAreas.clipTo (areaInPixels);
+        state().clipAreas.clipTo (areaInPixels);
         return Toolkit::clipToRectangle (areaInPixels);
     }
     bool clipToRectangleList (const juce::RectangleList<int>& areas) override
@@ -94,16 +94,16 @@ public:
         juce::RectangleList<int> areasInPixels;
         for (const auto& area : areas)
             areasInPixels.add (getWholePixels (area));
-        state().writableAreas.clipTo (areasInPixels);
+        state().clipAreas.clipTo (areasInPixels);
         return Toolkit::clipToRectangleList (areasInPixels);
     }
-    // Spares the painting of an area that something else will cover.
+    // Spares the painting of an area that something else will cover, unless the area is rotated.
     void excludeClipRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
             return;
         const auto covered = getPixelsWithin (area);
-        state().writableAreas.subtract (covered);
+        state().clipAreas.subtract (covered);
         Toolkit::excludeClipRectangle (covered);
     }
     void clipToPath (const juce::Path& path, const juce::AffineTransform& transform) override
@@ -125,35 +125,27 @@ public:
     void fillRect (const juce::Rectangle<int>& area, bool replace) override
     {
         if (isRotated())
-            return fillRect (area.toFloat());
-        const auto areaInPixels = getWholePixels (area);
-        if (! canWritePixels() || ! isColourOpaque())
-            return Toolkit::fillRect (areaInPixels, replace);
-        for (const auto& writable : state().writableAreas)
-        {
-            const auto filled = areaInPixels.getIntersection (writable);
-            if (filled.isEmpty())
-                continue;
-            auto* firstRow = pixelAt (filled.getX(), filled.getY());
-            std::fill_n (firstRow, filled.getWidth(), getColour());
-            for (int y = filled.getY() + 1; y < filled.getBottom(); ++y)
-                std::copy_n (firstRow, filled.getWidth(), pixelAt (filled.getX(), y));
-        }
+            fillRotated (area.toFloat());
+        else if (canWritePixels() && hasFullOpacity())
+            writeRectangle (getWholePixels (area));
+        else
+            Toolkit::fillRect (getWholePixels (area), replace);
     }
     void fillRect (const juce::Rectangle<float>& area) override
     {
         if (isRotated())
-            return fillRectList (area);                  // this fills a path
+            return fillRotated (area);
         Toolkit::fillRect (area.transformedBy (state().toPixels));
     }
     void fillRectList (const juce::RectangleList<float>& areas) override
     {
-        if (isRotated())                                 // the toolkit can fill only upright rectangles
-            return fillPath (areas.toPath(), {});
+        if (isRotated())
+            return fillRotated (areas);
         auto transformed = areas;
         transformed.transformAll (state().toPixels);
         Toolkit::fillRectList (transformed);
     }
+    void fillRotated (const juce::RectangleList<float>& areas) { fillPath (areas.toPath(), {}); }
     void fillPath (const juce::Path& path, const juce::AffineTransform& transform) override
     {
         Toolkit::fillPath (path, transform.followedBy (state().toPixels));
@@ -177,21 +169,15 @@ public:
     }
 
     // Draws an image in its own size. The place is given in pixels.
-    void drawPixelByPixel (const juce::Image& image, juce::Point<int> place, bool isImageOpaque)
+    void drawUnscaled (const juce::Image& image, juce::Point<int> place, bool isImageOpaque)
     {
-        if (! isImageOpaque || ! isColourOpaque() || ! canWritePixels())
-            return Toolkit::drawImage (image, juce::AffineTransform::translation (place));
-        const juce::Image::BitmapData source (image, juce::Image::BitmapData::readOnly);
-        for (const auto& writable : state().writableAreas)
-        {
-            const auto target = (image.getBounds() + place).getIntersection (writable);
-            const auto copied = target - place;
-            for (int row = 0; row < copied.getHeight(); ++row)
-                std::copy_n (reinterpret_cast<const Pixel*> (source.getPixelPointer (copied.getX(), copied.getY() + row)),
-                             copied.getWidth(), pixelAt (target.getX(), target.getY() + row));
-        }
+        if (isImageOpaque && hasFullOpacity() && canWritePixels())
+            copyPixels ({ image, juce::Image::BitmapData::readOnly }, place);
+        else
+            Toolkit::drawImage (image, juce::AffineTransform::translation (place));
     }
 
+    // Draws a character. Its shape is computed once, and kept for the next time.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
         if (! transform.isOnlyTranslation() || ! canWriteTexts())
@@ -200,8 +186,9 @@ public:
         const auto& shape = getScaledGlyphs().get (glyph);
         const bool isBlankOrPicture = shape.levels.empty();
         if (isBlankOrPicture)
-            return GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPixels));
-        writeShape (shape, juce::Point<float> (transform.getTranslationX(), transform.getTranslationY()).transformedBy (toPixels));
+            GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPixels));
+        else
+            writeShape (shape, juce::Point<float> (transform.getTranslationX(), transform.getTranslationY()).transformedBy (toPixels));
     }
 
     // Draws a line of straight pieces. Returns false if the line can't be drawn here.
@@ -210,7 +197,7 @@ public:
         if (! canWritePixels() || ! isStraight (path))
             return false;
         const float thicknessInPixels = thickness * getPhysicalPixelScaleFactor();
-        const auto colour = spreadChannels (getColour());
+        const auto colour = getColour();
         juce::Point<float> start;
         for (juce::Path::Iterator element (path); element.next();)
         {
@@ -226,11 +213,12 @@ private:
     struct State
     {
         juce::AffineTransform toPixels;                 // from the coordinates of whoever paints
-        juce::RectangleList<int> writableAreas;          // the toolkit's clip region, while that consists of rectangles
+        juce::RectangleList<int> clipAreas;              // the toolkit's clip region, while that consists of rectangles
         bool isPaintedByToolkit;                         // then no pixels are written here
         juce::FillType fill;
         std::shared_ptr<GlyphShapes> scaledGlyphs;       // of the font, once a character was drawn with it
     };
+    void copyState() { states.push_back (states.back()); }
     State& state() { return states.back(); }
     const State& state() const { return states.back(); }
 
@@ -247,15 +235,21 @@ private:
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
-    // The pixels that are painted for an area. Edges within a pixel move to the nearest side of that pixel.
+    // The pixels that are painted for an area.
     juce::Rectangle<int> getWholePixels (juce::Rectangle<int> area) const
     {
         const auto exact = area.toFloat().transformedBy (state().toPixels);
-        const int left = roundEdge (exact.getX()), top = roundEdge (exact.getY());
         const bool isVerticalLine = area.getWidth() == 1, isHorizontalLine = area.getHeight() == 1;
-        const int right = isVerticalLine ? left + getLineThickness (exact.getWidth()) : roundEdge (exact.getRight());
-        const int bottom = isHorizontalLine ? top + getLineThickness (exact.getHeight()) : roundEdge (exact.getBottom());
-        return juce::Rectangle<int>::leftTopRightBottom (left, top, right, bottom);
+        const auto columns = roundToPixels (exact.getX(), exact.getWidth(), isVerticalLine);
+        const auto rows = roundToPixels (exact.getY(), exact.getHeight(), isHorizontalLine);
+        return { columns.getStart(), rows.getStart(), columns.getLength(), rows.getLength() };
+    }
+
+    // Rounds a side of a rectangle to whole pixels. Lines are equally thick wherever they begin.
+    static juce::Range<int> roundToPixels (float start, float length, bool isLine)
+    {
+        const int firstPixel = roundEdge (start);
+        return { firstPixel, isLine ? firstPixel + getLineThickness (length) : roundEdge (start + length) };
     }
     static int roundEdge (float edge) { return (int) std::ceil (edge - 0.5f); }
 
@@ -268,9 +262,8 @@ private:
 
     // Rounds to whole pixels. A scale may be 1.4997 in place of 1.5, which must be rounded up, too.
     static int getLineThickness (float exact) { return (int) std::lround (exact + 0.1f); }
-
     Pixel getColour() const { return state().fill.colour.getPixelARGB(); }
-    bool isColourOpaque() const { return getColour().getAlpha() == 255; }
+    bool hasFullOpacity() const { return getColour().getAlpha() == 255; }
     void transformGradient() { Toolkit::setFill (state().fill.transformed (state().toPixels)); }
     Pixel* pixelAt (int x, int y) const { return reinterpret_cast<Pixel*> (pixels.getPixelPointer (x, y)); }
 
@@ -289,34 +282,64 @@ private:
         fillPath (getGlyphOutline (font, glyph), toSize.followedBy (transform));
     }
 
-    // The channels of a pixel with 16 bits for each, so that all are multiplied at once. From the top: alpha, green, red, blue.
-    static juce::uint64 spreadChannels (Pixel pixel) { return pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32; }
-
-    // The reverse of spreadChannels: alpha and green return to their places between red and blue.
-    static Pixel joinChannels (juce::uint64 spread) { return std::bit_cast<Pixel> ((juce::uint32) (spread | spread >> 24)); }
-
-    // Multiplies all channels of a colour by a factor. 256 leaves them as they are.
-    static juce::uint64 scaleChannels (juce::uint64 spread, juce::uint64 factor) { return (spread * factor >> 8) & 0xff00ff00ff00ff; }
-
-    // Paints a colour over a pixel. `covered` tells how much of the pixel is covered, from 0 to 256.
-    static void mixIn (juce::uint64 spreadColour, juce::uint32 covered, Pixel& pixel)
+    // Fills a rectangle with the present colour. It is quicker to copy a row than to fill it.
+    void writeRectangle (juce::Rectangle<int> rectangle) const
     {
-        const auto added = scaleChannels (spreadColour, covered);
-        const auto addedAlpha = added >> 48;
-        const auto kept = scaleChannels (spreadChannels (pixel), 256 - addedAlpha);
-        pixel = joinChannels (added + kept);
+        for (const auto& clip : state().clipAreas)
+        {
+            const auto filled = rectangle.getIntersection (clip);
+            if (filled.isEmpty())
+                continue;
+            auto* firstRow = pixelAt (filled.getX(), filled.getY());
+            std::fill_n (firstRow, filled.getWidth(), getColour());
+            for (int y = filled.getY() + 1; y < filled.getBottom(); ++y)
+                std::copy_n (firstRow, filled.getWidth(), pixelAt (filled.getX(), y));
+        }
     }
 
-    // A straight piece of a line, which is drawn column by column. If the piece is steep, rows take the place of columns.
+    void copyPixels (const juce::Image::BitmapData& image, juce::Point<int> place) const
+    {
+        const juce::Rectangle<int> area (place.x, place.y, image.width, image.height);
+        for (const auto& clip : state().clipAreas)
+        {
+            const auto copied = area.getIntersection (clip);
+            for (int y = copied.getY(); y < copied.getBottom(); ++y)
+            {
+                const auto* source = image.getPixelPointer (copied.getX() - place.x, y - place.y);
+                std::copy_n (reinterpret_cast<const Pixel*> (source), copied.getWidth(), pixelAt (copied.getX(), y));
+            }
+        }
+    }
+
+    // Multiplies the channels of a pixel by a factor, of which 256 leaves them as they are. Returns 16 bits for each: alpha, green, red, blue.
+    static juce::uint64 scaleChannels (Pixel pixel, juce::uint64 factor)
+    {
+        const auto channels = pixel.getEvenBytes() | (juce::uint64) pixel.getOddBytes() << 32;
+        return (channels * factor >> 8) & 0xff00ff00ff00ff;
+    }
+    static juce::uint64 getAlpha (juce::uint64 channels) { return channels >> 48; }
+    static Pixel makePixel (juce::uint64 channels) { return std::bit_cast<Pixel> ((juce::uint32) (channels | channels >> 24)); }
+
+    // Paints a colour over a pixel. `covered` tells how much of the pixel is covered, from 0 to 256.
+    static void mixIn (Pixel colour, juce::uint32 covered, Pixel& pixel)
+    {
+        const auto added = scaleChannels (colour, covered);
+        const auto kept = scaleChannels (pixel, 256 - getAlpha (added));
+        pixel = makePixel (added + kept);
+    }
+
+    // A straight piece of a line. If it is steep, x and y are exchanged, so that it always has more columns than rows.
     struct LinePiece
     {
         bool isSteep;
         int firstColumn, endColumn;
-        juce::int64 topInFirstColumn;                    // a fixed-point number, like the next two: these are quicker than floats
-        int descentPerColumn, height;
+        juce::int64 topInFirstColumn, descentPerColumn, height;          // in fractions of a pixel
     };
     static constexpr int fractionBits = 24, onePixel = 1 << fractionBits;
     static constexpr float farAway = 1e6f;               // beyond every picture
+
+    // Whole numbers are quicker than floats.
+    static juce::int64 toFractions (float pixels) { return (juce::int64) (juce::jlimit (-farAway, farAway, pixels) * onePixel); }
 
     static bool isStraight (const juce::Path& path)
     {
@@ -328,61 +351,57 @@ private:
 
     static LinePiece makeLinePiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
+        const bool isDrawable = start != end && std::isfinite (start.x + start.y + end.x + end.y);
+        if (! isDrawable)
+            return {};
         const bool isSteep = std::abs (end.y - start.y) > std::abs (end.x - start.x);
         auto piece = isSteep ? makeFlatPiece ({ start.y, start.x }, { end.y, end.x }, thickness) : makeFlatPiece (start, end, thickness);
         piece.isSteep = isSteep;
         return piece;
     }
 
-    // Prepares a straight piece of a line, which is drawn column by column.
+    // Prepares a piece of a line that isn't steep.
     static LinePiece makeFlatPiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
-        if (start.x > end.x)
-            std::swap (start, end);
-        const float width = end.x - start.x;
-        const bool isDrawable = width > 0 && std::isfinite (start.x + start.y + end.x + end.y);
-        if (! isDrawable)
-            return {};
-        const int firstColumn = findColumn (start.x);
-        const float middleOfFirstColumn = (float) firstColumn + 0.5f;
-        const float slope = (end.y - start.y) / width;
+        const auto left = start.x < end.x ? start : end, right = start.x < end.x ? end : start;
+        const int firstColumn = findColumn (left.x), endColumn = findColumn (right.x);
+        const float slope = (right.y - left.y) / (right.x - left.x);
         const float height = thickness * std::sqrt (1 + slope * slope);
-        const float top = start.y + slope * (middleOfFirstColumn - start.x) - height / 2;
-        return { .isSteep = false, .firstColumn = firstColumn, .endColumn = findColumn (end.x),
-                 .topInFirstColumn = (juce::int64) (juce::jlimit (-farAway, farAway, top) * onePixel),
-                 .descentPerColumn = (int) (slope * onePixel), .height = (int) (height * onePixel) };
+        const float middleOfColumn = (float) firstColumn + 0.5f;
+        const float top = left.y + slope * (middleOfColumn - left.x) - height / 2;
+        return { false, firstColumn, endColumn, toFractions (top), toFractions (slope), toFractions (height) };
     }
 
     // The first column of pixels whose middle isn't at the left of x.
     static int findColumn (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); }
 
-    void writePiece (const LinePiece& piece, juce::uint64 colour) const
+    void writePiece (const LinePiece& piece, Pixel colour) const
     {
-        for (const auto& writable : state().writableAreas)
+        for (const auto& clip : state().clipAreas)
         {
-            auto columns = writable.getHorizontalRange(), rows = writable.getVerticalRange();
-            if (piece.isSteep)
-                std::swap (columns, rows);
-            columns = columns.getIntersectionWith ({ piece.firstColumn, piece.endColumn });
-            for (int column = columns.getStart(); column < columns.getEnd(); ++column)
+            const auto columns = piece.isSteep ? clip.getVerticalRange() : clip.getHorizontalRange();
+            const auto rows = piece.isSteep ? clip.getHorizontalRange() : clip.getVerticalRange();
+            const int endColumn = std::min (piece.endColumn, columns.getEnd());
+            for (int column = std::max (piece.firstColumn, columns.getStart()); column < endColumn; ++column)
                 writeColumn (piece, column, rows, colour);
         }
     }
 
-    // Draws one column of a line. Its top and bottom are fixed-point numbers, as they may lie within a pixel.
-    void writeColumn (const LinePiece& piece, int column, juce::Range<int> rows, juce::uint64 colour) const
+    // Draws one column of a line. In a steep line, that is a row of the picture.
+    void writeColumn (const LinePiece& piece, int column, juce::Range<int> rows, Pixel colour) const
     {
-        auto top = piece.topInFirstColumn + (juce::int64) (column - piece.firstColumn) * piece.descentPerColumn;
-        const auto bottom = top + piece.height;
-        while (top < bottom)
-        {
-            const int row = (int) (top >> fractionBits);
-            const auto endOfPixel = (juce::int64) (row + 1) * onePixel;
-            const auto covered = (juce::uint32) (std::min (bottom, endOfPixel) - top);
-            if (rows.contains (row))
-                mixIn (colour, covered / (onePixel / 256), piece.isSteep ? *pixelAt (row, column) : *pixelAt (column, row));
-            top = endOfPixel;
-        }
+        const auto top = piece.topInFirstColumn + (column - piece.firstColumn) * piece.descentPerColumn, bottom = top + piece.height;
+        const int firstRow = std::max (rows.getStart(), getRow (top)), lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
+        for (int row = firstRow; row <= lastRow; ++row)
+            mixIn (colour, getCoveredPart (row, top, bottom), piece.isSteep ? *pixelAt (row, column) : *pixelAt (column, row));
+    }
+    static int getRow (juce::int64 fractions) { return (int) (fractions >> fractionBits); }
+
+    // How much of a pixel lies between the top and the bottom of a line, from 0 to 256.
+    static juce::uint32 getCoveredPart (int row, juce::int64 top, juce::int64 bottom)
+    {
+        const auto topOfPixel = (juce::int64) row * onePixel, bottomOfPixel = topOfPixel + onePixel;
+        return (juce::uint32) (std::min (bottom, bottomOfPixel) - std::max (top, topOfPixel)) / (onePixel / 256);
     }
 
     // How strong the soft edges of letters shall be: 256 leaves them as they are. Light letters get stronger edges, as they look thinner.
@@ -402,40 +421,44 @@ private:
         return sum / GlyphShapes::columnsPerPixel;
     }
 
-    // Paints the present colour over a pixel. The level tells how much of the pixel is covered, from 0 to 255.
-    void writePixel (int x, int y, juce::uint64 spreadColour, juce::uint32 level) const
+    // Paints a colour over a pixel. The level tells how much of the pixel is covered, from 0 to 255.
+    void writePixel (int x, int y, Pixel colour, juce::uint32 level) const
     {
-        if (pixels.pixelFormat == juce::Image::RGB)
-            reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (getColour(), level);
-        else if (level > 0)
-            mixIn (spreadColour, level + 1, *pixelAt (x, y));
+        if (level == 0)
+            return;
+        const bool hasTransparency = pixels.pixelFormat == juce::Image::ARGB;
+        if (hasTransparency)
+            mixIn (colour, level + 1, *pixelAt (x, y));
+        else
+            reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (colour, level);
     }
 
-    // Writes a character into the picture. Each pixel is divided into columns, and the character begins at the nearest column.
+    // Writes a character into the picture. Each pixel is divided into columns, and the character begins at the nearest one.
     void writeShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
     {
-        constexpr int columnsPerPixel = GlyphShapes::columnsPerPixel;
-        const float nearestColumn = std::floor (place.x * columnsPerPixel + 0.5f);
-        const float firstPixel = std::floor (nearestColumn / columnsPerPixel);
-        const int columnInPixel = (int) (nearestColumn - firstPixel * columnsPerPixel);
-        const auto area = shape.pixels + juce::Point<int> ((int) firstPixel, juce::roundToInt (place.y));
-        for (const auto& writable : state().writableAreas)
-            writeShapeWithin (writable, shape, area, columnInPixel);
+        const float firstColumn = std::floor (place.x * GlyphShapes::columnsPerPixel + 0.5f);
+        const float firstPixel = std::floor (firstColumn / GlyphShapes::columnsPerPixel);
+        const int emptyColumns = (int) (firstColumn - firstPixel * GlyphShapes::columnsPerPixel);
+        const juce::Point<int> pixel ((int) firstPixel, juce::roundToInt (place.y));
+        for (const auto& clip : state().clipAreas)
+            writeShapeWithin (clip, shape, pixel, emptyColumns);
     }
 
-    // Writes the part of a character that lies within a rectangle. The last columns of the character may reach into one more pixel.
-    void writeShapeWithin (juce::Rectangle<int> writable, const GlyphShapes::Shape& shape, juce::Rectangle<int> area, int columnInPixel) const
+    // Writes the part of a character that lies within a rectangle. The first pixel of each row begins with empty columns.
+    void writeShapeWithin (juce::Rectangle<int> clip, const GlyphShapes::Shape& shape, juce::Point<int> place, int emptyColumns) const
     {
-        const auto written = area.withWidth (area.getWidth() + 1).getIntersection (writable);
+        const auto area = shape.pixels + place;
+        const auto areaWithEmptyColumns = area.withWidth (area.getWidth() + 1);
+        const auto written = areaWithEmptyColumns.getIntersection (clip);
         const auto columnsPerRow = (size_t) (area.getWidth() * GlyphShapes::columnsPerPixel);
         const auto strengthOfEdges = getStrengthOfEdges();
-        const auto colour = spreadChannels (getColour());
+        const auto colour = getColour();
         for (int y = written.getY(); y < written.getBottom(); ++y)
         {
             const std::span levelsOfRow (shape.levels.data() + (size_t) (y - area.getY()) * columnsPerRow, columnsPerRow);
             for (int x = written.getX(); x < written.getRight(); ++x)
             {
-                const int firstColumn = (x - area.getX()) * GlyphShapes::columnsPerPixel - columnInPixel;
+                const int firstColumn = (x - area.getX()) * GlyphShapes::columnsPerPixel - emptyColumns;
                 writePixel (x, y, colour, getLevelOfPixel (levelsOfRow, firstColumn, strengthOfEdges));
             }
         }
@@ -454,18 +477,18 @@ public:
     // Shows the component from a picture that was kept of it, as long as that saves time.
     void paint (juce::Graphics& g) override
     {
-        auto* windowRenderer = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        const bool isPictureUsed = windowRenderer == nullptr || needsPicture (g.getClipBounds());
-        upToDateAreas.subtract (changedAreas);
-        changedAreas.clear();
+        auto* window = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
+        const bool isSnapshot = window == nullptr;
+        const bool isPictureUsed = isSnapshot || needsPicture (g.getClipBounds());
+        markChangesAsOutdated();
         if (! isPictureUsed)
             return owner.paintEntireComponent (g, true);
         const auto opacity = juce::Colours::black.withAlpha (owner.getAlpha());
         g.setColour (opacity);
-        if (windowRenderer != nullptr)
-            drawInWindow (*windowRenderer);
-        else
+        if (isSnapshot)
             drawSnapshot (g);
+        else
+            drawInWindow (*window);
     }
 
     bool invalidateAll() override { changedAreas = owner.getLocalBounds(); return true; }
@@ -477,23 +500,27 @@ private:
     bool needsPicture (juce::Rectangle<int> areaToPaint) const
     {
         const bool isTransparent = ! owner.isOpaque() || owner.getAlpha() < 1;
-        return isTransparent || ! hasMostlyChanged (areaToPaint);
+        return isTransparent || ! (hasLargeChange() || changedAreas.containsRectangle (areaToPaint));
     }
 
-    bool hasMostlyChanged (juce::Rectangle<int> areaToPaint) const
+    bool hasLargeChange() const
     {
         const int half = owner.getWidth() * owner.getHeight() / 2;
-        for (const auto& area : changedAreas)
-            if (area.getWidth() * area.getHeight() > half)
-                return true;
-        return changedAreas.containsRectangle (areaToPaint);
+        const auto isLarge = [half] (const auto& area) { return area.getWidth() * area.getHeight() > half; };
+        return std::any_of (changedAreas.begin(), changedAreas.end(), isLarge);
+    }
+
+    void markChangesAsOutdated()
+    {
+        upToDateAreas.subtract (changedAreas);
+        changedAreas.clear();
     }
 
     void drawInWindow (QuickRenderer& window)
     {
         const auto toWindow = window.getTransformToPixels();
         updatePicture (toWindow);
-        window.drawPixelByPixel (keptPicture, getPlaceInWindow (toWindow).roundToInt(), owner.isOpaque());
+        window.drawUnscaled (keptPicture, getPlaceInWindow (toWindow).roundToInt(), owner.isOpaque());
     }
 
     void drawSnapshot (juce::Graphics& g)
@@ -516,8 +543,8 @@ private:
     // Begins an empty picture whose pixels match those of the window.
     void beginPicture (const juce::AffineTransform& toWindow)
     {
-        const juce::Point<float> firstPixel (std::floor (toWindow.getTranslationX()), std::floor (toWindow.getTranslationY()));
-        toKeptPicture = toWindow.translated (-firstPixel);
+        const float wholePixelsX = std::floor (toWindow.getTranslationX()), wholePixelsY = std::floor (toWindow.getTranslationY());
+        toKeptPicture = toWindow.translated (-wholePixelsX, -wholePixelsY);
         const auto size = owner.getLocalBounds().transformedBy (toKeptPicture);
         keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
         upToDateAreas.clear();
@@ -529,14 +556,17 @@ private:
         return { toWindow.getTranslationX() - toKeptPicture.getTranslationX(), toWindow.getTranslationY() - toKeptPicture.getTranslationY() };
     }
 
-    // Whether the kept picture has the right size and scale, and begins where a pixel of the window begins.
+    // Whether the pixels of the kept picture match those of the window.
     bool matchesWindow (const juce::AffineTransform& toWindow) const
     {
-        constexpr float roundingError = 0.01f;
-        const auto place = getPlaceInWindow (toWindow);
         const bool hasSameSize = keptPicture.getBounds() == owner.getLocalBounds().transformedBy (toKeptPicture);
-        const bool hasSameScale = toWindow.mat00 == toKeptPicture.mat00 && toWindow.mat11 == toKeptPicture.mat11;        // NOLINT
-        return hasSameSize && hasSameScale && place.getDistanceFrom (place.roundToInt().toFloat()) < roundingError;
+        const bool hasSameScale = toWindow.mat00 == toKeptPicture.mat00 && toWindow.mat11 == toKeptPicture.mat11;        // NOLINT: copied numbers
+        return hasSameSize && hasSameScale && isWholePixel (getPlaceInWindow (toWindow));
+    }
+    static bool isWholePixel (juce::Point<float> place)
+    {
+        constexpr float roundingError = 0.01f;
+        return place.getDistanceFrom (place.roundToInt().toFloat()) < roundingError;
     }
 
     // Paints the component into the kept picture, except for the areas that are still up to date.

@@ -54,17 +54,18 @@ void subTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Tells the owner which tabs were turned on, and which tab the first of them has replaced.
+// Tells the owner which tabs were turned on since the last report. The first of them may have replaced another tab.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();
-    const auto turnedOn = without (textsOn, reportedTexts), turnedOff = without (reportedTexts, textsOn);
+    const auto turnedOn = without (textsOn, textsOnAtLastReport), turnedOff = without (textsOnAtLastReport, textsOn);
     if (turnedOn.isEmpty())
         return;
-    reportedTexts = textsOn;
+    textsOnAtLastReport = textsOn;
     const auto replaced = turnedOff.size() == 1 ? turnedOff[0] : juce::String();
-    for (int i = 0; i < turnedOn.size(); ++i)
-        runCallback (onSelectionChanged, turnedOn[i], i == 0 ? replaced : juce::String());
+    runCallback (onSelectionChanged, turnedOn[0], replaced);
+    for (int i = 1; i < turnedOn.size(); ++i)
+        runCallback (onSelectionChanged, turnedOn[i], juce::String());
 }
 
 // Tells for each colour of a tab's button which colour of the skin it is.

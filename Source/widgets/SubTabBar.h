@@ -31,7 +31,7 @@ private:
     void tellSelectionLater() { triggerAsyncUpdate(); }              // once for all changes until then
     void handleAsyncUpdate() override;
 
-    juce::StringArray reportedTexts;                                 // that were on at the last call of onSelectionChanged
+    juce::StringArray textsOnAtLastReport;                           // by onSelectionChanged
 };
 
 class BtnContent : public juce::Component, private TabBarListener

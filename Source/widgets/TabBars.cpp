@@ -169,14 +169,12 @@ void CTabBarComponent::loadTabs (const juce::var& description)
     position = description.getProperty ("position", position);           // above or below the content of the panel
     reportsClicksOnCurrentTab = description.getProperty ("reclick", reportsClicksOnCurrentTab);
     minimizeButton->setToggleState (description.getProperty ("minimized", false), juce::dontSendNotification);
-
     std::vector<TabItem> items;
     if (const auto* list = description.getProperty ("item", {}).getArray())
         for (const auto& item : *list)
             items.push_back ({ .id = item["id"].toString(), .text = item["text"].toString(), .icon = item["icon"].toString(),
                                .groupId = item["groupid"], .hasMenu = item["menu"] });
     recreateTabs (items);
-
     const int current = findTab (description.getProperty ("current", {}).toString());
     if (! tabs.empty())
         markAsCurrent (juce::jmax (0, current));
@@ -295,7 +293,6 @@ juce::String CTabBarComponent::getCurrentTabName() const
 
 juce::String CTabBarComponent::getTabText (int index) const { return index >= 0 ? tabs[(size_t) index]->button.getButtonText() : juce::String(); }
 juce::String CTabBarComponent::getCurrentTabText() const    { return getTabText (getCurrentIndex()); }
-
 TabEvent CTabBarComponent::makeEvent (int index) { return { *this, index, getTab (index).id, tabs[(size_t) index]->button.getButtonText() }; }
 
 void CTabBarComponent::markAsCurrent (int index)
@@ -485,7 +482,9 @@ void CTabBarComponent::layOutTabs()
 // Shows the tabs that fit, and hides the others. Returns where the last shown tab ends.
 int CTabBarComponent::placeTabs (int room)
 {
-    fillRoomBehindLastTab (room);
+    scrollBackIntoFreeRoom (room);
+    scrollLeft->setEnabled (firstVisibleTab > 0);
+    scrollRight->setEnabled (getWidthOfTabs (firstVisibleTab, getNumTabs()) > room);
     int tabsEnd = 0;
     for (int i = 0; i < getNumTabs(); ++i)
     {
@@ -500,12 +499,11 @@ int CTabBarComponent::placeTabs (int room)
     return tabsEnd;
 }
 
-void CTabBarComponent::fillRoomBehindLastTab (int room)
+// Shows earlier tabs again if there is room for them, besides all tabs that follow.
+void CTabBarComponent::scrollBackIntoFreeRoom (int room)
 {
     while (firstVisibleTab > 0 && getWidthOfTabs (firstVisibleTab - 1, getNumTabs()) <= room)
         --firstVisibleTab;
-    scrollLeft->setEnabled (firstVisibleTab > 0);
-    scrollRight->setEnabled (getWidthOfTabs (firstVisibleTab, getNumTabs()) > room);
 }
 
 bool CTabBarComponent::isTabInSight (int index, int room) const
@@ -569,10 +567,7 @@ void CGroupTabBarComponent::markAsCurrent (int index)
             setTabOn (i, i == index);
 }
 
-int CGroupTabBarComponent::getGapBefore (int index) const
-{
-    return index > 0 && getTab (index).groupId != getTab (index - 1).groupId ? 12 : 0;
-}
+int CGroupTabBarComponent::getGapBefore (int index) const { return index > 0 && getTab (index).groupId != getTab (index - 1).groupId ? 12 : 0; }
 
 // Draws a line in the gap between two groups.
 void CGroupTabBarComponent::paint (juce::Graphics& g)

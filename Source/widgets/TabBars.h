@@ -100,7 +100,7 @@ private:
     void layOutTabs();
     void scrollBy (int numTabs);
     int  placeTabs (int room);
-    void fillRoomBehindLastTab (int room);
+    void scrollBackIntoFreeRoom (int room);
     bool isTabInSight (int index, int room) const;
     int  getRoomForTabs() const;                                 // beside the buttons at the right end
     int  getWidthOfTabs (int first, int end) const;

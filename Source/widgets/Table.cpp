@@ -157,17 +157,22 @@ void CTableView::setRowCount (int count)
     updateContent();
 }
 
+// Texts that stay the same needn't be measured again.
+static void reuseMeasuredTexts (TableRow& content, const TableRow& former)
+{
+    for (size_t i = 0; i < std::min (content.cells.size(), former.cells.size()); ++i)
+        if (content.cells[i] != nullptr && former.cells[i] != nullptr)
+            content.cells[i]->reuseMeasuredText (*former.cells[i]);
+}
+
 void CTableView::store (TableRow content)
 {
     const int row = content.row;
     if (row < 0 || row >= (int) rows.size())
         return;
     highlightChanges (content);
-    auto& former = rows[(size_t) row];
-    for (size_t i = 0; i < std::min (content.cells.size(), former.cells.size()); ++i)
-        if (content.cells[i] != nullptr && former.cells[i] != nullptr)
-            content.cells[i]->reuseMeasuredText (*former.cells[i]);
-    former = std::move (content);
+    reuseMeasuredTexts (content, rows[(size_t) row]);
+    rows[(size_t) row] = std::move (content);
     repaintRow (row);
 }
 
@@ -472,7 +477,6 @@ void CTableView::arrange()
         rowArea.removeFromRight (scrollBarThickness);
     if (horizontal.isVisible())
         rowArea.removeFromBottom (scrollBarThickness);
-
     vertical.setBounds (rowArea.getRight(), rowArea.getY(), scrollBarThickness, rowArea.getHeight());
     horizontal.setBounds (rowArea.getX(), rowArea.getBottom(), rowArea.getWidth(), scrollBarThickness);
     header->setBounds (area.withHeight (headerHeight));
@@ -481,17 +485,14 @@ void CTableView::arrange()
     updateScrollBars();
 }
 
-// Shows a scroll bar for each direction in which the rows don't fit into the area.
+// Shows the scroll bars that are needed. Each takes room from the rows, so that the other may be needed, too.
 void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
 {
     const int heightOfRows = getNumRows() * rowHeight;
-    int width = area.getWidth(), height = area.getHeight();
-    if (heightOfRows > height)
-        width -= scrollBarThickness;
-    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > width;
-    if (isTooWide)
-        height -= scrollBarThickness;
-    const bool isTooHigh = heightOfRows > height;
+    const int widthBesideBar = area.getWidth() - (heightOfRows > area.getHeight() ? scrollBarThickness : 0);
+    const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > widthBesideBar;
+    const int heightAboveBar = area.getHeight() - (isTooWide ? scrollBarThickness : 0);
+    const bool isTooHigh = heightOfRows > heightAboveBar;
     const bool doTitlesGetOtherWidth = isTooHigh != vertical.isVisible();
     if (doTitlesGetOtherWidth)
         header->repaint();
@@ -593,7 +594,6 @@ void CTableView::paintOverChildren (juce::Graphics& g)
 }
 
 CTableController::CTableController (CTableView::Listener* listener) : view (listener) { addAndMakeVisible (view); }
-
 void CTableController::setRowCount (int count)                     { view.setRowCount (count); }
 int  CTableController::getRowCount() const                         { return (int) view.rows.size(); }
 void CTableController::store (TableRow row)                        { view.store (std::move (row)); }

@@ -28,7 +28,6 @@ void TableBody::paint (juce::Graphics& g)
     const int first = table.firstVisibleRow + clip.getY() / table.rowHeight;
     const int end = table.firstVisibleRow + (clip.getBottom() + table.rowHeight - 1) / table.rowHeight;
     const juce::Range<int> rows (first, juce::jmin (table.getNumRows(), end));
-
     g.fillAll (findColour (skin::list::row));
     paintRowLines (g, rows);
 
@@ -183,14 +182,15 @@ void TableBody::mouseMove (const juce::MouseEvent& event) { setHovered (getRowAt
 void TableBody::mouseExit (const juce::MouseEvent&)
 {
     setHovered (noRow);
-    codeOfClickedRow.clear();                            // a click after the mouse has come back is for the row that is under it by then
+    preventDoubleClick();
 }
 
-// Lets the table scroll. The next click is for the row that has come under the mouse, even if it follows the last click quickly.
+// Lets the table scroll. A click before and one after that are for different rows, and so are no double click.
 void TableBody::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
-    if (! event.mods.isAnyMouseButtonDown())             // otherwise a row is held, and may be dragged
-        codeOfClickedRow.clear();
+    const bool isRowHeld = event.mods.isAnyMouseButtonDown();
+    if (! isRowHeld)
+        preventDoubleClick();
     juce::Component::mouseWheelMove (event, wheel);
 }
 
@@ -247,7 +247,6 @@ void TableBody::mouseDrag (const juce::MouseEvent& event)
     }
     if (draggedRow < 0)
         return;
-
     beginDragAutoRepeat (autoScrollInterval);
     if (event.y < 0)
         table.scrollToRow (table.firstVisibleRow - 1);
@@ -285,8 +284,8 @@ void TableBody::dropRow (int dropped, int rowBelow)
     repaint();
     const int from = findPressedRowNow (dropped);
     const int to = rowBelow > from ? rowBelow - 1 : rowBelow;
-    codeOfClickedRow.clear();
-    const bool hasSameLength = table.getNumRows() == numRowsAtDragStart;
-    if (from >= 0 && to != from && hasSameLength && table.listener != nullptr)
+    preventDoubleClick();
+    const bool wereRowsAddedOrRemoved = table.getNumRows() != numRowsAtDragStart;
+    if (from >= 0 && to != from && ! wereRowsAddedOrRemoved && table.listener != nullptr)
         table.listener->rowMoved (from, to);
 }

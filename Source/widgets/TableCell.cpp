@@ -63,7 +63,6 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         g.setColour (borderColour);
         g.drawRect (area);
     }
-
     const bool isNumber = justification.testFlags (juce::Justification::right);
     const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (isNumber ? 0 : padding);
     const auto decorationColour = tagColour.isTransparent() ? textColour : tagColour;
@@ -83,7 +82,6 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         shownText.draw (g, inner.toFloat(), justification);
         return;
     }
-
     auto decorated = justification.appliedToRectangle (
         juce::Rectangle<float> (shownText.getWidth() + (float) decorationWidth, (float) inner.getHeight()), inner.toFloat());
     g.setColour (decorationColour);
@@ -91,7 +89,6 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
         g.fillEllipse (decorated.removeFromLeft ((float) decorationWidth).withWidth (dotSize).withSizeKeepingCentre (dotSize, dotSize));
     else
         g.fillRoundedRectangle (decorated.withSizeKeepingCentre (decorated.getWidth(), tagHeight), tagCorner);
-
     g.setColour (textColour);
     shownText.draw (g, decorated, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
 }
@@ -126,7 +123,4 @@ std::pair<std::span<const CCellBase>, int> CCellMultiText::getCellsThatFit (cons
     return { std::span (cells).first (count), juce::jmin (width, available) };
 }
 
-const CCellBase* TableRow::findCell (int columnId) const
-{
-    return columnId <= (int) cells.size() ? cells[(size_t) columnId - 1].get() : nullptr;
-}
+const CCellBase* TableRow::findCell (int columnId) const { return columnId <= (int) cells.size() ? cells[(size_t) columnId - 1].get() : nullptr; }

@@ -34,7 +34,6 @@ void TableHeader::paintTitle (juce::Graphics& g, const TableColumns::Place& plac
     if (visiblePart.isEmpty())
         return;
     auto area = juce::Rectangle<int> (visiblePart.getStart(), 0, visiblePart.getLength(), getHeight() - 1).reduced (titlePadding, 0);
-
     const auto& column = *place.column;
     g.setColour (findColour (highlighted ? skin::list::textHover : skin::list::text));
     if (column.has (TableColumns::sortedAscending) || column.has (TableColumns::sortedDescending))
@@ -62,7 +61,6 @@ void TableHeader::paint (juce::Graphics& g)
         paintTitles (false);
     }
     paintTitles (true);
-
     g.setColour (findColour (skin::list::headerLine));
     g.fillRect (getLocalBounds().removeFromBottom (1));
     if (action == Action::move)
@@ -89,14 +87,11 @@ void TableHeader::paintDraggedColumn (juce::Graphics& g)
 // Where the dragged column would begin if it were dropped now.
 int TableHeader::findDropLine() const
 {
-    int numColumnsLeft = getDropPosition (mouseX), x = 0;
+    std::vector<int> possibleLines { 0 };
     for (const auto& place : table.columns.getPlaces())
-        if (place.column->id != pressedColumn && numColumnsLeft > 0)
-        {
-            x = place.getRight();
-            --numColumnsLeft;
-        }
-    return x;
+        if (place.column->id != pressedColumn)
+            possibleLines.push_back (place.getRight());
+    return possibleLines[(size_t) getDropPosition (mouseX)];
 }
 
 // Finds the column whose width the user can change by dragging its right edge from here. 0: there is none.
@@ -116,17 +111,21 @@ int TableHeader::findResizableAt (int x) const
 // How many other columns would stand at the left of the dragged one if it were dropped here.
 int TableHeader::getDropPosition (int x) const
 {
-    const bool isOverFrozenColumns = x < table.columns.getFrozenWidth();
     int position = 0;
     for (const auto& place : table.columns.getPlaces())
-    {
-        const bool isLeftOfMouse = place.x + place.column->width / 2 < x;
-        const bool isBehindFrozenColumns = isOverFrozenColumns && ! place.frozen;
-        const bool isCutOff = place.getRight() > table.body->getWidth();
-        if (place.column->id != pressedColumn && isLeftOfMouse && ! isBehindFrozenColumns && ! isCutOff)
+        if (place.column->id != pressedColumn && canDropBehind (place, x))
             ++position;
-    }
     return position;
+}
+
+// Whether a column that is dropped here goes to the right of another one, and can be seen there.
+bool TableHeader::canDropBehind (const TableColumns::Place& other, int x) const
+{
+    const bool isMouseOverFrozenColumns = x < table.columns.getFrozenWidth();
+    if (isMouseOverFrozenColumns && ! other.frozen)
+        return false;
+    const int middle = other.x + other.column->width / 2;
+    return middle < x && other.getRight() <= table.body->getWidth();
 }
 
 void TableHeader::setHovered (int columnId)

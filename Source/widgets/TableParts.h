@@ -28,6 +28,7 @@ private:
     int  findResizableAt (int x) const;                  // column whose right edge is there, or 0
     int  findDropLine() const;                           // where the dragged column would begin
     int  getDropPosition (int x) const;                  // among the visible columns without the dragged one
+    bool canDropBehind (const TableColumns::Place& other, int x) const;
     void showContextMenu();
     void setHovered (int columnId);
 
@@ -76,6 +77,7 @@ private:
     void reportBackgroundClick (const juce::MouseEvent&);
     void selectClickedRow (int row, const juce::ModifierKeys&);
     void dropRow (int dropped, int rowBelow);
+    void preventDoubleClick() { codeOfClickedRow.clear(); }      // the next click is for the row that is under the mouse by then
 
     CTableView& table;
     juce::Font font;

@@ -10,13 +10,11 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
     juce::Array<int> glyphNumbers;
     juce::Array<float> widthOfFirst;                     // [n]: width of the first n characters
     getGlyphs (font, text, glyphNumbers, widthOfFirst);
-
     uncutWidth = widthOfFirst.getLast();
     shownWidth = uncutWidth;
     int numShown = glyphNumbers.size();
     if (uncutWidth > allowedWidth)
         numShown = endWithDots (widthOfFirst);
-
     auto character = text.getCharPointer();
     for (int i = 0; i < numShown; ++i, ++character)
         if (! character.isWhitespace())
@@ -27,14 +25,15 @@ TextRun::TextRun (const juce::String& textToShow, const juce::Font& fontToUse, f
 int TextRun::endWithDots (const juce::Array<float>& widthOfFirst)
 {
     juce::Array<int> dots;
-    juce::Array<float> dotsPlaces;
-    getGlyphs (font, "…"_s, dots, dotsPlaces);
-    const float dotsWidth = dotsPlaces.getLast();
-    int numLeft = widthOfFirst.size() - 1;
+    juce::Array<float> startAndEndOfDots;
+    getGlyphs (font, "…"_s, dots, startAndEndOfDots);
+    const float dotsWidth = startAndEndOfDots.getLast();
+    int numLeft = text.length();
     while (numLeft > 0 && widthOfFirst[numLeft] + dotsWidth > allowedWidth)
         --numLeft;
     shownWidth = widthOfFirst[numLeft] + dotsWidth;
-    if (shownWidth <= allowedWidth)
+    const bool doDotsFit = shownWidth <= allowedWidth;
+    if (doDotsFit)
         glyphs.push_back ({ dots[0], widthOfFirst[numLeft] });
     return numLeft;
 }
