@@ -39,7 +39,7 @@ private:
     {
         using CCustomTextEditor::CCustomTextEditor;
 
-        // If the user comes to the field by Tab, his first key replaces what stands there.
+        // If the user comes to the field by Tab, his first key replaces what stands there. Otherwise, he may be typing already.
         void focusGained (FocusChangeType cause) override
         {
             CCustomTextEditor::focusGained (cause);

@@ -56,7 +56,7 @@ public:
         return dialogBelow->canModalEventBeSentToComponent (target);
     }
 
-    // Keeps the dialog modal only as long as another one is.
+    // Stops being modal once no other dialog is. Otherwise, each menu that closes would give this window the keyboard.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);

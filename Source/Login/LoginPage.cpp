@@ -48,6 +48,7 @@ private:
 class LoginPage::PasswordForm final : public AccountForm
 {
 public:
+    // Fills in the user of last time. A ticked box is notified, so that it asks whether the desktop can keep the login.
     PasswordForm (LoginPage& loginPage, const UserRecord* user) : AccountForm ("登 录"_s), page (loginPage)
     {
         if (user != nullptr && user->loginType != LoginType::visitor)
@@ -225,7 +226,7 @@ void LoginPage::tabChanged (const TabEvent& tab)
         openWeChatPage();
 }
 
-// While the servers are asked, the user can only cancel.
+// While the servers are asked, the user can only cancel. The page takes the keyboard, so that Tab leads to the cancel button.
 void LoginPage::setBusy (bool busy)
 {
     const bool hadKeyboard = hasKeyboardFocus (true);
@@ -323,6 +324,7 @@ void LoginPage::resized()
     weChatForm->setBounds (area);
 }
 
+// Paints the page. White behind the picture would shine through at its edges.
 void LoginPage::paint (juce::Graphics& g)
 {
     g.setColour (juce::Colours::white);

@@ -107,7 +107,7 @@ void URTCEngineImpl::leaveRoom()
 
 bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
 
-// Connects to the room, and shows the pictures that come from there.
+// Connects to the room, and shows the pictures that come from there. The path of a socket must be short.
 void URTCEngineImpl::connect()
 {
     const int connection = ++latestConnection;

@@ -370,7 +370,7 @@ void Web_Component::setStockLinkage (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// Notes which share the user has chosen in the page.
+// Notes which share the user has chosen in the page. Page Down mustn't go on in a list without this share.
 void Web_Component::rememberStockOfPage (const juce::String& code)
 {
     if (! params.stockList.contains (code))
@@ -379,7 +379,7 @@ void Web_Component::rememberStockOfPage (const juce::String& code)
     shownAddress = expandUrl (urlTemplate, code);
 }
 
-// Whether the user has chosen another share in the page.
+// Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.
 bool Web_Component::hasUserGoneOnTo (const juce::String& code) const
 {
     return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! isWaitingToBeSeen;

@@ -142,6 +142,7 @@ void WebWindow::closeButtonPressed()
         closeWindow();
 }
 
+// Closes the window. Its browser ends later, because the page itself may have asked for this.
 void WebWindow::closeWindow()
 {
     if (! isVisible())
@@ -153,7 +154,7 @@ void WebWindow::closeWindow()
     windowClosed();
 }
 
-// Prepares a closed window for the next time: without a page, and in its usual size.
+// Prepares a closed window for the next time: without a page, and in its usual size. After setFullScreen (false), it would stay invisible on Wayland.
 void WebWindow::resetClosedWindow()
 {
     if (isVisible())

@@ -269,7 +269,7 @@ void BaseContent::createFoldButton (int type, const juce::var& settings)
     foldablePart = getPartFoldedBy (type);
     if (foldablePart == Part::none)
         return;
-    settingsName = settings["ArchiveName"].toString();
+    archiveName = settings["ArchiveName"].toString();
     defaultSettings = settings;
     isFolded = isFoldedInSettings();
     foldButton = std::make_unique<DoubleClickCountsOnce<juce::ImageButton>>();
@@ -285,7 +285,7 @@ bool BaseContent::isFoldedInSettings() const
 {
     if (isStacked)                                       // A part above or below the other one always begins open.
         return false;
-    const auto settingsOfUser = UserSettings::getInstance()->getValue (settingsName);
+    const auto settingsOfUser = UserSettings::getInstance()->getValue (archiveName);
     const auto& settings = settingsOfUser.isVoid() ? defaultSettings : settingsOfUser;
     const bool isOpen = settings.isObject() && static_cast<int> (settings.getProperty ("extendButton", 1)) != 0;
     return ! isOpen;
@@ -296,7 +296,7 @@ void BaseContent::foldButtonClicked()
 {
     setFolded (! isFolded);
     const bool isOpen = ! isFolded;
-    UserSettings::getInstance()->setValue (settingsName, makeObject ({ { "extendButton", isOpen } }));
+    UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", isOpen } }));
 }
 
 // Folds one part of the page away, or opens it again.
@@ -469,7 +469,7 @@ void BaseContent::reloadData()
 // Another user has signed in. The foldable part of the page is as he has left it, and the panels show his own data.
 void BaseContent::onLoginChanged()
 {
-    const bool isFoldingKept = settingsName.isNotEmpty();
+    const bool isFoldingKept = archiveName.isNotEmpty();
     if (isFoldingKept && isFoldedInSettings() != isFolded)
         setFolded (! isFolded);
     for (auto* part : { firstContent.get(), secondContent.get() })

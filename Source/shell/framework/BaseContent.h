@@ -89,7 +89,7 @@ private:
 
     static BaseContent* keyboardContainer;
 
-    juce::String pageName, groupName, settingsName;
+    juce::String pageName, groupName, archiveName;
     std::unique_ptr<BaseContent> firstContent, secondContent;
     std::unique_ptr<BaseComponent> panel;
 
