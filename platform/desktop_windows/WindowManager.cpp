@@ -30,7 +30,7 @@ void askWindowManager (Window window, const char* message, std::initializer_list
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
 }
 
-// Writes the states with which a window will open.
+// Writes the states with which a window will open. While the window manager opens it, it reads these and may overlook requests.
 void writeStates (Window window, bool isAdded, std::initializer_list<Atom> changedStates)
 {
     auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
@@ -53,7 +53,7 @@ void changeStates (Window window, bool isAdded, Atom state, Atom secondState = 0
         writeStates (window, isAdded, { state, secondState });
 }
 
-// Tells the window manager whether a window is a dialog: it belongs to another window, and can't be maximised.
+// Tells the window manager whether a window is a dialog. GNOME doesn't maximise dialogs, so a window that can be maximised is none.
 void setWindowType (Window window, bool hasOwner)
 {
     const auto* peer = findPeer (window);
@@ -194,7 +194,7 @@ void activate (Window window)
     askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Keeps a new window from taking the keyboard while the user works with another program.
+// Keeps a new window from taking the keyboard from another program. Only then lastPress is used, because it lacks presses in web pages.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
     const auto active = getActiveWindow().value_or (0);

@@ -24,7 +24,7 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     });
 }
 
-// Moves a window for the toolkit, or maximises it if it is to fill the screen.
+// Moves a window for the toolkit. If it is to fill the screen, it is maximised: otherwise the desktop would keep it above all others, like a film.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
@@ -124,7 +124,7 @@ bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<in
     return fillsScreen (presentBounds);
 }
 
-// Tells the window manager how small the user may make a window.
+// Tells the window manager how small a window may become. A maximised window has no limit, since it may have to fit a smaller screen later.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* limits = peer.getConstrainer();
@@ -154,7 +154,7 @@ void WindowPlaces::windowChanged (Window window)
     tellToolkit (window, isNowMaximised);
 }
 
-// Tells the toolkit whether a window is maximised.
+// Tells the toolkit that a window is maximised or has its former size back. It has to know this before it sees the new size.
 void WindowPlaces::tellToolkit (Window window, bool isMaximised)
 {
     auto* peer = findPeer (window);
@@ -173,7 +173,7 @@ void WindowPlaces::forEachUnmaximised (Action action)
             action (peer->getComponent(), place);
 }
 
-// Puts the windows back in their places after a screen has gone, come or changed its size.
+// Puts the windows back in their places after a change of the screens: twice, because window managers go on moving them for a moment.
 void WindowPlaces::screensChanged()
 {
     if (! isTimerRunning())

@@ -83,7 +83,7 @@ bool isNewFileDialog (Window window)
     return ! process.empty() && getParentProcess (process[0]) == getpid();
 }
 
-// Puts a window over the middle of its owner, but not beyond the edges of the screen.
+// Puts a window over the middle of its owner, within the screen. Window managers don't do this for the file dialogs of GTK 4.
 void centreOver (Window window, Window owner)
 {
     XWindowAttributes inner {}, outer {};

@@ -49,6 +49,7 @@ struct HelperProcess::Process
         return error == 0;
     }
 
+    // The lock keeps killUnlessEndedWithin() from killing another process that gets the same id.
     void waitForEnd()
     {
         waitForExit (id);

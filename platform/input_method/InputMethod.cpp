@@ -35,6 +35,7 @@ public:
     }
 
 private:
+    // The timer goes on running, because a new thread for each key would take longer.
     void startCounting()
     {
         const std::scoped_lock lock (mutex);
@@ -55,7 +56,7 @@ private:
             sendInvalidAnswers();
     }
 
-    // Answers in place of an input method that hangs. Xlib can't read these answers, and stops waiting.
+    // Makes Xlib stop waiting, by answers that it can't read. They need a connection of their own, since the usual one is waiting.
     void sendInvalidAnswers() const
     {
         auto* connection = XOpenDisplay (nullptr);
@@ -157,7 +158,7 @@ struct InputMethod::Bridge : private juce::Timer
             event = {};
     }
 
-    // Lets the input method make text of a key, if the user is in a text field.
+    // Lets the input method make text of a key. The toolkit sees each released key, too: otherwise it would believe that Shift is still down.
     void offerKeyToMethod (XEvent& event)
     {
         tellFocus();
@@ -255,7 +256,7 @@ struct InputMethod::Bridge : private juce::Timer
         event = {};
     }
 
-    // Called regularly, to keep the input method informed.
+    // Keeps the input method informed. The place of the caret waits for a pause in typing, because telling it could change the order of keys.
     void timerCallback() override
     {
         handleWaitingEvents();
@@ -319,7 +320,7 @@ struct InputMethod::Bridge : private juce::Timer
         askForLanguages (methodId);
     }
 
-    // Asks the input method for its languages, only to see whether it answers.
+    // Asks the input method for its languages, only to see whether it answers: to connect with one that hangs would block the program.
     void askForLanguages (Atom methodId) const
     {
         const Atom languages = XInternAtom (display, "LOCALES", False);

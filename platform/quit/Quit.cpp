@@ -3,7 +3,7 @@
 #include <juce_events/juce_events.h>
 #include <sys/eventfd.h>
 
-// Asks the program's message loop to end, and repeats this until it does.
+// Ends the program. The toolkit may overlook a single quit() after a dialog, so this calls it again and again until the program ends.
 void platform::quitProgram()
 {
     static const int alwaysReadable = eventfd (1, EFD_CLOEXEC | EFD_NONBLOCK);

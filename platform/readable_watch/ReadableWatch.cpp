@@ -12,7 +12,7 @@ namespace platform
 {
 namespace
 {
-// Calls back for all descriptors through a single callback of the message loop, which stays until the program ends.
+// Has a single callback in the message loop for all descriptors. It is never removed, as the loop may still call removed ones after a dialog.
 class Watches final : private juce::DeletedAtShutdown
 {
 public:
@@ -46,7 +46,7 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // Lets the message loop reserve memory for more callbacks than the program ever has, so that its list of them never moves.
+    // Makes the message loop's list of callbacks large enough for good. If it grew while a callback shows a dialog, the program could crash.
     static void reserveRoomInCallbackList()
     {
         std::array<int, 16> descriptors {};

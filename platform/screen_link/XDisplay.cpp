@@ -434,7 +434,7 @@ private:
         XShmGetImage (display, source, image, 0, top, AllPlanes);
     }
 
-    // Paints all windows anew, at most ten times a second, and returns the rows that have changed.
+    // Paints all windows anew, at most ten times a second, and compares the pictures, because Wayland doesn't report changes.
     ScreenArea refreshWindows()
     {
         constexpr auto shortestPause = std::chrono::milliseconds (100);

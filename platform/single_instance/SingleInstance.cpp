@@ -69,7 +69,7 @@ std::vector<int> findProcessesOf (const juce::File& program)
 
 enum class FolderLock { ours, ofAnotherCopy, none };
 
-// Locks the program's folder until the program ends, unless another copy of the program has locked it.
+// Locks the program's folder until the program ends, unless another copy has. Copies that can't write there may run side by side.
 static FolderLock lockRunFolder()
 {
     const auto path = runFolder().getFullPathName();
