@@ -82,54 +82,56 @@ juce::Component* MyEditor::findPage() const
     return bar != nullptr ? bar->getParentComponent() : nullptr;
 }
 
-// Hands on the keys that control the search. All other keys change the text.
+// Tells the listener the text, and then the key if it controls the search. All other keys change the text.
 bool MyEditor::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
-    const int code = key.getKeyCode();
-    const bool endsTyping = code == Key::returnKey || code == Key::escapeKey;
-    const bool movesInList = code == Key::upKey || code == Key::downKey;
-    if (key.getModifiers().isAnyModifierKeyDown() || ! (endsTyping || movesInList))
+    const bool endsTyping = key.isKeyCode (Key::returnKey) || key.isKeyCode (Key::escapeKey);
+    const bool movesInList = key.isKeyCode (Key::upKey) || key.isKeyCode (Key::downKey);
+    const bool controlsSearch = (endsTyping || movesInList) && ! key.getModifiers().isAnyModifierKeyDown();
+    if (! controlsSearch)
         return CCustomTextEditor::keyPressed (key);
-
-    const SafePointer<MyEditor> alive (this);
+    const SafePointer<MyEditor> self (this);
     reportNewText();
-    if (alive == nullptr)
+    if (self == nullptr)
         return true;
     const auto text = reportedText;
     return endsTyping ? finishTyping (key, text) : listener->editorKeyPressed (key, text);
 }
 
-// Empties the field after Return or Escape, and hands on the key with the typed text. Returns false if somebody else needs the key, too.
+// Empties the field after Return or Escape, and tells the listener the key and the typed text. False: the key is for the dialog around the field.
 bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
 {
-    const SafePointer<MyEditor> alive (this);
+    const SafePointer<MyEditor> self (this);
     showText ({});
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
-    if (alive == nullptr)
+    if (self == nullptr)
         return true;
-    if (keepsFocusWhenEmpty)
-        return wasUsed || typedText.isNotEmpty();
-    const bool isSearchOver = isEmpty() && ! isListOpen();
-    if (isSearchOver && hasKeyboardFocus (true))
-        giveFocusBack();
-    return true;
+    const bool isKeyForDialog = keepsFocusWhenEmpty && typedText.isEmpty() && ! wasUsed;
+    if (isEmpty() && ! isListOpen())
+        endSearch();
+    return ! isKeyForDialog;
 }
 
-// Tells the listener what the user has typed, if it is new.
+// Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.
+void MyEditor::endSearch()
+{
+    if (! keepsFocusWhenEmpty && hasKeyboardFocus (true))
+        giveFocusBack();
+}
+
+// Tells the listener what the user has typed, if it is new. A user who has deleted the text has ended his search.
 void MyEditor::reportNewText()
 {
     const auto text = toSearchText (getText());
     if (text == reportedText)
         return;
     reportedText = text;
-
-    const SafePointer<MyEditor> alive (this);
-    const juce::KeyPress lastKey (text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter());
-    listener->editorKeyPressed (lastKey, text);
-    const bool isSearchOver = alive != nullptr && text.isEmpty() && ! keepsFocusWhenEmpty;
-    if (isSearchOver && hasKeyboardFocus (true))
-        giveFocusBack();
+    const SafePointer<MyEditor> self (this);
+    const int lastKey = text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter();
+    listener->editorKeyPressed (juce::KeyPress (lastKey), text);
+    if (self != nullptr && text.isEmpty())
+        endSearch();
 }
 
 // A click into the empty field lists what the user chose earlier. A click on a text lists its matches again.

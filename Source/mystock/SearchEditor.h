@@ -45,6 +45,7 @@ private:
     void textEditorTextChanged (juce::TextEditor&) override { reportNewText(); }
     juce::Component* findPage() const;
     void reportNewText();
+    void endSearch();
     bool finishTyping (const juce::KeyPress& key, const juce::String& typedText);
     bool isListOpen() const;
     void hideList();

@@ -1,5 +1,7 @@
 #include "mystock/StockImport.h"
 
+#include <ranges>
+
 #include "QZ_Common/Log.h"
 #include "QZ_Common/Text.h"
 #include "mystock/SearchHistory.h"
@@ -79,34 +81,30 @@ struct Word
 // Reads the text from `start` on, as long as some name or code begins with what was read.
 Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
 {
-    Word word { .start = start, .end = start, .security = nullptr };
+    Word word { .start = start, .end = start + 1, .security = nullptr };
     if (isBlank (text[start]))
         return word;
     juce::String candidate;
-    while (word.end < text.size())
+    for (size_t i = start; i < text.size(); ++i)
     {
-        candidate += juce::String::charToString (text[word.end]);
+        candidate += juce::String::charToString (text[i]);
         const auto& answer = lookup.find (candidate);
         if (! answer.isBeginningOfName)
             break;
         word.security = answer.security ? &*answer.security : nullptr;
-        ++word.end;
+        word.end = i + 1;
     }
     return word;
 }
 
-// Whether the word is part of a longer number, such as 600000 in 6000001.
-bool isPartOfNumber (const Word& word, const std::wstring& text) { return isBetween (isDigit, text, word.end); }
-
-// Whether the word names an industry, but only as the end of a company's name.
-bool isEndOfCompanyName (const Word& word, const std::wstring& text) { return word.security->isIndex() && isBetween (isChinese, text, word.start); }
-
-// Whether the word names a security, and isn't only a part of a longer number or name.
-bool namesSecurity (const Word& word, const std::wstring& text, bool followsSecurity)
+// Whether a word names a security by itself: not 600000 in 6000001, nor the industry 银行 (banks) at the end of an unknown bank's name.
+bool namesSecurity (const Word& word, const std::wstring& text, bool followsUnknownText)
 {
-    if (word.security == nullptr || isPartOfNumber (word, text))
+    const bool isPartOfNumber = isBetween (isDigit, text, word.end);
+    if (word.security == nullptr || isPartOfNumber)
         return false;
-    return followsSecurity || ! isEndOfCompanyName (word, text);
+    const bool isPartOfUnknownName = followsUnknownText && isBetween (isChinese, text, word.start);
+    return ! (isPartOfUnknownName && word.security->isIndex());
 }
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
@@ -170,23 +168,20 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
 {
     const std::wstring characters (text.toWideCharPointer());
     Lookup lookup;
-    std::vector<v1::ObjInfo> found;
-    size_t start = 0, endOfLatestFound = 0;
-    while (start < characters.size() && ! (isCancelled && isCancelled()))
+    std::map<std::string, v1::ObjInfo> foundByCode;
+    size_t position = 0;
+    bool followsUnknownText = false;
+    while (position < characters.size() && ! (isCancelled && isCancelled()))
     {
-        const auto word = readWord (characters, start, lookup);
-        start = std::max (word.end, start + 1);
-        const bool followsSecurity = word.start == endOfLatestFound;
-        if (namesSecurity (word, characters, followsSecurity))
-        {
-            found.push_back (*word.security);
-            endOfLatestFound = word.end;
-        }
+        const auto word = readWord (characters, position, lookup);
+        const bool isSecurity = namesSecurity (word, characters, followsUnknownText);
+        if (isSecurity)
+            foundByCode.try_emplace (word.security->code, *word.security);
+        followsUnknownText = ! isSecurity;
+        position = word.end;
     }
-    std::ranges::sort (found, {}, &v1::ObjInfo::code);
-    const auto repeated = std::ranges::unique (found, {}, &v1::ObjInfo::code);
-    found.erase (repeated.begin(), repeated.end());
-    return found;
+    const auto found = std::views::values (foundByCode);
+    return { found.begin(), found.end() };
 }
 
 // Finds the securities in a user's text file, workbook or picture. A picture takes seconds.
@@ -231,18 +226,8 @@ void parseStockFromFile::start (const juce::File& file, Callback callback)
     {
         std::vector<v1::ObjInfo> found;
         auto result = failed;
-        try
-        {
-            result = importStocks (file, found, [&] { return isCancelled->load(); });
-        }
-        catch (const std::exception& error)
-        {
-            getLogger().warn ("Importing a list failed: {}", error.what());
-        }
-        juce::MessageManager::callAsync ([callback, isCancelled, result, found]
-        {
-            if (! *isCancelled)
-                callback (result, found);
-        });
+        try { result = importStocks (file, found, [&] { return isCancelled->load(); }); }
+        catch (const std::exception& error) { getLogger().warn ("Importing a list failed: {}", error.what()); }
+        juce::MessageManager::callAsync ([callback, isCancelled, result, found] { if (! *isCancelled) callback (result, found); });
     });
 }

@@ -15,7 +15,7 @@ constexpr bool isOffAtFirst = false, isOnAtFirst = true;
 }
 
 // A row of choices with a title at the left.
-CResizableArea::CResizableArea (const juce::String& itsTitle, int itsCellWidth) : title ({}, itsTitle), cellWidth (itsCellWidth)
+CResizableArea::CResizableArea (const juce::String& itsTitle, int itsColumnWidth) : title ({}, itsTitle), columnWidth (itsColumnWidth)
 {
     title.setFont (makeYaHeiFont (20.0f));
     title.setBorderSize ({});
@@ -46,62 +46,62 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs for its choices, if it may be `width` wide.
+// The size that the row needs for its choices, if it may be `width` wide. Later lines may hold one choice more than the first.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
-    if (choices.empty() || width < cellWidth)
+    if (choices.empty() || width < columnWidth)
         return {};
-    const auto lines = countChoicesInLines (width);
-    const int lineCount = static_cast<int> (lines.size());
-    const int roomAtEnd = lineCount > 1 ? cellWidth : 0;
-    const int neededWidth = firstX + lines.front() * cellWidth + roomAtEnd;
-    return { juce::jmin (neededWidth, width), lineCount * lineHeight + (lineCount - 1) * lineGap };
+    const auto choicesInLines = countChoicesInLines (width);
+    const int numLines = static_cast<int> (choicesInLines.size());
+    const int numColumns = numLines == 1 ? choicesInLines.front() : choicesInLines.front() + 1;
+    return { juce::jmin (firstX + numColumns * columnWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }
 
 // Wraps the choices into lines, and returns how many each line holds.
 std::vector<int> CResizableArea::countChoicesInLines (int width) const
 {
-    std::vector<int> lines { 0 };
+    std::vector<int> counts { 0 };
     for (const auto& choice : choices)
     {
-        const int titleCells = lines.size() == 1 ? 1 : 0;
-        const bool isLineFull = titleCells + lines.back() == maxPerLine;
-        const int rightEdge = firstX + lines.back() * cellWidth + choice.button->getSuitWidth();
-        if (isLineFull || rightEdge > width)
-            lines.push_back (0);
-        ++lines.back();
+        const int mostInLine = counts.size() == 1 ? mostInFirstLine : mostInOtherLines;
+        const int x = firstX + counts.back() * columnWidth;
+        const bool fitsIntoLine = counts.back() < mostInLine && x + choice.button->getSuitWidth() <= width;
+        if (! fitsIntoLine)
+            counts.push_back (0);
+        ++counts.back();
     }
-    return lines;
+    return counts;
 }
 
-// The title stands at the left, and the choices wrap beside it.
+// Places the title at the left, and beside it the choices in columns.
 void CResizableArea::resized()
 {
-    if (getWidth() < cellWidth)                          // there is no room for a choice
+    const bool hasRoomForChoices = getWidth() >= columnWidth;
+    if (! hasRoomForChoices)
         return;
     title.setBounds (titleX, 0, titleWidth, lineHeight);
-
-    constexpr int indentOfCheckBoxes = 3;
-    const int lineStart = isSingleChoice() ? firstX : firstX + indentOfCheckBoxes;
-    int x = lineStart, y = 0;
+    constexpr int checkBoxIndent = 3;
+    const int firstColumnX = isSingleChoice() ? firstX : firstX + checkBoxIndent;
+    int x = firstColumnX, y = 0;
     for (const auto& choice : choices)
     {
         const int width = choice.button->getSuitWidth();
-        if (x + width > getWidth())
+        const bool isLineFull = x + width > getWidth();
+        if (isLineFull)
         {
-            x = lineStart;
+            x = firstColumnX;
             y += lineHeight + lineGap;
         }
         choice.button->setSuitBounds (x, y, width, lineHeight);
-        x += cellWidth;
+        x += columnWidth;
     }
 }
 
 void CResizableArea::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }
 
 // A row of choices of which only one can be on. At first, none is.
-CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsCellWidth)
-    : CResizableArea (itsTitle, itsCellWidth)
+CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsColumnWidth)
+    : CResizableArea (itsTitle, itsColumnWidth)
 {
     for (const auto& item : items)
     {
@@ -114,8 +114,8 @@ CRadioChoice::CRadioChoice (const juce::String& itsTitle, const std::vector<Choi
 }
 
 // A row of choices of which any number can be on.
-CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsCellWidth)
-    : CResizableArea (itsTitle, itsCellWidth)
+CToggleChoice::CToggleChoice (const juce::String& itsTitle, const std::vector<ChoiceItem>& items, int itsColumnWidth)
+    : CResizableArea (itsTitle, itsColumnWidth)
 {
     for (const auto& item : items)
     {

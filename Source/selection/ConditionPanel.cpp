@@ -139,7 +139,7 @@ void CSelectStockCondition::setCommittedChoices (const SelectStockChoices& choic
     committedChoices = choices;
 }
 
-// 确定 was clicked: the page asks for the shares. It may add a choice to a row where the user has made none, so the choices are read last.
+// 确定 was clicked. The page may still complete the choices, so they are remembered afterwards.
 void CSelectStockCondition::confirmChoices()
 {
     const SafePointer self (this);
@@ -178,14 +178,15 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// The width that a row of choices may take.
+// The width that a row of choices may take. Rows are longer in panels that can include shares in special treatment (ST).
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const
 {
-    constexpr int wideMargin = 361, narrowMargin = 140;
-    if (includeSTRow == nullptr)
-        return width - wideMargin;
-    const bool isFirstRow = &row == getRows().front();
-    return width - (isFirstRow ? getButtonsWidth (hasFoldButton) : narrowMargin);
+    constexpr int roomBesideShortRows = 361, roomBesideLongRows = 140;
+    const bool hasLongRows = includeSTRow != nullptr;
+    if (! hasLongRows)
+        return width - roomBesideShortRows;
+    const bool isBesideButtons = &row == getRows().front();
+    return width - (isBesideButtons ? getButtonsWidth (hasFoldButton) : roomBesideLongRows);
 }
 
 // The width of all buttons beside the first row, with the gaps between them.
@@ -208,13 +209,13 @@ int CSelectStockCondition::getUnfoldedHeight (int width, bool hasFoldButton) con
     return includeSTRow != nullptr ? height + rowGap + lineHeight : height;
 }
 
-// The height of the panel while it isn't folded. A high panel gets a button that folds it. This button may push choices into another line.
+// The height of the panel while it isn't folded. A high panel has a button that folds it, which leaves less room for the choices.
 int CSelectStockCondition::getPreferredHeight (int width) const
 {
-    constexpr bool withFoldButton = true;
-    const int heightWithoutFoldButton = getUnfoldedHeight (width, ! withFoldButton);
-    const bool isHigh = heightWithoutFoldButton > foldableHeight;
-    return isHigh ? getUnfoldedHeight (width, withFoldButton) : heightWithoutFoldButton;
+    constexpr bool withoutFoldButton = false, withFoldButton = true;
+    const int height = getUnfoldedHeight (width, withoutFoldButton);
+    const bool needsFoldButton = height > foldableHeight;
+    return needsFoldButton ? getUnfoldedHeight (width, withFoldButton) : height;
 }
 
 // Places the panel in its page, and returns the height that the panel takes there.
@@ -244,7 +245,6 @@ void CSelectStockCondition::foldOrUnfold()
 void CSelectStockCondition::resized()
 {
     placeButtons();
-
     int y = rowGap;
     for (auto* row : getRows())
     {
@@ -331,7 +331,6 @@ void CTargetSelectStockCondition::lookAndFeelChanged()
     date.setColours (juce::Colour (0xff999999), juce::Colours::transparentWhite, getSkinColour (skin::selection::text));
 }
 
-// Asks whether all conditions may be cleared.
 bool confirmClearing()
 {
     return showMessageComponentDialog ({ .title = "塔恩维克"_s, .heading = "清空所有选股条件"_s, .cancelText = "取消"_s }) == dialogOk;

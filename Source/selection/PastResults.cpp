@@ -36,30 +36,35 @@ constexpr PoolName poolNames[] { { StrategyPool::executives, "高管资金" }, {
                                  { StrategyPool::basic, "基本面-基础" }, { StrategyPool::combined, "基本面-综合" }, { StrategyPool::technical, "技术" },
                                  { StrategyPool::funds, "资金" }, { StrategyPool::choice, "精选" }, { StrategyPool::contested, "抢筹股票" } };
 
-const auto nameOfNoConditions = "基础"_s, bestOfAllConditions = "综合优选"_s;
 // Pools of shares that one kind of funds buys. Each has two conditions, and the server has names for one or both of them.
 struct FundsPool { StrategyPool pool; ConstantText firstCondition, nameOfFirst, nameOfSecond, nameOfBoth; };
 constexpr FundsPool fundsPools[] { { StrategyPool::executives, "高管连续增持", "连续增持", "集中增持", "连续+集中" },
                                    { StrategyPool::seats, "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
                                    { StrategyPool::mainForce, "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
 
-// The name that the server has for the chosen conditions.
+juce::String nameOfCondition (const FundsPool& pool, const juce::String& condition)
+{
+    if (condition == "综合优选"_s)
+        return condition;
+    return pool.firstCondition == condition ? pool.nameOfFirst : pool.nameOfSecond;
+}
+
+// The name that the server has for the chosen conditions of a pool.
 juce::String nameOfConditions (StrategyPool pool, const juce::StringArray& conditions)
 {
     const auto* fundsPool = findRow (fundsPools, &FundsPool::pool, pool);
     if (fundsPool == nullptr)
         return conditions.joinIntoString (",");
     if (conditions.isEmpty())
-        return nameOfNoConditions;
-    if (conditions.size() > 1)
-        return fundsPool->nameOfBoth;
-    if (conditions[0] == bestOfAllConditions)
-        return bestOfAllConditions;
-    return fundsPool->firstCondition == conditions[0] ? fundsPool->nameOfFirst : fundsPool->nameOfSecond;
+        return "基础"_s;
+    if (conditions.size() == 1)
+        return nameOfCondition (*fundsPool, conditions[0]);
+    return fundsPool->nameOfBoth;
 }
 
 // The server sends the rows of the table in batches, each for several pages. This is the batch with the rows of a page; both count from 1.
 constexpr int getBatchOfPage (int page) { return (page - 1) / pagesPerBatch + 1; }
+constexpr int getFirstNumberInBatch (int batch) { return (batch - 1) * rowsPerBatch + 1; }
 
 // The place of a page's first row among the rows of its batch.
 constexpr int getFirstRowInBatch (int page) { return (page - 1) % pagesPerBatch * rowsPerPage; }
@@ -80,29 +85,41 @@ PastResultOrder getOrderFor (int columnId, const Period& period)
     return PastResultOrder::pickTime;
 }
 
-struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool isDescending; int batch; };
-std::string encode (const juce::String& text) { return urlEncode (text).toStdString(); }
+std::string urlEncoded (const juce::String& text) { return urlEncode (text).toStdString(); }
+bool hasMarketClosed (const juce::Time& time) { constexpr int closingHour = 15; return time.getHours() >= closingHour; }
+
+struct PastResultsRequest { std::string firstDay, lastDay; PastResultOrder order; bool largestFirst; int batch; };
+
+// Calls a function of the server. Some of these functions first want to know whose results they shall send.
+template <typename Function, typename... Source>
+void call (Function function, const PastResultsRequest& request, const JsonCallback& callback, const Source&... source)
+{
+    function (source..., request.firstDay, request.lastDay, request.order, request.largestFirst, callback, request.batch, rowsPerBatch);
+}
 
 // Asks the server for past results.
-void askServer (const PastResultsSource& source, const PastResultsRequest& request, JsonCallback callback)
+void askServer (const PastResultsSource& source, const PastResultsRequest& request, const JsonCallback& callback)
 {
-    const auto& [first, last, order, isDescending, batch] = request;
     if (source.indicator.isNotEmpty())
-        sharePools::getPastResultsOfIndicator (encode (source.indicator),
-                                               first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
+        call (sharePools::getPastResultsOfIndicator, request, callback, urlEncoded (source.indicator));
     else if (source.kind == ListKind::signalCombination)
-        oneKeyCombinations::getHistoryResult (static_cast<oneKeyCombinations::BuiltInCombination> (source.combination),
-                                              first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
+        call (oneKeyCombinations::getHistoryResult, request, callback, static_cast<oneKeyCombinations::BuiltInCombination> (source.combination));
     else if (source.kind == ListKind::northbound)
-        northboundFunds::getHistoryResult (first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
+        call (northboundFunds::getHistoryResult, request, callback);
     else if (source.kind == ListKind::marginTrading)
-        marginTradingPool::getHistoryResult (first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
+        call (marginTradingPool::getHistoryResult, request, callback);
     else if (source.pool == StrategyPool::contested)
-        sharePools::getPastResultsOfContestedShares (first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
+        call (sharePools::getPastResultsOfContestedShares, request, callback);
     else
-        sharePools::getPastResultsOfStrategy (*source.pool, encode (nameOfConditions (*source.pool, source.conditions)),
-                                              first, last, order, isDescending, std::move (callback), batch, rowsPerBatch);
+        call (sharePools::getPastResultsOfStrategy, request, callback, *source.pool,
+              urlEncoded (nameOfConditions (*source.pool, source.conditions)));
 }
+
+// The toolkit calls the order "forwards" in which the largest value comes first.
+bool isLargestFirst (const juce::TableHeaderComponent& header) { return header.isSortedForwards(); }
+
+// Whether the server knows the day of a pick. If not, it sends a placeholder of up to three characters.
+bool hasDay (const juce::var& pick) { return readText (pick, "currentDates").length() > 3; }
 
 // The arrow beside the title of a sortable column. It tells whether the table is sorted by this column, and in which direction.
 juce::Image findSortArrow (int columnFlags)
@@ -328,18 +345,15 @@ void CFormulaHistoryRecord::returnKeyPressed (int row)
     }
 }
 
-// Lets the user choose only days that have past results.
+// Limits the days that the user can choose. Past results go back a year, and those of today come after the market has closed.
 void CFormulaHistoryRecord::limitDays()
 {
-    constexpr int closingHour = 15;
     const auto now = dvex::marketTime();
     const auto today = toDay (now), yesterday = today - days (1);
     startBar.setDayLimits ({ yesterday - months (12), today });
-
     const auto start = startBar.getDay();
     const auto earliestEnd = isSet (start) ? start + days (1) : today - months (12);
-    const bool hasMarketClosed = juce::Time (now * 1000).getHours() >= closingHour;
-    const auto latestEnd = hasMarketClosed ? today : yesterday;
+    const auto latestEnd = hasMarketClosed (juce::Time (now * 1000)) ? today : yesterday;
     endBar.setDayLimits ({ earliestEnd, latestEnd });
 }
 
@@ -354,7 +368,7 @@ void CFormulaHistoryRecord::calculate()
         return refuse ("起始日期不能大于结束日期"_s);
     if (range.start < range.end - months (1))
         return refuse ("区间范围最长可选1个月数据"_s);
-    confirmedDays = range;
+    chosenDays = range;
     requestFirstPage();
 }
 
@@ -375,18 +389,18 @@ void CFormulaHistoryRecord::turnTo (int page)
     showPage (page);
 }
 
-// Asks the server for the past results on a page of the table.
+// Asks the server for the past results on a page of the table. They come in a batch with those of other pages.
 void CFormulaHistoryRecord::requestPage (int page)
 {
     requestedPage = page;
     pageBar.showCurrentPage (page);
     isFailureTold = false;
-    requestedPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
+    gainPeriod = static_cast<size_t> (periodBox.getSelectedItemIndex());
     const auto& header = table.getHeader();
-    const PastResultsRequest request { .firstDay = toText (confirmedDays.start).toStdString(), .lastDay = toText (confirmedDays.end).toStdString(),
-                                       .order = getOrderFor (header.getSortColumnId(), periods[requestedPeriod]),
-                                       .isDescending = header.isSortedForwards(), .batch = getBatchOfPage (page) };
-    question.ask ([this, request] (JsonCallback callback) { askServer (source, request, std::move (callback)); });
+    const PastResultsRequest request { .firstDay = toText (chosenDays.start).toStdString(), .lastDay = toText (chosenDays.end).toStdString(),
+                                       .order = getOrderFor (header.getSortColumnId(), periods[gainPeriod]),
+                                       .largestFirst = isLargestFirst (header), .batch = getBatchOfPage (page) };
+    question.ask ([this, request] (const JsonCallback& callback) { askServer (source, request, callback); });
 }
 
 // Shows the past results that the server has sent.
@@ -398,6 +412,7 @@ void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
         return question.askAgainLater();
     showPeriodInTitles();
     readRows (data);
+    loadedBatch = getBatchOfPage (requestedPage);
     showDaysOfAnswer (data);
     showResultCount (readInt (data, "total"));
     showPage (requestedPage);
@@ -405,7 +420,7 @@ void CFormulaHistoryRecord::showAnswer (const juce::var& answer)
 
 void CFormulaHistoryRecord::showPeriodInTitles()
 {
-    const juce::String periodName = periods[requestedPeriod].name;
+    const juce::String periodName = periods[gainPeriod].name;
     table.getHeader().setColumnName (gainColumn, periodName + "最高涨幅"_s);
     table.getHeader().setColumnName (amplitudeColumn, periodName + "最大振幅"_s);
 }
@@ -426,22 +441,19 @@ void CFormulaHistoryRecord::showDaysOfAnswer (const juce::var& data)
         return;
     startBar.setDay (toDay (readText (data, "startTime")));
     endBar.setDay (toDay (readText (data, "endTime")));
-    confirmedDays = { startBar.getDay(), endBar.getDay() };
+    chosenDays = { startBar.getDay(), endBar.getDay() };
 }
 
-// Makes the rows of the table from the picks in the server's answer. Picks without a date are left out.
+// Fills the table with the server's answer. Picks without a day are left out, but the others keep their numbers.
 void CFormulaHistoryRecord::readRows (const juce::var& data)
 {
-    constexpr int longestPlaceholder = 3;                // for a date that the server doesn't know
     rows.clear();
-    loadedBatch = getBatchOfPage (requestedPage);
-    int number = (*loadedBatch - 1) * rowsPerBatch;      // of the last pick in the batch before
+    int number = getFirstNumberInBatch (getBatchOfPage (requestedPage));
     for (const auto& pick : readElements (data, "list"))
     {
-        ++number;
-        const bool hasDate = readText (pick, "currentDates").length() > longestPlaceholder;
-        if (hasDate)
+        if (hasDay (pick))
             rows.push_back (makeRow (number, pick));
+        ++number;
     }
 }
 
@@ -453,7 +465,7 @@ CFormulaHistoryRecord::Row CFormulaHistoryRecord::makeRow (int number, const juc
         code = readText (pick, "secCode");
     const auto codeWithoutMarket = code.replace ("SH", "").replace ("SZ", "");
 
-    const auto& period = periods[requestedPeriod];
+    const auto& period = periods[gainPeriod];
     const auto readPercent = [&pick] (const ConstantText& key) { return formatFixed (readDouble (pick, juce::String (key)), 2) + "%"; };
 
     constexpr int dayLength = 10, minuteLength = 16;     // "2024-05-10 10:30"

@@ -77,11 +77,11 @@ private:
     emptyData_ComponentEx emptyNotice { emptyData_ComponentEx::nothingFound };
     QuestionComponent tip { {} };
 
-    Range confirmedDays;                                                         // no days: the latest month
+    Range chosenDays;                                                            // no days: the latest month
     std::vector<Row> rows;                                                       // of one batch, which covers several pages
     std::optional<int> loadedBatch;                                              // its number; none once the user wants other days, order or period
     int shownPage = 1, requestedPage = 1;
-    size_t requestedPeriod = 0;                                                  // place in the list 涨幅统计
+    size_t gainPeriod = 0;                                                       // place in the list 涨幅统计
     bool isFailureTold = false;                                                  // the question is repeated, the message isn't
     LibraryQuestion question;
 

@@ -34,13 +34,12 @@ void askContested (const PoolRequest& request, JsonCallback callback)
     sharePools::getContestedShares (makeFundsRequest (request), std::move (callback), request.largestSumFirst);
 }
 
-// Asks for the shares that show a signal today for the first time in some days.
-void askFeatureIndicator (const PoolRequest& request, JsonCallback callback)
+// Asks for the shares that show a signal today, but didn't show it on the days before.
+void askNewSignal (const PoolRequest& request, JsonCallback callback)
 {
-    constexpr int requestVariant = 3;
-    const bool excludesST = ! request.includesST;
-    sharePools::getSharesWithNewSignal (encode (request.signal), request.blocks, excludesST, request.daysWithoutSignal,
-                                        std::move (callback), requestVariant);
+    constexpr int onlySupportedVariant = 3;
+    sharePools::getSharesWithNewSignal (encode (request.signal), request.blocks, ! request.includesST, request.daysWithoutSignal,
+                                        std::move (callback), onlySupportedVariant);
 }
 
 // Asks for the shares of the chosen blocks that show all chosen signals.
@@ -79,7 +78,7 @@ constexpr PoolRecord table[]
     { Pool::combined, "MuBiao_ZH", askStrategy<Type::combined> }, { Pool::technical, "MuBiao_JS", askStrategy<Type::technical> },
     { Pool::funds, "MuBiao_ZJ", askStrategy<Type::funds> },
     { Pool::choice, "JingXuan", askStrategy<Type::choice>, "%Y-%m-%d" },
-    { Pool::featureIndicator, "TeSeZhiBiao", askFeatureIndicator },
+    { Pool::featureIndicator, "TeSeZhiBiao", askNewSignal },
     { Pool::signalCombination, "yijiansandiao", askSignalCombination },
     { Pool::researchPages, "YanBaoCeLue", nullptr },
     { Pool::marginTrading, "LrclStockPool",
@@ -163,7 +162,7 @@ void PoolData::reload()
     listQuestion.askAgain();
 }
 
-// Takes the shares of the pool from the server's answer.
+// Replaces the list with the server's answer.
 void PoolData::takeList (const juce::var& answer)
 {
     constexpr int success = 200;
@@ -171,17 +170,20 @@ void PoolData::takeList (const juce::var& answer)
     const bool hasServerFailed = readInt (answer, "code", success) != success;
     if (hasServerFailed || data.isVoid())
         return listQuestion.askAgainLater();
+    replaceEntries (data.isArray() ? readElements (data) : readElements (data, "list"));
+    hasList = true;
+    shownUpdateTime = latestUpdate;
+    changed.call();
+}
+
+void PoolData::replaceEntries (const juce::Array<juce::var>& entries)
+{
     codes.clear();
     newestEntries.clear();
     allEntries.clear();
-    const bool isPlainList = data.isArray();
-    for (const auto& entry : isPlainList ? readElements (data) : readElements (data, "list"))
+    for (const auto& entry : entries)
         addEntry (entry);
     std::ranges::stable_sort (allEntries, std::greater(), getPaperTime);
-
-    hasList = true;
-    timeOfList = lastPoolUpdate;
-    changed.call();
 }
 
 // Adds what the server tells about a share.
@@ -198,14 +200,14 @@ void PoolData::addEntry (const juce::var& entry)
         newestEntry->second = entry;
 }
 
-// Loads the list again if the server has updated it since the last notice.
+// Loads the list again if the server has updated it in the meantime.
 void PoolData::takeUpdateTime (const juce::var& answer)
 {
     const auto updateTime = readUpdateTime (pool, answer);
-    const bool wasNoticeMissed = lastPoolUpdate > 0 && updateTime > lastPoolUpdate;
-    if (wasNoticeMissed)
+    const bool isFirstTime = latestUpdate == 0;
+    if (! isFirstTime && updateTime > latestUpdate)
         listQuestion.askAgain();
-    setLastPoolUpdate (updateTime);
+    setLatestUpdate (updateTime);
 }
 
 // Loads the list again if the server says that it has changed.
@@ -218,22 +220,22 @@ void PoolData::takeNotice (const NodePush& notice)
     if (! isNewUpdate (updateTime))
         return;
     listQuestion.askAgain();
-    setLastPoolUpdate (updateTime);
+    setLatestUpdate (updateTime);
 }
 
 // Can the list have changed at this time? Times of northbound funds are rounded to minutes, so the same time may be a new update.
-bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > lastPoolUpdate; }
+bool PoolData::isNewUpdate (int64_t updateTime) const { return pool == Pool::northbound || updateTime > latestUpdate; }
 
-// Remembers when the server has updated the pool.
-void PoolData::setLastPoolUpdate (int64_t updateTime)
+// Remembers when the server has updated the pool. While the user sees an older list, he also sees the time of that list.
+void PoolData::setLatestUpdate (int64_t updateTime)
 {
-    if (updateTime <= 0 || updateTime == lastPoolUpdate)
+    if (updateTime <= 0 || updateTime == latestUpdate)
         return;
-    lastPoolUpdate = updateTime;
-    const bool isTimeOfListKnown = hasList && timeOfList > 0;
-    if (isTimeOfListKnown)
+    latestUpdate = updateTime;
+    const bool isOlderListShown = hasList && shownUpdateTime > 0;
+    if (isOlderListShown)
         return;
-    timeOfList = updateTime;
+    shownUpdateTime = updateTime;
     updateTimeChanged.call();
 }
 
@@ -247,7 +249,7 @@ juce::var PoolData::getItem (const std::string& code) const
 // When the server picked the shares of this list. Empty: the server hasn't told this yet.
 juce::String PoolData::getUpdateTime() const
 {
-    if (timeOfList == 0)
+    if (shownUpdateTime == 0)
         return {};
-    return juce::Time (timeOfList).formatted (juce::String (findRecord (pool).timeFormat));
+    return juce::Time (shownUpdateTime).formatted (juce::String (findRecord (pool).timeFormat));
 }

@@ -52,11 +52,12 @@ public:
 
 private:
     void takeList (const juce::var& answer);
+    void replaceEntries (const juce::Array<juce::var>& entries);
     void addEntry (const juce::var& entry);
     void takeUpdateTime (const juce::var& answer);
     void takeNotice (const NodePush& notice);
     bool isNewUpdate (int64_t updateTime) const;
-    void setLastPoolUpdate (int64_t updateTime);
+    void setLatestUpdate (int64_t updateTime);
 
     const Pool pool;
     PoolRequest current;
@@ -64,8 +65,8 @@ private:
     std::vector<juce::var> allEntries;                                           // the newest research paper first
     std::unordered_map<std::string, juce::var> newestEntries;                    // by code
     bool hasList = false;                                                        // since the first answer
-    int64_t lastPoolUpdate = 0;                                                  // milliseconds; when the server updated the pool
-    int64_t timeOfList = 0;                                                      // of the list that is here, which may be older
+    int64_t latestUpdate = 0;                                                    // milliseconds; when the server updated the pool
+    int64_t shownUpdateTime = 0;                                                 // of the list that is here, which may be older
 
     LibraryQuestion listQuestion, updateTimeQuestion;
     CallbackHandle notices, reconnections;

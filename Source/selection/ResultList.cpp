@@ -71,16 +71,19 @@ void showLastResult()
 
 enum CellTag { shownAsText = 0, shownAsTick = 1 };       // of quote_data::stUserDefineItem; the tick is missing if the text is "0"
 
-// Fills a cell in the list of shares that several kinds of funds buy. Each kind of funds has a column, with a tick if they buy the share.
+FundsRecord::Buyer getBuyerOfColumn (const std::string& columnKey)
+{
+    if (columnKey == "GaoGuanZijin")
+        return FundsRecord::executives;
+    return columnKey == "ZhuLiZiJin" ? FundsRecord::mainForce : FundsRecord::seats;
+}
+
+// Shows a tick if the funds that the column is about buy the share.
 void fillBuyerCell (const FundsRecord& record, const std::string& columnKey, quote_data::stUserDefineItem& cell)
 {
-    int buyerOfColumn = FundsRecord::seats;
-    if (columnKey == "GaoGuanZijin")
-        buyerOfColumn = FundsRecord::executives;
-    else if (columnKey == "ZhuLiZiJin")
-        buyerOfColumn = FundsRecord::mainForce;
+    const bool isBought = (record.buyers & getBuyerOfColumn (columnKey)) != 0;
     cell.tag = shownAsTick;
-    cell.texts = { juce::String (record.buyers & buyerOfColumn) };               // "0" shows no tick
+    cell.texts = { isBought ? "1" : "0" };
 }
 
 void fillAmountCell (const FundsRecord& record, quote_data::stUserDefineItem& cell)
@@ -108,26 +111,23 @@ template <typename Base> struct WithWholeTitles : Base
             paperColumn->width = automaticWidth;
     }
 
-    // Gives the column of research papers the room that the other columns leave.
+    // Gives the column of research papers the room that the other columns leave, unless the user has chosen its width.
     void resized() override
     {
         Base::resized();
         auto& shownTable = this->getTable().getView();
-        const auto& layout = shownTable.getColumnLayout();
-        const auto& columns = layout.getAll();
-        const auto paperColumn = std::ranges::find (columns, juce::String (researchPaperColumn),
-                                                    [] (const auto& column) { return column.record.key; });
-        if (paperColumn == columns.end() || hasUserChangedWidth (paperColumn->width))
+        const auto& columns = shownTable.getColumnLayout().getAll();
+        const auto paperColumn = std::ranges::find_if (columns, [] (const auto& column) { return column.record.key == researchPaperColumn; });
+        if (paperColumn == columns.end() || paperColumn->width != automaticWidth)
             return;
         constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
-        const int widthOfOthers = layout.getTotalWidth() - paperColumn->width;
-        const int freeWidth = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness - widthOfOthers;
-        automaticWidth = juce::jlimit (leastWidth, largestWidth, freeWidth);
+        const int widthOfColumns = shownTable.getColumnLayout().getTotalWidth();
+        const int freeWidth = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness - widthOfColumns;
+        automaticWidth = juce::jlimit (leastWidth, largestWidth, automaticWidth + freeWidth);
         shownTable.setDefaultColumnWidth (paperColumn->id, automaticWidth);
     }
 
 private:
-    bool hasUserChangedWidth (int width) const { return width != automaticWidth; }
     static constexpr const char* researchPaperColumn = "YanBaoBiaoTi";
     int automaticWidth = 270;                            // of that column
 };
@@ -266,41 +266,44 @@ void CSelectStockResult::selectionStarted (bool isPageReopened)
     if (! isPageReopened)
         takeKeyboard();                                  // the next keys are for the shares found
     refreshList();
-    listStateToRestore = isPageReopened ? getStateToRestore()["List"] : juce::var();
+    isFormerListAwaited = isPageReopened && getStateToRestore()["List"].isObject();
 }
 
-// Shows the shares that the user's conditions have found.
+// Shows the shares that the user's conditions have found. If he has come back to the page, he sees the list as he left it.
 void CSelectStockResult::selectionEnded (const ComponentCommand& command)
 {
     if (command.get ("failed"))
         return showFailure();
     foundCodes = toStdStrings (command.getTexts ("codes"));
-    if (isListToBeRestored())
+    if (isFormerListAwaited)
         return restoreList();
-    const bool isSortedByServer = command.get ("FoundsTop");
-    keepServerOrder (isSortedByServer);
+    const bool isSortedByFunds = command.get ("FoundsTop");
+    keepServerOrder (isSortedByFunds);
     showStocks (foundCodes);
 }
 
-// Shows the list as it was when the user left the page.
+// Shows the list as the user left it, without the shares that he had removed. If nothing was found, all this waits for his next visit.
 void CSelectStockResult::restoreList()
 {
     if (foundCodes.empty())
         return showStocks ({});
+    isFormerListAwaited = false;
+    const auto formerState = getStateToRestore();
+    const auto removedCodes = readTexts (formerState["Removed"]);
     auto codes = foundCodes;
-    const auto removedCodes = readTexts (getStateToRestore()["Removed"]);
     std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    view->restoreListState (std::exchange (listStateToRestore, {}));
+    view->restoreListState (formerState["List"]);
     showStocks (codes);
 }
 
 // What is needed to show the same list when the user comes back to the page.
 juce::var CSelectStockResult::getPageState() const
 {
-    if (isListToBeRestored())
-        return makeObject ({ { "List", listStateToRestore }, { "Removed", getStateToRestore()["Removed"] } });
-    const bool isListShown = ! isSelectionRunning() && view->getModel().getNumRows() > 0;
-    if (kind != ListKind::conditions || ! isListShown)
+    const auto formerState = getStateToRestore();
+    if (isFormerListAwaited)
+        return makeObject ({ { "List", formerState["List"] }, { "Removed", formerState["Removed"] } });
+    const bool hasResult = kind == ListKind::conditions && ! isSelectionRunning() && view->getModel().getNumRows() > 0;
+    if (! hasResult)
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }
@@ -404,11 +407,11 @@ void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource
     showHistoryButton();
 }
 
-// Shows the button that opens the window of past results.
+// Shows the button that opens the window of past results. It names the funds, if the list is about only one kind of them.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    const bool hasFundsType = fundsType >= 0;
-    const juce::String buttonText = hasFundsType ? fundsLists[fundsType].pastResultsTitle : "历史表现";
+    const bool isAboutOneKindOfFunds = fundsType >= 0;
+    const juce::String buttonText = isAboutOneKindOfFunds ? fundsLists[fundsType].pastResultsTitle : "历史表现";
     const auto windowTitle = isAboutFunds (kind) ? "资金揭秘"_s : "策略精选"_s;
     getHead().setHistoryButton (buttonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });
 }

@@ -50,7 +50,6 @@ private:
     std::unique_ptr<BaseComponent> makeTable (const PanelContext& context);
     void selectionStarted (bool isPageReopened);
     void selectionEnded (const ComponentCommand& command);
-    bool isListToBeRestored() const { return listStateToRestore.isObject(); }
     void restoreList();
     juce::Array<juce::var> findRemovedCodes() const;
     bool isSelectionRunning() const { return cover.isVisible(); }
@@ -71,7 +70,7 @@ private:
     CQuotationViewWithResult* view = nullptr;
 
     bool isNextListShownFromTop = true;                  // false: it is the same result, updated by the server
-    juce::var listStateToRestore;                        // order and place that the result had when the page was left, until it is there again
+    bool isFormerListAwaited = false;                    // the user has come back to the page, and his selection runs once more
     std::vector<std::string> foundCodes;                 // by the user's conditions; the list lacks those that he removed
     bool hasResultToWrite = false;                       // for 查看上次结果, once the next selection starts
 };
@@ -93,10 +92,7 @@ public:
     using CSelectStockResult::CSelectStockResult;
 
     void setFundsType (int type);                        // for fundsRevealed: whose purchases the list shows
-
-    // 历史表现: the button at the right end of the head.
     void offerPastResults (std::function<PastResultsSource()> getSource);
-
     void showFundsStocks (const FundsTable& newPurchases, const std::vector<std::string>& codes);
 
 private:

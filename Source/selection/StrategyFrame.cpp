@@ -28,15 +28,16 @@ TeacherSelector::~TeacherSelector()
     usageRecords->leaveAllPages();
 }
 
-// Takes over the states that getPageState has kept. The sub-page that was open last has keys of its own there.
+// Remembers how the user left each sub-page, so that it opens in the same state. The one that he saw last is stored apart from the others.
 void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
 {
     if (auto* states = pageState["pages"].getDynamicObject())
         for (const auto& [entryId, state] : states->getProperties())
             subPageStates[entryId.toString()] = state;
+    const auto lastSubPage = pageState["curPageId"].toString();
     const auto stateOfLastSubPage = pageState["pageInfo"];
     if (! stateOfLastSubPage.isVoid())
-        subPageStates[pageState["curPageId"].toString()] = stateOfLastSubPage;
+        subPageStates[lastSubPage] = stateOfLastSubPage;
 }
 
 // Creates the sidebar, and opens the sub-page that the user sees first.
@@ -69,14 +70,14 @@ void TeacherSelector::createSidebar()
 // Fills the sidebar, and opens the sub-page with this number. If the number is negative, the first sub-page opens.
 void TeacherSelector::openSubPage (int number, const juce::var& sidebarSettings)
 {
-    isChosenByUser = number >= 0;
-    if (isChosenByUser)
+    opensFirstSubPage = number < 0;
+    if (! opensFirstSubPage)
         sidebarSettings.getDynamicObject()->setProperty ("current", number);
     sidebar->applyLayoutParams (sidebarSettings);
     const bool isSubPageOpen = sidebar->getSelectedIndex() >= 0;
     if (! isSubPageOpen)
         sidebar->refreshSelection();
-    isChosenByUser = true;
+    opensFirstSubPage = false;
 }
 
 // Keeps the state of the sub-page on show for when the user comes back to it, and tells the usage records that he leaves it.
@@ -109,25 +110,25 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
     loadSubPage (subPage, subPageStates[entryId]);
 }
 
-// Shows a page beside the sidebar.
+// Shows a page beside the sidebar. Its web address tells whether the user has opened it himself, unless it is an advert.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress)
 {
     if (name.isEmpty())
         return;
-    const juce::String chosenByUser = isChosenByUser ? "1" : "0";
-    const auto completeAddress = [advertAddress, chosenByUser] (juce::String& address)
+    const auto changeAddress = [advertAddress, isOpenedByUser = ! opensFirstSubPage] (juce::String& address)
     {
-        address = advertAddress.isNotEmpty() ? advertAddress : address.replace ("#switch#", chosenByUser);
+        address = advertAddress.isNotEmpty() ? advertAddress : address.replace ("#switch#", isOpenedByUser ? "1" : "0");
     };
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
-                     .openingOptions = state, .urlFilter = completeAddress });
+                     .openingOptions = state, .urlFilter = changeAddress });
 }
 
 // Passes the commands of other panels on to the sidebar and the sub-page.
 void TeacherSelector::handleMessage (const juce::Message& message)
 {
-    BaseComponent::handleMessage (message);              // sets commandValid
-    if (! commandValid)
+    BaseComponent::handleMessage (message);
+    const bool wasCommand = commandValid;
+    if (! wasCommand)
         return;
     if (sidebar != nullptr)
         sidebar->handleMessage (message);

@@ -40,7 +40,7 @@ private:
     PageArea page;
     std::map<juce::String, juce::var> subPageStates;     // by the id of the entry
     juce::String shownEntryId;
-    bool isChosenByUser = false;                         // the sub-page that opens
+    bool opensFirstSubPage = false;                      // by itself: the user has chosen none
 
     JUCE_DECLARE_NON_COPYABLE (TeacherSelector)
 };

@@ -25,10 +25,7 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
                                                                 &saveButton, &clearButton, &executeButton })
         addAndMakeVisible (part);
     conditionTree.onConditionChosen = [this] (const st_condition& condition) { selectedConditions.addOrReplace (condition); };
-    conditionTree.onCombinationChosen = [this] (const select_stock_combine_condition& combination)
-    {
-        selectedConditions.addList (combination.conditions);
-    };
+    conditionTree.onCombinationChosen = [this] (const auto& combination) { selectedConditions.addList (combination.conditions); };
 
     saveButton.onClick = [this] { onSaveCombinationClicked(); };
     clearButton.onClick = [this] { onClearSelectedClicked(); };
@@ -172,11 +169,7 @@ void CBasicSelectStock::onSaveCombinationClicked()
                                                              .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 
-void CBasicSelectStock::closeNameBox()
-{
-    if (nameBox != nullptr)
-        nameBox->dismiss();
-}
+void CBasicSelectStock::closeNameBox() { closeBox (nameBox); }
 
 // The groups and conditions that come with the program: the user can't give their names to his combinations.
 bool CBasicSelectStock::isSystemName (const juce::String& name) const
@@ -193,7 +186,6 @@ bool CBasicSelectStock::isSystemName (const juce::String& name) const
     return false;
 }
 
-// The user's own combinations, without those of the program.
 std::vector<select_stock_combine_condition> CBasicSelectStock::getOwnCombinations() const
 {
     std::vector<select_stock_combine_condition> combinations;

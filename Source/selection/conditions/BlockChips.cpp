@@ -44,37 +44,42 @@ void BlockChips::addClearLink (juce::Component& link)
     chipArea.addChildComponent (link);
 }
 
-// Places the chips in rows that wrap at `width`, with the link behind the last chip. Returns the height of all rows. If the layout has columns, the
-// chips of a row begin at these columns.
+// Places the chips in rows, and returns the height of all rows.
 int BlockChips::placeInRows (int width)
 {
-    std::vector<juce::Component*> chipsAndLink;
-    for (const auto& chip : chips)
-        chipsAndLink.push_back (chip.get());
-    if (clearLink != nullptr && ! chips.empty())
-        chipsAndLink.push_back (clearLink);
-
     constexpr int rowHeight = 30;
     int x = layout.left, y = layout.top, countInRow = 0;
-    for (auto* component : chipsAndLink)
+    for (auto* chip : getChipsAndLink())
     {
-        if (layout.columns > 0)
-        {
-            const int columnX = layout.left + countInRow * (width - layout.left) / layout.columns;
-            x = std::max (x, columnX);                   // a long chip may reach into the next column
-        }
-        const bool isRowFull = countInRow > 0 && x + component->getWidth() >= width;
+        x = std::max (x, getColumnX (countInRow, width));
+        const bool isRowFull = countInRow > 0 && x + chip->getWidth() >= width;
         if (isRowFull)
         {
             x = layout.left;
             y += rowHeight;
             countInRow = 0;
         }
-        component->setTopLeftPosition (x, y);
-        x = component->getRight() + layout.gap;
+        chip->setTopLeftPosition (x, y);
+        x = chip->getRight() + layout.gap;
         ++countInRow;
     }
     return y + rowHeight;
+}
+
+std::vector<juce::Component*> BlockChips::getChipsAndLink() const
+{
+    std::vector<juce::Component*> components;
+    for (const auto& chip : chips)
+        components.push_back (chip.get());
+    if (clearLink != nullptr)
+        components.push_back (clearLink);
+    return components;
+}
+
+// Where a column of chips begins. Without columns, each chip stands right behind the one before.
+int BlockChips::getColumnX (int column, int width) const
+{
+    return layout.columns == 0 ? layout.left : layout.left + column * (width - layout.left) / layout.columns;
 }
 
 // Places the chips. If they are too high for this component, a scroll bar takes some of their width, and they are placed once more.

@@ -29,7 +29,9 @@ public:
 
 private:
     void addChip (const v1::stBlock& block, juce::Colour textColour);
-    int placeInRows (int width);                         // returns the height that it takes
+    int placeInRows (int width);
+    std::vector<juce::Component*> getChipsAndLink() const;
+    int getColumnX (int column, int width) const;
 
     const Layout layout;
     juce::Viewport viewport;

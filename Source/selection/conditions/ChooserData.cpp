@@ -10,6 +10,9 @@
 
 static v1::stBlock makeRange (const std::string& id, const std::string& name) { return { .id = id, .name = name, .code = {}, .members = {} }; }
 
+// The name of a watch list is also its id.
+static v1::stBlock makeWatchList (const juce::String& name) { return makeRange (name.toStdString(), name.toStdString()); }
+
 // True for a block of the exchange, false for a watch list of the user.
 bool isExchangeBlock (const v1::stBlock& range)
 {
@@ -26,14 +29,12 @@ bool rangeExists (const v1::stBlock& range)
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares under its present name. The user may have renamed it.
+// Returns a range of shares that was chosen earlier. If it is a watch list, the user may have renamed it since.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
-    const auto presentName = getPresentGroupName (id);
-    const bool wasRenamed = presentName != id;
-    if (wasRenamed)
-        return makeRange (presentName.toStdString(), presentName.toStdString());
-    return makeRange (id.toStdString(), name.toStdString());
+    const auto presentId = getPresentGroupName (id);
+    const bool isRenamedWatchList = presentId != id;
+    return isRenamedWatchList ? makeWatchList (presentId) : makeRange (id.toStdString(), name.toStdString());
 }
 
 namespace block_chooser
@@ -57,8 +58,16 @@ Blocks readBlocks (v1::eBlockType type)
     return blocks;
 }
 
-// In the file of recent blocks, a zero byte ends each text. Removes a last text without it.
-std::string withoutCutOffText (const std::string& content) { return content.substr (0, content.rfind ('\0') + 1); }
+// Reads the texts in a file. A zero byte ends each text; a last text without it is incomplete, and left out.
+std::vector<juce::String> readTexts (const juce::File& file)
+{
+    std::istringstream content (readOwnFile (file).value_or (""));
+    std::vector<juce::String> texts;
+    std::string text;
+    while (std::getline (content, text, '\0') && ! content.eof())
+        texts.emplace_back (text);
+    return texts;
+}
 
 auto withId (const std::string& id)
 {
@@ -75,10 +84,7 @@ Data::Data (Blocks chosenBefore) : recentFile (userFolder().getChildFile ("block
     families[concepts] = readBlocks (v1::eBlockType::conceptBlock);
     families[industries] = readBlocks (v1::eBlockType::industry);
     for (const auto& watchList : getWatchListGroups())
-    {
-        const auto name = watchList.text.toStdString();
-        families[groups].push_back (makeRange (name, name));                     // the name of a watch list is also its id
-    }
+        families[groups].push_back (makeWatchList (watchList.text));
     families[recent] = readRecent();
 
     std::erase_if (chosenBefore, [] (const auto& block) { return ! rangeExists (block); });
@@ -111,15 +117,14 @@ void Data::clearSelection()
     changed.call();
 }
 
-// Reads which ranges of shares the user chose last.
+// Returns the ranges of shares that the user chose last. Their file has the id and the name of each.
 Blocks Data::readRecent() const
 {
     Blocks recentRanges;
-    std::istringstream content (withoutCutOffText (readOwnFile (recentFile).value_or ("")));
-    std::string id, name;
-    while (recentRanges.size() < maxRecent && std::getline (content, id, '\0') && std::getline (content, name, '\0'))
+    const auto texts = readTexts (recentFile);
+    for (size_t i = 0; i + 1 < texts.size() && recentRanges.size() < maxRecent; i += 2)
     {
-        const auto range = getPresentRange (juce::String (id), juce::String (name));
+        const auto range = getPresentRange (texts[i], texts[i + 1]);
         if (rangeExists (range))
             recentRanges.push_back (range);
     }

@@ -65,11 +65,7 @@ CConditionSelected::CConditionSelected() : CBaseConditionCom ("已选条件"_s),
     lookAndFeelChanged();
 }
 
-CConditionSelected::~CConditionSelected()
-{
-    if (callOut != nullptr)
-        callOut->dismiss();
-}
+CConditionSelected::~CConditionSelected() { closeBox (callOut); }
 
 void CConditionSelected::lookAndFeelChanged()
 {

@@ -51,11 +51,7 @@ CConditionStock::CConditionStock (combine_condition_mgr& conditionStore) : CBase
         select (withoutOrderNumber (groups.begin()->first), {}, opened);
 }
 
-CConditionStock::~CConditionStock()
-{
-    if (parameterCallOut != nullptr)
-        parameterCallOut->dismiss();
-}
+CConditionStock::~CConditionStock() { closeBox (parameterCallOut); }
 
 // Makes the tree from the stored conditions. The group with the user's own combinations comes last.
 void CConditionStock::build()

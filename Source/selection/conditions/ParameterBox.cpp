@@ -11,40 +11,51 @@ namespace
 constexpr int margin = 14, fieldHeight = 30, labelHeight = 20;
 constexpr int longestName = 10, longestInput = longestName + 1;      // a longer input makes the form tell the limit
 
-// How many characters the user may still type. They replace the marked text.
-int getRoom (const juce::TextEditor& editor, int limit) { return limit - editor.getText().length() + editor.getHighlightedRegion().getLength(); }
+// Cuts off what would make the field's text longer than the limit. The new text replaces the marked text.
+juce::String cutToLimit (const juce::String& newText, const juce::TextEditor& editor, int limit)
+{
+    const int lengthThatStays = editor.getText().length() - editor.getHighlightedRegion().getLength();
+    return newText.substring (0, limit - lengthThatStays);
+}
 
 // Lets only numbers into a field, with no more decimals than the figure has.
 struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns the part of the typed text that the field accepts. If it refuses a decimal point, it also refuses the digits behind it.
+    // Returns what replaces the marked text when the user types. If a field refuses the point of "80.5", it refuses the 5, too.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
         const bool followsRefusedPoint = isBehindRefusedPoint (editor);
         caretBehindRefusedPoint.reset();
         if (typedText.isEmpty())
             return {};
+        if (followsRefusedPoint)
+            return refuseWithNextDigits (editor);
         const auto newText = isPoint (typedText) ? juce::String (".") : typedText;
         const auto allowedText = findAllowedPart (newText, editor);
-        if (allowedText.isNotEmpty() && ! followsRefusedPoint)
+        if (allowedText.isNotEmpty())
             return allowedText;
-        const auto textBefore = editor.getText().substring (0, editor.getHighlightedRegion().getStart());
-        const bool isFirstPoint = newText == "." && ! textBefore.endsWithChar ('.');
-        if (followsRefusedPoint || isFirstPoint)
-            rememberRefusedPoint (editor);
-        const auto unchangedText = editor.getHighlightedText();
-        return unchangedText;
+        const bool isFirstPoint = newText == "." && ! isBehindPoint (editor);
+        return isFirstPoint ? refuseWithNextDigits (editor) : refuse (editor);
     }
 
 private:
     static bool isPoint (const juce::String& text) { return text == "." || text == "," || text == "。"_s; }
 
-    void rememberRefusedPoint (const juce::TextEditor& editor)
+    static bool isBehindPoint (const juce::TextEditor& editor)
+    {
+        return editor.getText().substring (0, editor.getHighlightedRegion().getStart()).endsWithChar ('.');
+    }
+
+    // Leaves the text as it is: the marked text replaces itself.
+    static juce::String refuse (const juce::TextEditor& editor) { return editor.getHighlightedText(); }
+
+    juce::String refuseWithNextDigits (const juce::TextEditor& editor)
     {
         caretBehindRefusedPoint = editor.getHighlightedRegion().getEnd();
         timeOfRefusal = juce::Time::getMillisecondCounter();
+        return refuse (editor);
     }
 
     // Does the user go on typing where a point was refused? After a pause, he has seen that the point is missing, and may type digits again.
@@ -54,17 +65,17 @@ private:
         return caretBehindRefusedPoint == editor.getHighlightedRegion().getStart() && juce::Time::getMillisecondCounter() - timeOfRefusal < pause;
     }
 
-    // The part of a typed or pasted text that may replace the marked text. Empty: the field would no longer contain a number.
+    // The part of a typed or pasted text that the field can take. Empty: the field would no longer contain a number.
     juce::String findAllowedPart (const juce::String& newText, const juce::TextEditor& editor) const
     {
         constexpr int maxLength = 20;
-        const auto text = editor.getText();
+        auto number = newText.retainCharacters ("-0123456789.");
+        if (decimals <= 0)
+            number = number.upToFirstOccurrenceOf (".", false, false);
+        number = cutToLimit (number, editor, maxLength);
         const auto marked = editor.getHighlightedRegion();
-        const int room = getRoom (editor, maxLength);
-        const auto number = newText.retainCharacters ("-0123456789.");
-        const auto allowedText = (decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false)).substring (0, room);
-        const auto result = text.replaceSection (marked.getStart(), marked.getLength(), allowedText);
-        return isNumber (result) ? allowedText : juce::String();
+        const auto wholeText = editor.getText().replaceSection (marked.getStart(), marked.getLength(), number);
+        return isNumber (wholeText) ? number : juce::String();
     }
 
     // Is a text of digits, points and minus signs a number, with no more decimals than the figure has?
@@ -88,7 +99,7 @@ struct CCombinSetBoxCharacterRestriction : juce::TextEditor::InputFilter
     // Returns the part of the typed text that the field accepts.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
-        const auto text = typedText.substring (0, getRoom (editor, longestInput));
+        const auto text = cutToLimit (typedText, editor, longestInput);
         return fitsFileName (text) && fitsGbk (text) ? text : juce::String();
     }
 
@@ -109,11 +120,7 @@ ConditionForm::ConditionForm()
     addAndMakeVisible (cancelButton);
 }
 
-void ConditionForm::close()
-{
-    if (auto* callOut = findParentComponentOfClass<CFixDockCallOutBox>())
-        callOut->dismiss();
-}
+void ConditionForm::close() { closeBox (findParentComponentOfClass<CFixDockCallOutBox>()); }
 
 void ConditionForm::paint (juce::Graphics& g) { g.fillAll (findColour (skin::selection::dialog)); }
 
@@ -132,18 +139,15 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The form is put into a call-out, which opens. A moment later the form is on the screen, and the cursor goes to the first field.
-void ConditionForm::parentHierarchyChanged()
+// Puts the cursor into the first field, once the form is on the screen.
+void ConditionForm::parentHierarchyChanged() { callLater (*this, [this] { if (isShowing()) focusFirstField(); }); }
+
+// Puts the cursor into the first field. It stays there, even if the window manager gives the keyboard to the box around the form only later.
+void ConditionForm::focusFirstField()
 {
-    callLater (*this, [this]
-    {
-        if (! isShowing())
-            return;
-        // The cursor stays in the field, even if the window manager gives the keyboard to the call-out only later.
-        if (auto* callOut = getParentComponent())
-            callOut->setWantsKeyboardFocus (false);
-        firstField->grabKeyboardFocus();
-    });
+    if (auto* box = getParentComponent())
+        box->setWantsKeyboardFocus (false);
+    firstField->grabKeyboardFocus();
 }
 
 void ConditionForm::addEditor (juce::TextEditor& editor)

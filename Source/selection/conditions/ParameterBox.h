@@ -9,6 +9,8 @@
 #include "widgets/LookAndFeels.h"
 #include "widgets/TextEditors.h"
 
+inline void closeBox (CFixDockCallOutBox* box) { if (box != nullptr) box->dismiss(); }
+
 class ConditionForm : public juce::Component             // what the forms share: background, OK (also by Return) and cancel
 {
 public:
@@ -22,6 +24,7 @@ public:
 protected:
     virtual void confirm() = 0;
     void close();
+    void focusFirstField();
     void addEditor (juce::TextEditor& editor);
     void addLabel (juce::Label& label, int colourId, const juce::String& text);
     static int getLabelWidth (const juce::Label& label);
