@@ -108,7 +108,7 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
            || takeKeyForMainWindow (key);
 }
 
-// Handles keys that concern the security in the panel in use. False: the key is left to other parts of the window.
+// Handles keys for the panel in use. If it shows no security, Insert and Delete do nothing: they would change the watch list from another panel.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();

@@ -88,7 +88,7 @@ struct DesktopWindows::Interceptor
 
     ~Interceptor() { instance = nullptr; }
 
-    // Shows a window, menu or tip of the program.
+    // Shows a window, menu or tip, unless the program has hidden it: release 8 of the toolkit brings hidden windows forward, too.
     void show (Window window)
     {
         auto* peer = findPeer (window);
@@ -98,7 +98,7 @@ struct DesktopWindows::Interceptor
             openOrBringBack (window, *peer);
     }
 
-    // Opens a window, or brings it back if it is minimised.
+    // Opens a window, or brings it back if it is minimised. Some window managers bring it back only when asked to activate it.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
         const bool wasMinimised = isMinimised (window);
@@ -151,7 +151,7 @@ struct DesktopWindows::Interceptor
         return surroundingWindow != nullptr ? getWindow (*surroundingWindow) : dialogOwners.findNextActiveWindow (closingWindow);
     }
 
-    // Brings a window forward when the toolkit asks for that.
+    // Brings a window forward that has just been shown. The toolkit asks for that far more often.
     void bringToFront (const XClientMessageEvent& request)
     {
         auto* peer = findPeer (request.window);
@@ -297,7 +297,7 @@ struct DesktopWindows::Interceptor
         });
     }
 
-    // Sends the toolkit an event after which it reads where a window is and whether it is minimised.
+    // Makes the toolkit read where a window is and whether it is minimised. Without a display in the event, an input method would crash.
     static void makeToolkitReadState (Window window)
     {
         XEvent event {};
@@ -362,7 +362,7 @@ struct DesktopWindows::Interceptor
         return map->second;
     } };
 
-    // Hides from the toolkit that the window manager can resize a window with the mouse, so that the toolkit does it itself.
+    // Makes the toolkit resize windows itself: after a short click, the window manager might follow the mouse with no button held.
     Replaced<juce::X11Symbols::XInternAtom> findAtom { table.xInternAtom, [] (::Display* display, const char* name, Bool onlyExisting) -> Atom
     {
         return std::string_view (name) == "_NET_WM_MOVERESIZE" ? 0 : XInternAtom (display, name, onlyExisting);
@@ -439,7 +439,7 @@ struct DesktopWindows::Interceptor
         return 1;
     } };
 
-    // Keeps the toolkit from changing the order of the windows: the window manager puts each dialog above its owner.
+    // Keeps the toolkit from putting waiting dialogs in order: some window managers would put them below all other windows.
     Replaced<juce::X11Symbols::XRestackWindows> stackWindows { table.xRestackWindows, [] (::Display*, Window*, int) {} };
 
     // The toolkit tells limits and place in turn, and each call undoes the other: so both go out together.
@@ -452,7 +452,7 @@ struct DesktopWindows::Interceptor
         XSetWMNormalHints (display, window, hints);
     } };
 
-    // Tells the toolkit whether a window is minimised or maximised, without asking the X server.
+    // Tells the toolkit whether a window is minimised or maximised. It would end a waiting dialog that is minimised, so it never hears of that.
     Replaced<juce::X11Symbols::XGetWindowProperty> readProperty { table.xGetWindowProperty,
         [] (::Display* display, Window window, Atom property, long offset, long length, Bool remove, Atom wanted,
             Atom* type, int* format, unsigned long* count, unsigned long* left, unsigned char** data)

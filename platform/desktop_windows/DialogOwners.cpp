@@ -68,7 +68,7 @@ bool DialogOwners::mayOwn (juce::ComponentPeer& window, juce::ComponentPeer& dia
     return hasOpenedDialog || wouldHideDialog;
 }
 
-// The program's windows, those that always stay on top first.
+// The program's windows. The toolkit lists new ones in front of those that always stay on top, which isn't so on the screen.
 static std::vector<juce::Component*> getToolkitWindowsFrontToBack()
 {
     const auto& desktop = juce::Desktop::getInstance();

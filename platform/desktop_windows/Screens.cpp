@@ -34,7 +34,7 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// How many pixels make one unit of the desktop's free part. Some desktops use larger units when they scale all windows.
+// How many pixels make one unit of the desktop's free part. Some scaled desktops use larger units, some of them only for their size.
 static double getPixelsPerUnit (juce::Rectangle<double> freePart)
 {
     const auto root = DefaultRootWindow (getDisplay());
@@ -98,6 +98,7 @@ static double getDesktopScale()
     return std::round (scale / scaleStep) * scaleStep;
 }
 
+// Without this list of screens, the toolkit doesn't guess a scale for each.
 static void useOneScaleForAllScreens()
 {
     juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };

@@ -33,7 +33,7 @@ static Window findPartForKeys (Window window)
 // Whether a web page gets the keys that the user types for the window around it.
 static bool doesPageGetKeys (Window window) { return findPartForKeys (window) != window && getFocused() == window; }
 
-// Gives the keyboard to a window, unless another window has got it after the given time.
+// Gives the keyboard to a window. The toolkit mostly names no time, and would then take the keyboard from a window that is just opening.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
@@ -52,7 +52,7 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// Gives the keyboard to a call-out once more if a Wayland desktop hasn't noticed that the call-out has it.
+// Gives a call-out the keyboard again if a Wayland desktop has overlooked that. Only once for each, as the desktop's answer calls this again.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     const bool isOnWayland = std::getenv ("WAYLAND_DISPLAY") != nullptr;
@@ -68,7 +68,7 @@ void WindowKeys::ensureCallOutGetsKeys (Window opener)
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
 
-// Tells the window that had the keyboard that a new window has it now.
+// Tells the former window at once that it has lost the keyboard. Later, it couldn't remember which of its components had it.
 void WindowKeys::tellFormerWindow (Window newWindow)
 {
     const auto* newPeer = findPeer (newWindow);
@@ -98,7 +98,7 @@ static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
     (wasUserInDialog ? lastUsedPeer : dialog)->grabFocus();
 }
 
-// Passes the keyboard on to the right part of a window that has just got it.
+// Passes the keyboard on to the right part of a window, as soon as the toolkit knows that the window has it.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))
