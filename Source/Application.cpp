@@ -155,7 +155,7 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Lets the user end another copy of the program that is still running.
+// Lets the user end another copy of the program. The toolkit can't look for copies, as it would take another installation for one.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();

@@ -174,7 +174,7 @@ static bool staysForNextUser (const juce::String& file)
     return ! showsSeveralCharts || typeOfList != ComponentParams::watchListGroup;
 }
 
-// Ends what was shown or awaited for the current user, before another one takes his place.
+// Ends what was shown or awaited for the current user, before another one takes his place. His pages close once the other one has.
 void MainContentComponent::userLeaves()
 {
     signInFeed = nullptr;
@@ -291,7 +291,7 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window without signing in. If his session is over, he is asked once more, and then becomes a visitor.
+// The user has closed the login window without signing in. Once it has closed, a user whose session is over is asked once more.
 void MainContentComponent::loginClosed()
 {
     if (isSessionOver && ! wasAskedOnceMore)
@@ -339,6 +339,7 @@ void MainContentComponent::updateWebWindows (bool closeAll)
         accountWindow->reload (makeAccountAddress ({}));
 }
 
+// Closes these windows without inviting a visitor to register, as happens when he closes them himself.
 void MainContentComponent::closeAccountWindows()
 {
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
@@ -360,7 +361,7 @@ void MainContentComponent::showRegisterWindow()
         showLoginWindow ({ .source = "注册"_s, .backToHome = backToHome });
 }
 
-// Menus and panels change to what the current user may see. If the other tabs close, only the home page stays.
+// Menus and panels change to what the current user may see. The panels do so after the commands that they have got already.
 void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
 {
     CUserMgr::getInstance()->saveUserList();

@@ -106,7 +106,7 @@ void PageHost::pageClosed (bool wasShown)
         openDefaultPage();
 }
 
-// Closes all pages but the home page, which opens as at the start of the program.
+// Closes all pages but the home page, which opens as at the start of the program: nothing that the former user did there is kept.
 void PageHost::closeOtherPages()
 {
     auto& manager = *CPageMgr::getInstance();

@@ -20,6 +20,7 @@ void CombineComponent::onLoginChanged()
 void CombineComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
+    associations.clear();
     if (settings.hasProperty ("AssociateWithStock"))
         readPanelsForSecurities (settings);
     else
@@ -134,7 +135,7 @@ static juce::String getNameForUsageRecords (const juce::String& panelKind, const
     return pageTitle;
 }
 
-// Shows another panel. False: there is no panel of this name, and the former one stays.
+// Shows another panel. False: there is none of this name, and the former one stays. Unlike on a page, a combination here has no watch-list tabs.
 bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
 {
     auto context = makeContext (name);

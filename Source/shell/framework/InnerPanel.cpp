@@ -23,7 +23,7 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Puts a new panel in place of the former one. False: there is no such kind of panel, and the former one stays.
+// Replaces the panel. The former one leaves first, as two panels on show can't have the same name. If no new one can be made, it comes back.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
     context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);

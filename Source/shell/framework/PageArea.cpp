@@ -52,7 +52,7 @@ bool PageArea::hasFailed() const
     return failure != nullptr || (panel != nullptr && panel->hasFailed());
 }
 
-// Puts a new page in place of the old one.
+// Puts a new page in place of the old one, which could otherwise still take commands that are meant for the new page.
 void PageArea::replaceContent (std::unique_ptr<BaseContent> newContent)
 {
     CComponentMgr::getInstance()->stopCommandsTo (*content);
