@@ -25,16 +25,9 @@ struct SpecialRequest
 
 constexpr SpecialRequest specialRequests[] =
 {
-    { .id = 10001, .isLogin = true },
-    { .id = 10002, .isLogin = true },
-    { .id = 10003, .isLogin = true },
-    { .id = 10004, .isLogin = true },
-    { .id = 10013, .productIdField = "catid" },
-    { .id = 10014, .productIdField = "catid" },
-    { .id = 10015, .productIdField = "catid" },
-    { .id = 10021, .productIdField = "pid" },
-    { .id = 10022, .productIdField = "catid" },
-    { .id = 10023, .productIdField = "catid" },
+    { .id = 10001, .isLogin = true }, { .id = 10002, .isLogin = true }, { .id = 10003, .isLogin = true }, { .id = 10004, .isLogin = true },
+    { .id = 10013, .productIdField = "catid" }, { .id = 10014, .productIdField = "catid" }, { .id = 10015, .productIdField = "catid" },
+    { .id = 10022, .productIdField = "catid" }, { .id = 10023, .productIdField = "catid" }, { .id = 10021, .productIdField = "pid" },
     { .id = 10024, .productIdField = "catid", .isSentAsJson = true },
 };
 
@@ -57,7 +50,8 @@ AccountAnswer readAnswer (const std::string& json, dvex::getter_indicator status
 // Tells the caller that his request can't be sent. He gets the message later, as he would get a server's answer.
 void failLater (OnAnswer onAnswer, const juce::String& message)
 {
-    juce::MessageManager::callAsync ([onAnswer = std::move (onAnswer), message] { onAnswer ({ .message = message }); });
+    if (onAnswer)
+        juce::MessageManager::callAsync ([onAnswer = std::move (onAnswer), message] { onAnswer ({ .message = message }); });
 }
 
 juce::String makeForm (const RequestFields& fields)
@@ -89,28 +83,31 @@ void describeProgram (RequestFields& fields, const SpecialRequest& request)
     }
 }
 
-// Posts the fields to the account server, and gives its answer to onAnswer, which may be empty.
+SpecialRequest findSpecialRequest (int id)
+{
+    const auto* special = findRow (specialRequests, &SpecialRequest::id, id);
+    return special != nullptr ? *special : SpecialRequest();
+}
+
+// Sends a request to the account server, and gives its answer to onAnswer, which may be empty.
 void send (const ServerEndpoint& endpoint, const juce::String& path, RequestFields fields, OnAnswer onAnswer)
 {
-    if (! onAnswer)
-        onAnswer = [] (auto&) {};
-
-    const auto server = endpoint.base.toString();
-    if (server.isEmpty())
+    const auto server = endpoint.base.toString().toStdString();
+    if (server.empty())
         return failLater (std::move (onAnswer), "未配置服务器地址"_s);
-
-    const auto* special = findRow (specialRequests, &SpecialRequest::id, endpoint.id);
-    const auto request = special != nullptr ? *special : SpecialRequest();
+    const auto request = findSpecialRequest (endpoint.id);
     describeProgram (fields, request);
-    const auto body = request.isSentAsJson ? makeJson (fields) : makeForm (fields);
-
+    const auto content = (request.isSentAsJson ? makeJson (fields) : makeForm (fields)).toStdString();
+    const auto takeAnswer = toMessageThread ([onAnswer] (const std::string& json, const std::string&, dvex::getter_indicator status)
+    {
+        if (onAnswer)
+            onAnswer (readAnswer (json, status));
+    });
     getLogger().info ("account request {}", path.toStdString());
-    const auto post = request.isLogin ? &dvex::QZdata_postLogin : &dvex::QZdata_post;
-    post (server.toStdString(), endpoint.port, path.toStdString(), body.toStdString(),
-          toMessageThread ([onAnswer = std::move (onAnswer)] (const std::string& json, const std::string&, dvex::getter_indicator status)
-          {
-              onAnswer (readAnswer (json, status));
-          }));
+    if (request.isLogin)
+        dvex::QZdata_postLogin (server, endpoint.port, path.toStdString(), content, takeAnswer);
+    else
+        dvex::QZdata_post (server, endpoint.port, path.toStdString(), content, takeAnswer);
 }
 }
 
@@ -118,10 +115,8 @@ void sendAccountRequest (int id, const RequestFields& fields, OnAnswer onAnswer)
 {
     if (const auto* endpoint = findRow (RequestEndpoints, &ServerEndpoint::id, id))
         return send (*endpoint, endpoint->path, fields, std::move (onAnswer));
-
     getLogger().error ("account request {} has no address", id);
-    if (onAnswer)
-        failLater (std::move (onAnswer), "网络异常，请稍后重试！"_s);
+    failLater (std::move (onAnswer), "网络异常，请稍后重试！"_s);
 }
 
 void sendAccountRequest (const juce::String& path, const RequestFields& fields, OnAnswer onAnswer)

@@ -17,11 +17,9 @@ public:
 
     CallbackHandle& operator= (CallbackHandle&& other) noexcept
     {
-        if (this != &other)
-        {
-            reset();
-            removeCallback = std::exchange (other.removeCallback, nullptr);
-        }
+        auto newFunction = std::exchange (other.removeCallback, nullptr);
+        reset();
+        removeCallback = std::move (newFunction);
         return *this;
     }
 
@@ -66,17 +64,17 @@ public:
         });
     }
 
-    // Calls all callbacks. They may add and remove callbacks meanwhile, and even destroy this list.
+    // Calls all callbacks. A callback may remove itself or others, add new ones for the next call, or destroy this list.
     void call (Arguments... arguments)
     {
-        const auto keptEntries = entries;
-        const auto& callbacks = keptEntries->callbacks;
-        const int newestId = keptEntries->lastId;
+        const auto entriesThatOutliveList = entries;
+        const auto& callbacks = entriesThatOutliveList->callbacks;
+        const int newestId = entriesThatOutliveList->lastId;
         auto next = callbacks.begin();
         while (next != callbacks.end() && next->first <= newestId)
         {
-            const auto [id, copyOfCallback] = *next;
-            copyOfCallback (arguments...);
+            const auto [id, callbackThatMayRemoveItself] = *next;
+            callbackThatMayRemoveItself (arguments...);
             next = callbacks.upper_bound (id);
         }
     }

@@ -14,9 +14,7 @@ public:
     using Callback = std::function<void (const Answer&..., dvex::getter_indicator)>;   // given to the library
 
     DataFeed (std::function<void (Callback)> subscribeFunction, std::function<void()> unsubscribeFunction)
-        : subscribeAtLibrary (std::move (subscribeFunction)), unsubscribeAtLibrary (std::move (unsubscribeFunction))
-    {
-    }
+        : subscribeAtLibrary (std::move (subscribeFunction)), unsubscribeAtLibrary (std::move (unsubscribeFunction)) {}
 
     ~DataFeed()
     {
@@ -58,13 +56,7 @@ private:
     void startSubscription()
     {
         subscribed = true;
-        const int number = subscriptionNumber.startNew();
-        const auto takeAnswer = [number] (DataFeed& feed, const Answer&... answer, dvex::getter_indicator status)
-        {
-            if (feed.subscriptionNumber.isLatest (number))
-                feed.answerArrived (status, answer...);
-        };
-        subscribeAtLibrary (toMessageThread (*this, takeAnswer));
+        subscribeAtLibrary (passOnLatest (*this, subscriptionNumber, &DataFeed::answerArrived));
     }
 
     void stopSubscription()
@@ -79,7 +71,7 @@ private:
     }
 
     // Passes new data on to all listeners. If the library has ended the subscription, a new one starts after a pause.
-    void answerArrived (dvex::getter_indicator status, const Answer&... answer)
+    void answerArrived (const Answer&... answer, dvex::getter_indicator status)
     {
         if (status == dvex::getter_indicator::failed)
             return;

@@ -25,13 +25,11 @@ bool replaceFile (const juce::File& file, const juce::String& text, const FileWr
     return replaceFile (file, text.toRawUTF8(), text.getNumBytesAsUTF8(), options);
 }
 
-static juce::ThreadPool& backgroundWriter()
+void writeInBackground (std::function<void()> job)
 {
-    static juce::ThreadPool pool (1);
-    return pool;
+    static juce::ThreadPool backgroundWriter (1);
+    backgroundWriter.addJob (std::move (job));
 }
-
-void writeInBackground (std::function<void()> job) { backgroundWriter().addJob (std::move (job)); }
 
 // Waits until all earlier jobs are done: the jobs run one after another.
 void finishBackgroundWriting()
@@ -157,7 +155,6 @@ juce::var readJsonFile (const juce::File& file, const juce::String& example)
     const auto content = readOwnFile (file);
     if (! content || content->empty())
         return {};
-
     auto json = parseJson (*content);
     if (isBuiltLike (json, parseJson (example)))
         return json;

@@ -92,7 +92,6 @@ void Function_Mgr::readRights (const juce::var& answer)
         getLogger().warn ("the rights could not be read, the former ones stay");
         return question.askAgainLater();
     }
-
     functions.clear();
     for (auto& entry : entries)
         if (auto function = readFunction (entry); function.code.isNotEmpty())
@@ -115,7 +114,6 @@ void Function_Mgr::followChangesOfRights()
     changes.reset();
     if (userId.isEmpty())
         return;
-
     const auto id = userId.toStdString();
     changes = std::make_unique<JsonFeed> ([id] (auto callback) { userRights::subscribe (id, callback); }, [id] { userRights::unsubscribe (id); });
     changes->addCallback ([this] (auto&...) { rightsHaveChanged(); });

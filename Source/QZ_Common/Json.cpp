@@ -7,7 +7,6 @@ std::optional<double> toDouble (const juce::var& value)
 {
     if (value.isDouble() || value.isInt() || value.isInt64() || value.isBool())
         return (double) value;
-
     const auto text = value.isString() ? value.toString().trim() : juce::String();
     if (text.isEmpty() || ! juce::String ("+-.0123456789").containsChar (text[0]))
         return {};
@@ -18,14 +17,12 @@ std::optional<int64_t> toInt64 (const juce::var& value)
 {
     if (value.isInt() || value.isInt64())
         return (juce::int64) value;
-
     // A double would lose the last digits of a long number.
     constexpr int mostDigits = 19;
     const auto text = value.isString() ? value.toString().trim() : juce::String();
     const bool isWholeNumber = text.isNotEmpty() && text.length() <= mostDigits && text.containsOnly ("-0123456789");
     if (isWholeNumber)
         return text.getLargeIntValue();
-
     constexpr double largestInt64 = 9.2e18;
     const auto number = toDouble (value);
     if (! number || ! std::isfinite (*number) || std::abs (*number) >= largestInt64)
@@ -62,14 +59,11 @@ static bool isTooDeep (const juce::String& json)
     return depth > deepest;
 }
 
-// Joins the halves of emoji, as every conversion from UTF-16 does.
-static juce::String joinEmojiHalves (const juce::String& text) { return juce::String (text.toUTF16()); }
-
-// Repairs the emoji in all texts of a JSON value. The parser has split some of them into two halves.
+// The parser has split some emoji into two halves. This joins them in all texts of a JSON value, as every conversion from UTF-16 does.
 static void repairEmoji (juce::var& value)
 {
     if (value.isString())
-        value = joinEmojiHalves (value.toString());
+        value = juce::String (value.toString().toUTF16());
     else if (auto* elements = value.getArray())
         for (auto& element : *elements)
             repairEmoji (element);

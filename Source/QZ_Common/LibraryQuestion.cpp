@@ -4,9 +4,7 @@
 #include "QZ_Common/Log.h"
 
 LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
-    : takeAnswer (std::make_shared<Take> (std::move (take))), tellFailure (std::move (onFailure))
-{
-}
+    : takeAnswer (std::make_shared<Take> (std::move (take))), tellFailure (std::make_shared<std::function<void()>> (std::move (onFailure))) {}
 
 void LibraryQuestion::ask (Call newCall)
 {
@@ -22,24 +20,27 @@ void LibraryQuestion::askAgain()
     send();
 }
 
-// Asks the library. Its own thread parses the answer, because a long one would hold up everything on the screen.
+struct LibraryQuestion::Answer
+{
+    juce::var content;
+    bool isFetched = false, isReadable = false;
+};
+
+// Reads an answer on the library's thread, because a long one would hold up everything on the screen.
+LibraryQuestion::Answer LibraryQuestion::readAnswer (const std::string& json, dvex::getter_indicator status)
+{
+    const auto content = parseJson (json);
+    return { content, status != dvex::getter_indicator::failed, json.empty() || ! content.isVoid() };
+}
+
+// Asks the library. Answers to earlier questions are ignored from now on.
 void LibraryQuestion::send()
 {
     if (! callLibrary)
         return;
     retry.cancel();
-    const int number = request.startNew();
-    const auto passOn = toMessageThread (*this, [number] (LibraryQuestion& question, const auto&... answer)
-    {
-        if (question.request.isLatest (number))
-            question.answerArrived (answer...);
-    });
-    callLibrary ([passOn] (const std::string& json, const std::string&, dvex::getter_indicator status)
-    {
-        const auto answer = parseJson (json);
-        const bool isDamaged = answer.isVoid() && ! json.empty();
-        passOn (answer, isDamaged, status);
-    });
+    const auto passOn = passOnLatest (*this, request, &LibraryQuestion::answerArrived);
+    callLibrary ([passOn] (const std::string& json, const std::string&, auto status) { passOn (readAnswer (json, status)); });
 }
 
 void LibraryQuestion::cancel()
@@ -60,38 +61,34 @@ void LibraryQuestion::setFailing (bool failsNow)
         failedOrRecovered();
 }
 
-// The question has failed: it is repeated after a pause that grows each time. The owner is told of the first failure only.
+// Repeats a question that has failed, after a pause that grows each time. The owner is told of the first failure only.
 void LibraryQuestion::askAgainLater()
 {
     answered = false;
     retry.schedule();
-    const bool isOwnerTold = isFailing;
-    if (isOwnerTold)
+    if (isFailing)
         return;
     setFailing (true);
-    if (const auto functionThatMayDestroyThis = tellFailure)
-        functionThatMayDestroyThis();
+    callSafely (tellFailure);
 }
 
 // Gives an answer to the owner, or asks again later if the library has failed.
-void LibraryQuestion::answerArrived (const juce::var& answer, bool isDamaged, dvex::getter_indicator status)
+void LibraryQuestion::answerArrived (const Answer& answer)
 {
-    const bool isFetched = status != dvex::getter_indicator::failed;
-    if (isFetched && ! isDamaged)
-        return giveToOwner (answer);
-    getLogger().error ("An answer of the market data library could not be {}", isFetched ? "read" : "fetched");
+    if (answer.isFetched && answer.isReadable)
+        return giveToOwner (answer.content);
+    getLogger().error ("An answer of the market data library could not be {}", answer.isFetched ? "read" : "fetched");
     askAgainLater();
 }
 
-// Gives an answer to the owner, who may refuse it by askAgainLater().
+// Gives an answer to the owner, who may refuse it by askAgainLater(), or destroy this question.
 void LibraryQuestion::giveToOwner (const juce::var& answer)
 {
-    answered = true;
     const juce::WeakReference<LibraryQuestion> self (this);
-    const auto functionThatMayDestroyThis = takeAnswer;
-    (*functionThatMayDestroyThis) (answer);
-    const bool isDestroyed = self == nullptr;
-    if (isDestroyed || ! answered)
+    answered = true;
+    callSafely (takeAnswer, answer);
+    const bool isAccepted = self != nullptr && answered;
+    if (! isAccepted)
         return;
     setFailing (false);
     retry.resetPause();

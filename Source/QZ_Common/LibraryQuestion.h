@@ -38,11 +38,13 @@ public:
 private:
     void send();
     void setFailing (bool failsNow);
-    void answerArrived (const juce::var& answer, bool isDamaged, dvex::getter_indicator status);
+    struct Answer;
+    static Answer readAnswer (const std::string& json, dvex::getter_indicator status);
+    void answerArrived (const Answer& answer);
     void giveToOwner (const juce::var& answer);
 
     std::shared_ptr<Take> takeAnswer;
-    std::function<void()> tellFailure;
+    std::shared_ptr<std::function<void()>> tellFailure;
     Call callLibrary;
     RequestNumber request;
     Renewal retry { [this] { send(); } };

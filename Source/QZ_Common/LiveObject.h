@@ -24,7 +24,8 @@ public:
     using Function = std::function<void (const Message&)>;
 
     template <typename Label> LiveObject (const Label& label, Function function, std::function<void()> onFailure = {})
-        : libraryObject (Interface::get (label)), onMessage (std::make_shared<Function> (std::move (function))), tellFailure (std::move (onFailure))
+        : libraryObject (Interface::get (label)), onMessage (std::make_shared<Function> (std::move (function))),
+          tellFailure (std::make_shared<std::function<void()>> (std::move (onFailure)))
     {
         subscribe();
     }
@@ -37,15 +38,8 @@ private:
     // Asks the library for data about the object. What still arrives from earlier subscriptions is ignored.
     void subscribe()
     {
-        if (libraryObject == nullptr)
-            return;
-        const int number = subscriptionNumber.startNew();
-        const auto takeMessage = [number] (LiveObject& self, const Message& message, dvex::getter_indicator status)
-        {
-            if (self.subscriptionNumber.isLatest (number))
-                self.messageArrived (message, status);
-        };
-        callbackKey = libraryObject->addCallback (toMessageThread (*this, takeMessage));
+        if (libraryObject != nullptr)
+            callbackKey = libraryObject->addCallback (passOnLatest (*this, subscriptionNumber, &LiveObject::messageArrived));
     }
 
     void unsubscribe()
@@ -57,29 +51,32 @@ private:
         callbackKey.clear();
     }
 
-    // When the subscription has failed, or the library has ended it, a new subscription is made after a pause.
+    // Gives new data to the owner. If the subscription has failed or ended, a new one starts after a pause.
     void messageArrived (const Message& message, dvex::getter_indicator status)
     {
-        const bool hasFailed = status == dvex::getter_indicator::failed, hasEnded = status == dvex::getter_indicator::ended;
-        if (hasFailed || hasEnded)
+        if (status == dvex::getter_indicator::ended)
+            subscribeLater();
+        else if (status == dvex::getter_indicator::failed)
         {
-            unsubscribe();
-            renewal.schedule();
-            const auto functionThatMayDestroyThis = tellFailure;
-            if (hasFailed && functionThatMayDestroyThis)
-                functionThatMayDestroyThis();
+            subscribeLater();
+            callSafely (tellFailure);
         }
         else
         {
             renewal.resetPause();
-            const auto functionThatMayDestroyThis = onMessage;
-            (*functionThatMayDestroyThis) (message);
+            callSafely (onMessage, message);
         }
+    }
+
+    void subscribeLater()
+    {
+        unsubscribe();
+        renewal.schedule();
     }
 
     std::shared_ptr<Interface> libraryObject;
     std::shared_ptr<Function> onMessage;
-    std::function<void()> tellFailure;
+    std::shared_ptr<std::function<void()>> tellFailure;
     std::string callbackKey;                             // empty: not subscribed
     RequestNumber subscriptionNumber;
     Renewal renewal { [this] { subscribe(); } };

@@ -15,15 +15,22 @@ template <typename Object> auto makeWeakReference (Object& object)
 // Returns a function that any thread may call. It runs the given function on the message thread, if the receiver still lives then.
 template <typename Receiver, typename Function> auto toMessageThread (Receiver& receiver, Function function)
 {
-    auto callIfAlive = [weakReceiver = makeWeakReference (receiver), function = std::move (function)] (const auto&... arguments) mutable
+    const auto sharedFunction = std::make_shared<Function> (std::move (function));
+    return [weakReceiver = makeWeakReference (receiver), sharedFunction] (const auto&... arguments)
     {
-        if (auto* livingReceiver = weakReceiver.get())
-            function (static_cast<Receiver&> (*livingReceiver), arguments...);
+        juce::MessageManager::callAsync ([weakReceiver, sharedFunction, ...copies = arguments]
+        {
+            if (auto* livingReceiver = weakReceiver.get())
+                (*sharedFunction) (static_cast<Receiver&> (*livingReceiver), copies...);
+        });
     };
-    return [sharedFunction = std::make_shared<decltype (callIfAlive)> (std::move (callIfAlive))] (const auto&... arguments)
-    {
-        juce::MessageManager::callAsync ([sharedFunction, ...copies = arguments] { (*sharedFunction) (copies...); });
-    };
+}
+
+// Calls a function, if it isn't empty. The function may destroy the object that holds it.
+template <typename Function, typename... Arguments> void callSafely (std::shared_ptr<Function> function, const Arguments&... arguments)
+{
+    if (*function)
+        (*function) (arguments...);
 }
 
 // Returns a function that does nothing once the owner is gone.
@@ -65,3 +72,13 @@ public:
 private:
     int latest = 0;
 };
+
+// Returns a function that passes an answer on to the receiver, on the message thread. Answers to earlier requests are ignored.
+template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
+{
+    return toMessageThread (receiver, [&requests, number = requests.startNew(), takeAnswer] (Receiver& self, const auto&... answer)
+    {
+        if (requests.isLatest (number))
+            (self.*takeAnswer) (answer...);
+    });
+}

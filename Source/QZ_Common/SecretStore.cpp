@@ -33,7 +33,6 @@ public:
                             || (runtimeFolder.isNotEmpty() && juce::File (runtimeFolder).getChildFile ("bus").exists());
         if (! hasBus)
             return;
-
         auto* library = ::dlopen ("libsecret-1.so.0", RTLD_NOW | RTLD_LOCAL);
         if (library == nullptr)
             return;
@@ -53,9 +52,9 @@ public:
         void* error = nullptr;
         const juce::String nobody;
         lookup (nobody, &error);
-        const bool isRunning = error == nullptr;
+        const bool hasAnswered = error == nullptr;
         clearErrorFunction (&error);
-        return isRunning;
+        return hasAnswered;
     }
 
     void store (const juce::String& name, const juce::String& secret)
@@ -75,8 +74,8 @@ public:
             clearFunction (&schema, notCancellable, withoutError, "user", name.toRawUTF8(), endOfAttributes);
     }
 
-    // Returns the secret that was stored under this name, or an empty text.
-    juce::String lookup (const juce::String& name, void** error = withoutError)
+    // Returns the secret that was stored for the user with this name, or an empty text.
+    juce::String lookup (const juce::String& name, void** error = nullptr)
     {
         if (! hasAllFunctions)
             return {};

@@ -9,7 +9,6 @@
 #include "QZ_Common/Analytics.h"
 #include "QZ_Common/CustomArchive.h"
 #include "QZ_Common/FunctionRights.h"
-#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/Network.h"
 #include "QZ_Common/TradeCalendar.h"
 #include "QZ_Common/UserManager.h"
@@ -18,7 +17,7 @@
 
 namespace
 {
-constexpr int closingPause = 10;                         // milliseconds
+constexpr int timeToClose = 10;                          // milliseconds
 
 struct Change
 {
@@ -57,16 +56,6 @@ bool isForSameUser (const Change& change)
 // Whether the current user has to leave for another one.
 bool replacesSomebody (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && ! isForSameUser (change); }
 
-// Signs the new user in, or the current user out.
-void signInOrOut (const Change& change)
-{
-    if (change.newUser)
-        CUserMgr::getInstance()->signIn (*change.newUser);
-    else
-        CUserMgr::getInstance()->signOut();
-    recordUserType();
-}
-
 // Lets all parts of the program load what belongs to the current user.
 void loadUserData()
 {
@@ -85,19 +74,30 @@ void tellStatisticsWhoUsesProgram()
         Analytics::getInstance()->login (users.getUserId());
 }
 
+// Puts the new user in the place of the current one, with his own settings.
+void switchUser (const Change& change)
+{
+    const bool isSameUser = isForSameUser (change);
+    if (replacesSomebody (change))
+        getCallbacks (UserChangeStep::endSubscriptions).call();
+    if (change.newUser)
+        CUserMgr::getInstance()->signIn (*change.newUser);
+    else
+        CUserMgr::getInstance()->signOut();
+    recordUserType();
+    if (! isSameUser)
+        UserSettings::getInstance()->load();
+}
+
 // Changes the user, and updates the whole program for the new one.
 void carryOutPendingChange()
 {
     const auto change = *pendingChange;
     pendingChange.reset();
-    const bool isOtherUser = ! isForSameUser (change), isSomebodyLeaving = replacesSomebody (change), isSigningOut = ! change.newUser;
-    if (isSomebodyLeaving)
-        getCallbacks (UserChangeStep::endSubscriptions).call();
-    signInOrOut (change);
-    if (isOtherUser)
-        UserSettings::getInstance()->load();
+    switchUser (change);
     loadUserData();
-    if (isSigningOut)
+    const bool hasLoginConnectedMarket = change.newUser.has_value();
+    if (! hasLoginConnectedMarket)
         connectMarketForCurrentUser();
     tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.backToHome);
@@ -117,17 +117,17 @@ bool mustWaitForWindows() { return replacesSomebody (*pendingChange) && (UserCha
 
 void continueUserChange();
 
-// Closes the current user's dialogs and menus, and then goes on with the change of user.
+// Closes the current user's dialogs and menus, and goes on with the change of user. A window with unsaved work goes on itself when it closes.
 void closeWindowsAndContinue()
 {
-    const bool willBlockerContinue = UserChangeBlocker::isActive();
-    if (willBlockerContinue)
+    const bool isWorkUnsaved = UserChangeBlocker::isActive();
+    if (isWorkUnsaved)
         return;
     closeDialogsAndMenus();
-    callAfterDelay (closingPause, &continueUserChange);
+    callAfterDelay (timeToClose, &continueUserChange);
 }
 
-// Goes on with a change of user that had to wait.
+// Goes on with a change of user that had to wait. It asks once for a connection to the market, and does without if there is none.
 void continueUserChange()
 {
     if (! pendingChange)
@@ -135,11 +135,11 @@ void continueUserChange()
     if (mustWaitForWindows())
         return closeWindowsAndContinue();
     const auto& newUser = pendingChange->newUser;
-    const bool mustConnectFirst = newUser && ! isMarketUser (newUser->userId);
-    if (mustConnectFirst)
-        connectMarket (newUser->userId, [] (bool) { continueUserChange(); });
-    else
+    const bool hasAskedForConnection = ! newUser || isMarketUser (newUser->userId);
+    if (hasAskedForConnection)
         carryOutPendingChange();
+    else
+        connectMarket (newUser->userId, [] (bool) { continueUserChange(); });
 }
 
 // Changes the user at once, or when the dialogs of the current user have closed. Until then, further changes are ignored.

@@ -78,16 +78,12 @@ const UserRecord* CUserMgr::findCurrentUser() const
 
 UserRecord* CUserMgr::getCurrentUser() { return const_cast<UserRecord*> (findCurrentUser()); }
 
-juce::String CUserMgr::getUserId() const
+// The current user, or an empty record if there is none.
+const UserRecord& CUserMgr::getUserOrNobody() const
 {
+    static const UserRecord nobody;
     const auto* user = findCurrentUser();
-    return user != nullptr ? user->userId : juce::String();
-}
-
-juce::String CUserMgr::getToken() const
-{
-    const auto* user = findCurrentUser();
-    return user != nullptr ? user->token : juce::String();
+    return user != nullptr ? *user : nobody;
 }
 
 // Gives the current user a new token. An empty token is ignored.
@@ -102,11 +98,7 @@ void CUserMgr::setToken (const juce::String& token)
     tokenCallbacks.call();
 }
 
-int CUserMgr::getUserLevel() const
-{
-    const auto* user = findCurrentUser();
-    return user != nullptr ? user->level & ~extraLevelMark : account_levels::visitor;
-}
+int CUserMgr::getUserLevel() const { return getUserOrNobody().level & ~extraLevelMark; }
 
 // Web pages and some answers of the servers have other numbers for the paid levels. 0: the level isn't paid.
 int editionOfLevel (int level)
@@ -189,7 +181,6 @@ void CUserMgr::updateStoredToken (const UserRecord& user)
     const bool isUpToDate = nameAndToken == storedToken;
     if (user.userName.isEmpty() || isUpToDate)
         return;
-
     storedToken = nameAndToken;
     if (token.isNotEmpty())
         storeSecret (user.userName, token);
@@ -208,7 +199,6 @@ static void checkToken (const UserRecord& user, const juce::String& token, std::
             removeSecret (user.userName);
         if (! answer.ok)
             return onAnswer (false, user);
-
         auto acceptedUser = user;
         const auto newToken = readText (answer.data, "token");
         acceptedUser.token = newToken.isNotEmpty() ? newToken : token;
@@ -238,29 +228,28 @@ static std::unique_ptr<juce::XmlElement> parseUserList (const std::string& conte
     return juce::parseXML (juce::String::createStringFromData (content.data(), static_cast<int> (content.size())));
 }
 
+// The texts that the stored list has for each user.
+constexpr std::pair<const char*, juce::String UserRecord::*> storedTexts[] {
+    { "username", &UserRecord::userName }, { "userid", &UserRecord::userId },     { "phone", &UserRecord::phone },
+    { "nickName", &UserRecord::nickName }, { "portrait", &UserRecord::portrait }, { "unionid", &UserRecord::unionId } };
+
 void CUserMgr::readUserList()
 {
     const auto file = getUserListFile();
     const auto content = readOwnFile (file);
     if (! content)
         return;
-
     const auto list = parseUserList (*content);
     if (list == nullptr || ! list->hasTagName ("users"))
         return setFileAside (file);
-
     if (const auto* property = list->getChildByName ("property"))
         lastLoginType = (LoginType) property->getIntAttribute ("userTypeLastLogin");
 
     for (const auto* element : list->getChildWithTagNameIterator ("user"))
     {
         UserRecord user;
-        user.userName = element->getStringAttribute ("username");
-        user.userId = element->getStringAttribute ("userid");
-        user.phone = element->getStringAttribute ("phone");
-        user.nickName = element->getStringAttribute ("nickName");
-        user.portrait = element->getStringAttribute ("portrait");
-        user.unionId = element->getStringAttribute ("unionid");
+        for (const auto& [name, text] : storedTexts)
+            user.*text = element->getStringAttribute (name);
         user.loginType = (LoginType) element->getIntAttribute ("type");
         user.level = element->getIntAttribute ("level", 1);
         user.autoLogin = element->getBoolAttribute ("auto_login");
@@ -276,21 +265,15 @@ void CUserMgr::saveUserList()
 {
     if (isSignedIn())
         updateStoredToken (users.front());               // of the current user
-
     juce::XmlElement list ("users");
     auto* property = list.createNewChildElement ("property");
     property->setAttribute ("version", juce::String (ProgramVersion));
     property->setAttribute ("userTypeLastLogin", (int) lastLoginType);
-
     for (auto& user : users)
     {
         auto* element = list.createNewChildElement ("user");
-        element->setAttribute ("username", user.userName);
-        element->setAttribute ("userid", user.userId);
-        element->setAttribute ("phone", user.phone);
-        element->setAttribute ("nickName", user.nickName);
-        element->setAttribute ("portrait", user.portrait);
-        element->setAttribute ("unionid", user.unionId);
+        for (const auto& [name, text] : storedTexts)
+            element->setAttribute (name, user.*text);
         element->setAttribute ("type", (int) user.loginType);
         element->setAttribute ("level", user.level);
         element->setAttribute ("auto_login", user.autoLogin ? 1 : 0);
@@ -315,7 +298,6 @@ void CUserMgr::askServer (const juce::String& path, RequestFields fields, std::f
     const bool wasRefused = token == refusedToken;
     if (! isSignedIn() || token.isEmpty() || wasRefused)
         return;
-
     fields.emplace_back ("token", token);
     const auto userName = getCurrentUser()->userName;
     sendAccountRequest (path, fields, [self = juce::WeakReference (this), userName, token, onData] (const AccountAnswer& answer)
@@ -342,7 +324,6 @@ void CUserMgr::onMinuteTick (int minute)
         if (self.onMessageCounts)
             self.onMessageCounts();
     });
-
     if (minute % 5 == 0)
         renewTokenAndLevel();
 }

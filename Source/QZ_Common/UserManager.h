@@ -38,8 +38,8 @@ public:
     bool isSignedIn() const { return state == LoginState::signedIn; }            // not a visitor
 
     UserRecord* getCurrentUser();                        // the visitor's too; null: nobody
-    juce::String getUserId() const;                      // empty: nobody
-    juce::String getToken() const;                       // empty: nobody
+    juce::String getUserId() const { return getUserOrNobody().userId; }
+    juce::String getToken() const { return getUserOrNobody().token; }
     void setToken (const juce::String& token);
     int getUserLevel() const;                            // without 0x400; 1 when nobody is signed in
     void setUserLevel (int level);
@@ -73,6 +73,7 @@ public:
 
 private:
     const UserRecord* findCurrentUser() const;
+    const UserRecord& getUserOrNobody() const;
     bool isSignedInAs (const juce::String& userName) const { return isSignedIn() && findCurrentUser()->userName == userName; }
     void readUserList();
     void rememberUser (UserRecord user);

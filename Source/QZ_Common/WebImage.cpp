@@ -5,7 +5,6 @@
 #include <png.h>
 
 #include "QZ_Common/Files.h"
-#include "QZ_Common/MessageThread.h"
 #include "QZ_Common/ProgramReceiver.h"
 #include "platform/files/SafeFile.h"
 
@@ -36,65 +35,64 @@ juce::Image makeImage (const juce::uint8* rows, int width, int height, int rowLe
     return image;
 }
 
-// Decodes a picture with GTK's library, piece by piece. After two seconds it gives up, because some files keep the library busy for minutes.
-// Callers have to check the width and height before, because some versions of the library accept pictures that are too large.
+// Decodes a file, but gives up after two seconds: some files would take minutes. The result is false if the file can't be decoded.
+bool decodeInTime (GdkPixbufLoader* loader, std::string_view content, size_t pieceLength)
+{
+    const auto start = juce::Time::getMillisecondCounter();
+    while (! content.empty())
+    {
+        const auto piece = content.substr (0, pieceLength);
+        const bool isTooLate = juce::Time::getMillisecondCounter() - start >= longestReading;
+        if (isTooLate || ! gdk_pixbuf_loader_write (loader, reinterpret_cast<const guchar*> (piece.data()), piece.size(), nullptr))
+            return false;
+        content.remove_prefix (piece.size());
+    }
+    return true;
+}
+
+// Decodes a picture with GTK's library. Callers make sure that it isn't too large, because some versions of the library don't.
 juce::Image decodeWithGtk (const char* format, std::string_view content, size_t pieceLength)
 {
     const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
     if (loader == nullptr)
         return {};
-
-    const auto start = juce::Time::getMillisecondCounter();
-    bool isReadable = true;
-    while (isReadable && ! content.empty())
-    {
-        const auto piece = content.substr (0, pieceLength);
-        const bool isInTime = juce::Time::getMillisecondCounter() - start < longestReading;
-        isReadable = isInTime && gdk_pixbuf_loader_write (loader.get(), reinterpret_cast<const guchar*> (piece.data()), piece.size(), nullptr);
-        content.remove_prefix (piece.size());
-    }
+    const bool isDecoded = decodeInTime (loader.get(), content, pieceLength);
     const bool isComplete = gdk_pixbuf_loader_close (loader.get(), nullptr);
-    if (! isReadable || ! isComplete)
+    const auto* picture = isDecoded && isComplete ? gdk_pixbuf_loader_get_pixbuf (loader.get()) : nullptr;
+    if (picture == nullptr)
         return {};
-
-    const auto* source = gdk_pixbuf_loader_get_pixbuf (loader.get());
-    if (source == nullptr)
-        return {};
-    return makeImage (gdk_pixbuf_read_pixels (source), gdk_pixbuf_get_width (source), gdk_pixbuf_get_height (source),
-                      gdk_pixbuf_get_rowstride (source), gdk_pixbuf_get_n_channels (source));
+    return makeImage (gdk_pixbuf_read_pixels (picture), gdk_pixbuf_get_width (picture), gdk_pixbuf_get_height (picture),
+                      gdk_pixbuf_get_rowstride (picture), gdk_pixbuf_get_n_channels (picture));
 }
 
-// A PNG consists of chunks, each with its length, name, data and checksum. Only the chunks with the picture are kept, because a text in
-// a short file could make libpng take gigabytes of memory.
-std::string removeTextsFromPng (std::string_view png)
+// Whether a chunk of a PNG belongs to the picture, unlike texts, for example. The chunk's name follows its length.
+bool isPartOfPicture (std::string_view chunk)
 {
     constexpr std::string_view pictureChunks = "IHDR gAMA PLTE tRNS IDAT IEND";
+    const auto name = chunk.substr (4, 4);
+    return pictureChunks.find (name) != pictureChunks.npos;
+}
+
+// Removes the texts from a PNG. Even in a short file, they could make libpng take gigabytes of memory.
+std::string removeTextsFromPng (std::string_view png)
+{
     constexpr size_t signatureLength = 8, lengthWithoutData = 12;
     std::string picture (png.substr (0, signatureLength));
-    for (size_t place = signatureLength; place + lengthWithoutData <= png.size();)
+    png.remove_prefix (signatureLength);
+    while (png.size() >= lengthWithoutData)
     {
-        const auto dataLength = juce::ByteOrder::bigEndianInt (&png[place]);
-        const auto chunk = png.substr (place, lengthWithoutData + dataLength);
-        const auto name = chunk.substr (4, 4);
-        if (pictureChunks.find (name) != pictureChunks.npos)
+        const auto dataLength = juce::ByteOrder::bigEndianInt (png.data());
+        const auto chunk = png.substr (0, lengthWithoutData + dataLength);
+        if (isPartOfPicture (chunk))
             picture += chunk;
-        place += chunk.size();
+        png.remove_prefix (chunk.size());
     }
     return picture;
 }
 
-// Decodes a PNG with libpng. This would make pictures with 16 bits per colour too light, so GTK's library decodes them.
-juce::Image readPng (std::string_view content)
+// Decodes the pixels of a PNG that libpng has begun to read.
+juce::Image readPixels (png_image& png)
 {
-    const auto picture = removeTextsFromPng (content);   // which could make libpng take gigabytes of memory
-    png_image png {};
-    png.version = PNG_IMAGE_VERSION;
-    const std::unique_ptr<png_image, void (*) (png_image*)> freedAtTheEnd (&png, png_image_free);
-    if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
-        return {};
-    const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
-    if (has16BitsPerColour)
-        return decodeWithGtk ("png", picture, usualPieceLength);
     png.format = PNG_FORMAT_RGBA;
     std::vector<juce::uint8> rows (PNG_IMAGE_SIZE (png));
     if (! png_image_finish_read (&png, nullptr, rows.data(), 0, nullptr))
@@ -102,25 +100,39 @@ juce::Image readPng (std::string_view content)
     return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
 }
 
-// A JPEG consists of segments. The second byte of each tells its kind. Most kinds have their length in the next two bytes.
+// Decodes a PNG with libpng, or with GTK's library if libpng would make the picture too light.
+juce::Image readPng (std::string_view content)
+{
+    const auto picture = removeTextsFromPng (content);
+    png_image png {};
+    png.version = PNG_IMAGE_VERSION;
+    const std::unique_ptr<png_image, void (*) (png_image*)> freedAtTheEnd (&png, png_image_free);
+    if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
+        return {};
+    const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
+    return has16BitsPerColour ? decodeWithGtk ("png", picture, usualPieceLength) : readPixels (png);
+}
+
+// A JPEG consists of segments. Each begins with the byte 0xff and its kind. Most kinds have their length in the next two bytes.
+juce::uint8 getKind (std::string_view segment) { return segment[0] == '\xff' ? static_cast<juce::uint8> (segment[1]) : 0; }
 bool hasLength (juce::uint8 kind) { return kind >= 0xc0 && kind != 0xff && (kind < 0xd0 || kind > 0xd9); }
+int readNumber (std::string_view segment, size_t place) { return juce::ByteOrder::bigEndianShort (&segment[place]); }
 
 // Whether this kind of JPEG segment contains the height and width of the picture.
 bool hasPictureSize (juce::uint8 kind) { return kind >= 0xc0 && kind < 0xd0 && kind != 0xc4 && kind != 0xc8 && kind != 0xcc; }
 
-// Skips the beginning of a JPEG, up to the segment with the height and width of the picture. Empty: there is none.
-std::string_view skipToPictureSize (std::string_view jpeg)
+// Finds the segment of a JPEG that contains the height and width of the picture. Empty: there is none.
+std::string_view findPictureSize (std::string_view jpeg)
 {
     constexpr size_t signatureLength = 2, lengthWithSize = 9;
     jpeg.remove_prefix (signatureLength);
     while (jpeg.size() >= lengthWithSize)
     {
-        const bool isSegment = jpeg[0] == '\xff';
-        const auto kind = static_cast<juce::uint8> (jpeg[1]);
-        if (isSegment && hasPictureSize (kind))
+        const auto kind = getKind (jpeg);
+        if (hasPictureSize (kind))
             return jpeg;
-        const size_t step = isSegment && hasLength (kind) ? 2 + juce::ByteOrder::bigEndianShort (&jpeg[2]) : 1;
-        jpeg.remove_prefix (std::min (step, jpeg.size()));
+        const size_t segmentLength = hasLength (kind) ? 2 + static_cast<size_t> (readNumber (jpeg, 2)) : 1;
+        jpeg.remove_prefix (std::min (segmentLength, jpeg.size()));
     }
     return {};
 }
@@ -128,11 +140,11 @@ std::string_view skipToPictureSize (std::string_view jpeg)
 // Decodes a JPEG, unless it is too large.
 juce::Image readJpeg (std::string_view content)
 {
-    const auto segment = skipToPictureSize (content);
-    if (segment.empty())
+    constexpr size_t heightPlace = 5, widthPlace = 7;
+    const auto segment = findPictureSize (content);
+    if (segment.empty() || isTooLarge (readNumber (segment, widthPlace), readNumber (segment, heightPlace)))
         return {};
-    const auto height = juce::ByteOrder::bigEndianShort (&segment[5]), width = juce::ByteOrder::bigEndianShort (&segment[7]);
-    return isTooLarge (width, height) ? juce::Image() : decodeWithGtk ("jpeg", content, jpegPieceLength);
+    return decodeWithGtk ("jpeg", content, jpegPieceLength);
 }
 
 juce::Image readGif (std::string_view content)
@@ -204,28 +216,31 @@ juce::Image WebImageCache::findLatest() const
     return {};
 }
 
+// The part of a web address that follows the server, such as "/pictures/1.png".
+static juce::String getPath (const juce::String& address)
+{
+    return address.fromFirstOccurrenceOf ("://", false, false).fromFirstOccurrenceOf ("/", true, false);
+}
+
 // Downloads a picture, and stores it for the next time. If that fails, onFetched gets a null image.
 void WebImageCache::fetch (const juce::String& address, std::function<void (const juce::Image&)> onFetched) const
 {
+    const auto path = getPath (address);
+    constexpr int mostColons = 2;                        // as in "https://server:443/picture.png"
+    const bool hasTooManyColons = address.retainCharacters (":").length() > mostColons;
+    if (path.isEmpty() || hasTooManyColons)
+        return callLater (getProgramReceiver(), [onFetched] { onFetched ({}); });
     const juce::URL url (address);
-    const auto scheme = url.getScheme();
-    const auto path = address.fromFirstOccurrenceOf ("://", false, false).fromFirstOccurrenceOf ("/", true, false);
-    constexpr int mostColons = 2;                        // behind "https" and before the port
-    const bool isUsable = path.isNotEmpty() && address.retainCharacters (":").length() <= mostColons;
-    if (! isUsable)
-        return callLater (getProgramReceiver(), [onFetched = std::move (onFetched)] { onFetched ({}); });
-
-    const int usualPort = scheme == "http" ? 80 : 443;
-    const int port = url.getPort() != 0 ? url.getPort() : usualPort;
-    dvex::QZdata_get ((scheme + "://" + url.getDomain()).toStdString(), static_cast<unsigned> (port), path.toStdString(),
-                      toMessageThread ([file = getFile (address), onFetched = std::move (onFetched)]
-                          (const std::string& body, const std::string&, dvex::getter_indicator status)
+    const auto server = url.getScheme() + "://" + url.getDomain();
+    const int usualPort = url.getScheme() == "http" ? 80 : 443, port = url.getPort() != 0 ? url.getPort() : usualPort;
+    const auto takeAnswer = [file = getFile (address), onFetched] (const std::string& content, const std::string&, dvex::getter_indicator status)
     {
-        const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (body.data(), body.size());
+        const auto image = status == dvex::getter_indicator::failed ? juce::Image() : readWebImage (content.data(), content.size());
         if (image.isValid())
-            replaceFile (file, body.data(), body.size());
+            replaceFile (file, content.data(), content.size());
         onFetched (image);
-    }));
+    };
+    dvex::QZdata_get (server.toStdString(), static_cast<unsigned> (port), path.toStdString(), toMessageThread (takeAnswer));
 }
 
 // Deletes all pictures but those of these addresses.

@@ -46,7 +46,6 @@ StatusComponent::StatusComponent() : riskLink ("【风险提示】"_s)
     searchList.listener = this;
     MyEditor::statusSearchEditor = &searchField;
     addAndMakeVisible (searchField);
-
     for (const auto* code : shownIndices)
         addAndMakeVisible (*indices.emplace_back (std::make_unique<Quote_Label> (code)));
     riskLink.onClick = openRiskNotice;
@@ -70,7 +69,15 @@ void StatusComponent::lookAndFeelChanged()
     searchField.applyFontToAllText (getSearchFont());
 }
 
-// A key was typed somewhere in the window. If it can begin the name or code of a share, the search field takes it, and the answer is true.
+// Types a key into the search field. If there is an input method, it gets the key first, to make Chinese characters of it.
+static void typeKey (juce::TextEditor& field, const juce::KeyPress& key)
+{
+    const bool hasInputMethodTakenKey = platform::InputMethod::repeatKey();
+    if (! hasInputMethodTakenKey)
+        field.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));
+}
+
+// Begins a search with a key that was typed elsewhere in the window. False: the key can't begin a search.
 bool StatusComponent::tryToBeginSearch (const juce::KeyPress& key)
 {
     const bool isSearching = searchField.hasKeyboardFocus (true);
@@ -79,11 +86,7 @@ bool StatusComponent::tryToBeginSearch (const juce::KeyPress& key)
     searchField.focusBeforeSearch = getCurrentlyFocusedComponent();
     searchField.grabKeyboardFocus();
     searchField.selectAll();
-
-    // An input method gets the key once more, to make Chinese characters of it. Without an input method, the key isn't repeated.
-    const bool isKeyRepeated = platform::InputMethod::repeatKey();
-    if (! isKeyRepeated)
-        searchField.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));
+    typeKey (searchField, key);
     return true;
 }
 
@@ -171,7 +174,6 @@ void StatusComponent::paint (juce::Graphics& g)
     const int lineBelowIndices = news.getY() - 1;
     g.setColour (findColour (skin::window::background));
     g.fillRect (0, lineBelowIndices, getWidth(), 1);
-
     constexpr int red = skin::window::rise;
     g.setFont (makeYaHeiFont (16.0f));
     g.setColour (findColour (isMarketConnected ? skin::statusBar::clock : red));

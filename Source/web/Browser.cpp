@@ -26,6 +26,11 @@ const char* const loadAddress = "qzAddress=";
 const char* const showText = "qzLoadString=";
 const char* const showBlankPage = "qzAddress=about:blank";
 
+// What happens in a web page, as the program that shows it calls these events.
+constexpr auto windowOpened = "HWND", loadingStarted = "OnLoadStart", fileNeeded = "qzFetch", mousePressed = "qzMouseDown",
+               textFieldClicked = "qzTyping", otherPlaceClicked = "qzClicked", videoFilledOrLeftScreen = "qzFilm", pageScrolled = "qzPlace",
+               textCopied = "qzCopied", unusedKeyPressed = "qzKey";
+
 // The program's own web servers, with commas between them. Only their pages may call functions of the program.
 juce::String listTrustedServers()
 {
@@ -37,15 +42,19 @@ juce::String listTrustedServers()
     return names.joinIntoString (",");
 }
 
-// The part of the browser that lies behind a component. One that lets clicks through counts as transparent, and covers nothing.
+// Whether clicks go through the middle of this area of a component. Then the component counts as transparent.
+bool isTransparent (juce::Component& component, juce::Rectangle<int> area)
+{
+    return ! component.isOpaque() && ! component.hitTest (area.getCentreX(), area.getCentreY());
+}
+
+// The part of the browser that can't be seen because of a component in front of it.
 juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::Component& browser)
 {
     const auto sharedArea = browser.getLocalArea (&component, component.getLocalBounds()).getIntersection (browser.getLocalBounds());
-    if (sharedArea.isEmpty() || ! component.isVisible())
+    if (sharedArea.isEmpty() || ! component.isVisible() || isTransparent (component, component.getLocalArea (&browser, sharedArea)))
         return {};
-    const auto centre = component.getLocalArea (&browser, sharedArea).getCentre();
-    const bool isTransparent = ! component.isOpaque() && ! component.hitTest (centre.x, centre.y);
-    return isTransparent ? juce::Rectangle<int>() : sharedArea;
+    return sharedArea;
 }
 
 // All components that are drawn in front of this one.
@@ -95,11 +104,13 @@ void handleClickInPage (const juce::Component& page, juce::uint32 time)
     platform::DesktopWindows::pageClicked (page, time);
 }
 
-void deliverMessage (const platform::ChannelMessage& message)
+// Handles messages from the program that shows a web page, until one of them closes the page's browser.
+void deliverMessages (const std::vector<platform::ChannelMessage>& messages, const juce::Component::SafePointer<juce::Component>& browser)
 {
-    const auto text = juce::String::fromUTF8 (message.text.data(), static_cast<int> (message.text.size()));
-    if (auto* pool = CWebComponentMgr::getInstance())
-        pool->deliver ({ message.browserId, text, message.window });
+    for (const auto& message : messages)
+        if (browser != nullptr)
+            if (auto* pool = CWebComponentMgr::getInstance())
+                pool->deliver ({ message.browserId, juce::String::fromUTF8 (message.text.data(), (int) message.text.size()), message.window });
 }
 }
 
@@ -138,7 +149,6 @@ bool CCefBrowser::launchHost()
 {
     if (host != nullptr)
         return true;
-
     const auto program = platform::fileInRunFolder ("QZ_Browser").getFullPathName();
     auto process = platform::HelperProcess::start (program.toStdString(),
                                                    { "--msgWindowID=" + std::to_string (getBrowserId()),
@@ -170,12 +180,10 @@ void CCefBrowser::readHostMessages()
 {
     const juce::WeakReference<Host> sender (host.get());
     std::vector<platform::ChannelMessage> messages;
-    const bool isRunning = sender->process->channel.receive (messages);
-    const SafePointer browser (this);
-    for (const auto& message : messages)
-        if (browser != nullptr)
-            deliverMessage (message);
-    if (sender != nullptr && ! isRunning)
+    const bool hasEnded = ! sender->process->channel.receive (messages);
+    deliverMessages (messages, this);
+    const bool isStillNeeded = sender != nullptr;
+    if (hasEnded && isStillNeeded)
         replaceHost();
 }
 
@@ -203,13 +211,14 @@ void CCefBrowser::endHost()
 void CCefBrowser::replaceHost()
 {
     endHost();
-    if (hidden || pageCommand.isEmpty())
+    const bool hasPage = ! hidden && pageCommand.isNotEmpty();
+    if (! hasPage)
         return;
     getLogger().warn ("A browser host has ended");
-    const auto now = juce::Time::getMillisecondCounter();
-    const bool isSecondCrash = latestCrash && now - *latestCrash <= shortestTimeBetweenCrashes;
-    latestCrash = now;
-    if (! isSecondCrash && launchHost())
+    const auto previousCrash = latestCrash;
+    latestCrash = juce::Time::getMillisecondCounter();
+    const bool hasCrashedTwice = previousCrash && *latestCrash - *previousCrash <= shortestTimeBetweenCrashes;
+    if (! hasCrashedTwice && launchHost())
         restorePage();
     else if (listener != nullptr)
         listener->hostMessageArrived ({ .pageId = pageId, .text = "OnHostEnded" });
@@ -226,30 +235,37 @@ void CCefBrowser::restorePage()
 // Reacts to what has happened in the web page. While a new page loads, the user can still use the former one.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
-    const bool isFromCurrentPage = message.pageId == pageId;
-    if (isFromCurrentPage)
+    const bool hasNewPageAnswered = message.pageId == pageId;
+    if (hasNewPageAnswered)
         waitingForPageSince = {};
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
-    if (event == "HWND")
+    if (event == windowOpened)
         embedPageWindow (message.window);
-    else if (event == "OnLoadStart")
+    else if (event == loadingStarted)
         missingFiles.clear();
-    else if (event == "qzFetch")
+    else if (event == fileNeeded)
         fetchFile (value);
-    else if (event == "qzMouseDown")
+    else
+        handleUserAction (event, value);
+}
+
+// Reacts to what the user has done in the web page.
+void CCefBrowser::handleUserAction (const juce::String& action, const juce::String& value)
+{
+    if (action == mousePressed)
         handleClickInPage (*this, static_cast<juce::uint32> (value.getLargeIntValue()));
-    else if (event == "qzTyping" && embeddedPage != nullptr)
+    else if (action == textFieldClicked && embeddedPage != nullptr)
         embeddedPage->grabKeyboardFocus();
-    else if (event == "qzClicked" && listener != nullptr)
+    else if (action == otherPlaceClicked && listener != nullptr)
         listener->pageClicked();
-    else if (event == "qzFilm")
+    else if (action == videoFilledOrLeftScreen)
         setVideoFillsScreen (value == "1");
-    else if (event == "qzPlace")
+    else if (action == pageScrolled)
         scrollPosition = value.getIntValue();
-    else if (event == "qzCopied")
+    else if (action == textCopied)
         copiedText = value;
-    else if (event == "qzKey")
+    else if (action == unusedKeyPressed)
         CWebComponentMgr::getInstance()->giveKeyToMainWindow (value.getIntValue(), *this);
 }
 
@@ -278,7 +294,7 @@ void CCefBrowser::returnVideoToPage()
         send ("qzFilmInPage");
 }
 
-// Fetches a file for the web page. The request holds a number and an address: "12;https://web.tarnwick.test/rank".
+// Fetches a file for the web page. The request holds a number, which the answer repeats, and an address: "12;https://web.tarnwick.test/rank".
 void CCefBrowser::fetchFile (const juce::String& request)
 {
     const auto number = request.upToFirstOccurrenceOf (";", false, false).toStdString();
@@ -329,7 +345,7 @@ void CCefBrowser::show (const juce::String& newPageCommand)
     sendPageCommand (pageCommand);
 }
 
-// Asks the program that shows web pages for another page. Each page has its own id.
+// Asks the program that shows web pages for another page. If the page doesn't come within a minute, the program counts as hanging.
 void CCefBrowser::sendPageCommand (const juce::String& command)
 {
     pageId = getNextPageId (pageId);

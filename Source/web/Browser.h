@@ -76,11 +76,7 @@ protected:
 };
 
 // Has no host and shows nothing.
-class CIEBrowser final : public BaseBrowser
-{
-public:
-    using BaseBrowser::BaseBrowser;
-};
+struct CIEBrowser final : BaseBrowser { using BaseBrowser::BaseBrowser; };
 
 class CCefBrowser final : public BaseBrowser, private juce::Timer
 {
@@ -133,6 +129,7 @@ private:
     void endHost();
     void replaceHost();
     void restorePage();
+    void handleUserAction (const juce::String& action, const juce::String& value);
     void embedPageWindow (uint64_t window);
     void keepCopiedText();
     void setVideoFillsScreen (bool fillsScreen);

@@ -38,7 +38,6 @@ void CWebComponentMgr::setParent (juce::Component& mainWindowContent)
     };
     tokenRenewals = CUserMgr::getInstance()->subscribeToNewTokens (sendUserToPages);
     newRights = Function_Mgr::getInstance()->subscribeToNewRights (sendUserToPages);
-
     while (pool.size() < browsersInAdvance)
     {
         auto& browser = makeBrowser();
@@ -81,41 +80,42 @@ void CWebComponentMgr::releaseBrowser (BaseBrowser& browser)
     browser.setHidden (true);
 }
 
-// Finds a browser by the id of a page that it shows or has shown.
+// Finds the browser to which a page belongs, also if the browser shows another page by now.
 BaseBrowser* CWebComponentMgr::findBrowser (uint32_t pageId)
 {
+    const auto browserId = toBrowserId (pageId);
     for (auto* browser : browsers)
-        if (browser->getBrowserId() == toBrowserId (pageId))
+        if (browser->getBrowserId() == browserId)
             return browser;
     return nullptr;
 }
 
-// Gives a message about a web page to its browser, then to the panel or window around the browser.
+// Gives a message about a web page to its browser and, if the page is still open then, to the panel or window around the browser.
 void CWebComponentMgr::deliver (const HostMessage& message)
 {
     const juce::Component::SafePointer<BaseBrowser> browser (findBrowser (message.pageId));
-    if (browser != nullptr)
-        browser->handleHostMessage (message);
-    const bool isForBrowserAlone = message.text.startsWith ("qz");
-    if (isForBrowserAlone || browser == nullptr || browser->listener == nullptr)
+    if (browser == nullptr)
         return;
-    const bool isPageStillOpen = browser->getPageId() == message.pageId;
-    if (isPageStillOpen)
+    browser->handleHostMessage (message);
+    const bool isPageOpen = browser != nullptr && browser->getPageId() == message.pageId;
+    const bool isForBrowserAlone = message.text.startsWith ("qz");
+    if (isPageOpen && ! isForBrowserAlone && browser->listener != nullptr)
         browser->listener->hostMessageArrived (message);
 }
 
 void CWebComponentMgr::addBrowser (BaseBrowser& browser) { browsers.push_back (&browser); }
 void CWebComponentMgr::removeBrowser (BaseBrowser& browser) { std::erase (browsers, &browser); }
 
-// Lets the main window handle a key that has no effect in the web page.
+// Handles a key that has no effect in the web page as if the user had pressed it elsewhere in the main window.
 void CWebComponentMgr::giveKeyToMainWindow (int keyNumber, const BaseBrowser& browser)
 {
     auto* window = browser.getPeer();
-    if (window == nullptr || mainWindow == nullptr || ! mainWindow->isParentOf (&browser))
+    const bool isInMainWindow = mainWindow != nullptr && mainWindow->isParentOf (&browser);
+    if (window == nullptr || ! isInMainWindow)
         return;
     const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    const bool isOtherPartFocused = focused != nullptr && ! browser.isParentOf (focused);
-    if (! isOtherPartFocused)
+    const bool isKeyboardInPage = focused == nullptr || browser.isParentOf (focused);
+    if (isKeyboardInPage)
         mainWindow->grabKeyboardFocus();
     window->handleKeyPress (toKeyPress (keyNumber));
 }

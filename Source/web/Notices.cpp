@@ -83,11 +83,9 @@ void MessagePostDialog::showMessage (const juce::String& title, const juce::Stri
         setName (title);
     isSlidingOut = false;
     shownHtml = html;
-
     userChangeCallback.reset();
     if (closesWhenUserLeaves)
         userChangeCallback = subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { WebWindow::closeWindow(); });
-
     loadText (html);
     slideIn();
 }
@@ -149,12 +147,13 @@ void MessagePostDialog::mouseEnter (const juce::MouseEvent&)
 
 void MessagePostDialog::toMessageCenter() { openWebPage ({ .url = MessagePageTemplate, .title = "消息中心"_s, .sender = "PushMessage" }); }
 
-// Carries out what the page of a notice asks for. A click on its link leads the user to the main window.
+// Carries out what the page of a notice asks for: another title of the window, or what belongs to the link that the user has clicked.
 void MessagePostDialog::requestArrived (const juce::String& text)
 {
     const auto request = PageRequest::parse (text);
     const bool isLinkClicked = request && request->action != "setBrowserTitle";
-    if (isLinkClicked && request->action != "toLiveRoom")
+    const bool staysOpen = ! isLinkClicked || request->action == "toLiveRoom";
+    if (! staysOpen)
         closeWindow();
     if (isLinkClicked)
         bringMainWindowToFront();
@@ -206,20 +205,24 @@ static bool mayUserOpen (const juce::var& notice)
         || Function_Mgr::getInstance()->checkPermission (rightToMarketArticles) == FunctionRight::usable;
 }
 
-// When the user clicks the link in a notice, the notice's page runs this script. It asks the program to open what the notice is about.
+// The script that opens an article in a window of its own. The last argument is required, but has no meaning.
+static juce::String buildScriptForArticle (const juce::var& notice)
+{
+    const auto title = scriptText (readText (notice, "title"));
+    const auto address = scriptText (WebPageBaseUrl.toString() + "/hot_detail/" + readText (notice, "id"));
+    const juce::String widthHeightAndStyle = "900,830,1";
+    return "qzClient.toPopupWindow2(" + title + "," + address + "," + widthHeightAndStyle + ",false)";
+}
+
+// The script that opens what a notice is about, when the user clicks its link. The arguments '2' and 'a' are required, but have no meaning.
 static juce::String buildScriptOfLink (const juce::var& notice)
 {
-    const auto id = readText (notice, "id");
     const auto type = readText (notice, "type");
     if (announcement == type)
-        return "qzClient.toMessageCenter('2'," + scriptText (id) + ")";
-    if (marketArticle != type)                           // All other notices come from the live room.
-        return "qzClient.toLiveRoom('a')";               // The argument is required, but has no meaning.
-
-    const auto title = readText (notice, "title");
-    const auto address = WebPageBaseUrl.toString() + "/hot_detail/" + id;
-    const juce::String widthHeightAndStyle = "900,830,1";
-    return "qzClient.toPopupWindow2(" + scriptText (title) + "," + scriptText (address) + "," + widthHeightAndStyle + ",false)";
+        return "qzClient.toMessageCenter('2'," + scriptText (readText (notice, "id")) + ")";
+    if (marketArticle == type)
+        return buildScriptForArticle (notice);
+    return "qzClient.toLiveRoom('a')";
 }
 
 // Shows a notice of the message centre, unless the user may not open what it is about.
