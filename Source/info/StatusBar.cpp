@@ -157,7 +157,6 @@ void StatusComponent::resized()
     const int indexWidth = upper.getWidth() / static_cast<int> (indices.size());
     for (const auto& index : indices)
         index->setBounds (index == indices.back() ? upper : upper.removeFromLeft (indexWidth));
-
     lower = lower.withTrimmedTop (lineHeight).reduced (margin, 0);
     clockArea = lower.removeFromRight (clockWidth);
     lower.removeFromRight (gapBeforeClock);

@@ -25,6 +25,7 @@ constexpr juce::uint32 shortestTimeBetweenCrashes = 60000;       // milliseconds
 const char* const loadAddress = "qzAddress=";
 const char* const showText = "qzLoadString=";
 const char* const showBlankPage = "qzAddress=about:blank";
+constexpr auto noSuchFile = ";0;", fileFollows = ";1;";       // answers to a page that needs a file
 
 // What happens in a web page, as the program that shows it calls these events.
 constexpr auto windowOpened = "HWND", loadingStarted = "OnLoadStart", fileNeeded = "qzFetch", mousePressed = "qzMouseDown",
@@ -301,7 +302,7 @@ void CCefBrowser::fetchFile (const juce::String& request)
     const auto url = request.fromFirstOccurrenceOf (";", false, false);
     const auto address = browser_host::parseAddress (url.toStdString());
     if (host == nullptr || ! browser_host::isSimulatedHost (address.host))
-        return sendBytes ("qzFetched=" + number + ";0;");
+        return sendBytes ("qzFetched=" + number + noSuchFile);
     const auto path = address.pathAndQuery.substr (0, address.pathAndQuery.find ('#'));
     const auto sendAnswer = [this, url, number] (Host&, const std::string& content, const std::string&, dvex::getter_indicator status)
     {
@@ -317,7 +318,7 @@ void CCefBrowser::sendFile (const juce::String& url, const std::string& number, 
         missingFiles.erase (url);
     else
         missingFiles.insert (url);
-    sendBytes ("qzFetched=" + number + (exists ? ";1;" + content : ";0;"));
+    sendBytes ("qzFetched=" + number + (exists ? fileFollows + content : noSuchFile));
 }
 
 void CCefBrowser::loadURL (const juce::String& url, Loading loading)
