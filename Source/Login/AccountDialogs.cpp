@@ -71,7 +71,6 @@ private:
             return;
         if (! consent.getToggleState())
             return showError ("请先阅读并同意用户协议"_s);
-
         setBusy (true);
         const RequestFields content { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } };
         flow.signIn ({ .requestId = registerRequest, .fields = content, .type = LoginType::password }, [this] (const LoginFlow::Result& result)
@@ -102,15 +101,15 @@ public:
     using AccountForm::AccountForm;
 
 protected:
-    // Sends what the user has typed, and closes the dialog once the server has accepted it.
+    // Sends what the user has typed. Even if he has closed the form meanwhile, he is told that his password was changed.
     void send (int request, const RequestFields& content)
     {
         setBusy (true);
         const bool changesPassword = request != bindRequest;
-        sendAccountRequest (request, content, [self = SafePointer (this), changesPassword] (const AccountAnswer& answer)
+        sendAccountRequest (request, content, [form = SafePointer (this), changesPassword] (const AccountAnswer& answer)
         {
-            if (self != nullptr)
-                self->answered (answer);
+            if (form != nullptr)
+                form->answered (answer);
             else if (answer.ok && changesPassword)
                 MessagePostDialog::getInstance()->showMessage ("提示"_s, buildNoticeHtml ("密码已修改"_s, textForChangedPassword, {}));
         });
@@ -203,13 +202,13 @@ private:
             send (bindRequest, { { "token", user.token }, { "phone", phone.getText() }, { "code", code.getText() } });
     }
 
-    // If the phone belongs to another account, the user goes on with that one.
-    void succeeded (const juce::var& data) override
+    // The user goes on with the account to which the phone belongs.
+    void succeeded (const juce::var& accountData) override
     {
-        auto bound = readUserRecord (data, user.loginType);
-        bound.autoLogin = user.autoLogin;
-        if (bound.isComplete())
-            user = bound;
+        auto account = readUserRecord (accountData, user.loginType);
+        account.autoLogin = user.autoLogin;
+        if (account.isComplete())
+            user = account;
     }
 
     UserRecord user;

@@ -104,18 +104,12 @@ juce::Rectangle<int> CodeField::placeButtonsAndGetRest (juce::Rectangle<int> lin
 bool CodeField::canAskForCode()
 {
     if (! isPhoneNumber (phone.getText()))
-    {
-        phone.setError ("请输入正确的手机号"_s);
-        phone.focus();
-        return false;
-    }
-    if (needsPictureDigits && getText().isEmpty())
-    {
-        setError ("请输入图片中的验证码"_s);
-        focus();
-        return false;
-    }
-    return true;
+        phone.reportProblem ("请输入正确的手机号"_s);
+    else if (needsPictureDigits && getText().isEmpty())
+        reportProblem ("请输入图片中的验证码"_s);
+    else
+        return true;
+    return false;
 }
 
 // Has a code sent to the user's phone. If the server wants the digits of a picture first, the user types them where the code will go later.
@@ -160,7 +154,6 @@ void CodeField::codeRefused (const AccountAnswer& answer)
     if (areDigitsMissingOrWrong)
         showPictureCheck();
     button.setEnabled (true);
-
     const bool isPhoneWrong = answer.code == unknownPhone || answer.code == takenPhone;
     auto& wrongField = isPhoneWrong ? phone : *this;
     wrongField.setError (answer.message);
@@ -181,7 +174,6 @@ void CodeField::codeSent (const juce::var& details)
     if (auto* form = findParentComponentOfClass<AccountForm>())
         form->showError ({});                            // The error was about the former code.
     setNotice (readText (details, "notice"));
-
     secondsLeft = readInt (details, "wait", 60);
     timerCallback();                                     // This shows the seconds on the button.
     startTimer (1000);
@@ -194,7 +186,6 @@ void CodeField::showPictureCheck()
     setText ({});
     picture.setVisible (true);
     resized();
-
     const auto path = "/captcha?phone=" + urlEncode (phone.getText());
     dvex::QZdata_get (AccountApiBaseUrl.toString().toStdString(), 443, path.toStdString(),
                       toMessageThread (*this, [] (CodeField& self, const std::string& body, const std::string&, dvex::getter_indicator)

@@ -24,6 +24,7 @@ public:
     void focus();
     virtual bool holdsPictureDigits() const { return false; }                    // true: the form can't be sent before askForCode was called
     virtual void askForCode() {}                         // has a verification code sent to the user's phone
+    void reportProblem (const juce::String& problem) { setError (problem), focus(); }
     void focusForRetyping();                             // the next key replaces a whole password or code
     CCustomTextEditor& getEditor() { return editor; }
 

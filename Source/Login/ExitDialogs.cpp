@@ -157,8 +157,7 @@ void confirmLogout()
 // Signs the user out and ends the program, even if the server doesn't answer.
 static void signOutAndQuit()
 {
-    const auto token = CUserMgr::getInstance()->getToken();
-    sendAccountRequest (logoutRequest, { { "token", token } }, [] (const AccountAnswer&) { platform::quitProgram(); });
+    sendAccountRequest (logoutRequest, { { "token", CUserMgr::getInstance()->getToken() } }, [] (const AccountAnswer&) { platform::quitProgram(); });
     callAfterDelay (longestLogout, platform::quitProgram);
 }
 
@@ -170,7 +169,6 @@ void postLogout (bool endAutoLogin)
     if (user != nullptr && endAutoLogin)
         user->autoLogin = false;
     users.saveLastExitTime();
-
     const bool mustSignOut = users.isSignedIn() && user != nullptr && ! user->autoLogin;
     if (mustSignOut)
         signOutAndQuit();

@@ -17,14 +17,13 @@ LoginFlow::~LoginFlow()
         connectMarketForCurrentUser();
 }
 
-// Stops the login. The user stays signed in as before.
+// Stops the login. The former user stays signed in, and the market is connected for him again.
 void LoginFlow::cancel()
 {
     attempt.ignoreAnswers();
-    const bool isMarketOfNewUser = isConnecting || isUserChanging;
     if (isUserChanging)
         cancelUserChange();
-    if (isMarketOfNewUser)
+    if (isUserChanging || isConnecting)
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }
@@ -63,7 +62,6 @@ void LoginFlow::userAccepted (int thisAttempt, const Request& request, const juc
     user.autoLogin = request.autoLogin;
     if (! user.isComplete())
         return onResult ({ .message = "服务器返回的用户信息有误，请稍后重试！"_s });
-
     const juce::WeakReference self (this);
     const bool mustAskForPhone = request.type == LoginType::weChat && user.phone.isEmpty();
     if (mustAskForPhone)
@@ -100,14 +98,14 @@ void LoginFlow::marketAnswered (bool connected, int thisAttempt, const OnResult&
     onResult ({ .message = "行情服务器连接异常！"_s });
 }
 
-// Signs the user in after the present event, unless he cancels the login before.
+// Signs the user in after the present event, also if the login dialog has closed by then. He can still cancel the login there.
 void LoginFlow::changeUserSoon (int thisAttempt)
 {
     isUserChanging = true;
     juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = backToHome]
     {
-        const bool wasCancelled = self != nullptr && ! self->attempt.isLatest (thisAttempt);
-        if (! wasCancelled)
+        const bool isDialogClosed = self == nullptr;
+        if (isDialogClosed || isWaiting (self, thisAttempt))
             changeUser (user, home);
     });
 }

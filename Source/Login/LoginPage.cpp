@@ -213,7 +213,6 @@ void LoginPage::setUpButtons()
 
 LoginPage::~LoginPage() = default;
 
-// Each way to sign in has a tab with its form.
 void LoginPage::tabChanged (const TabEvent& tab)
 {
     const bool isClickBesideTabs = tab.id.isEmpty();
@@ -293,20 +292,20 @@ void LoginPage::resumeLogin (const UserRecord& user)
     flow.connectAs (user, [this] (const LoginFlow::Result& result) { showResult (result); });
 }
 
-// Tells the user why he isn't signed in yet.
+// Tells the user why the login has failed, or that he must close a window with formulas before it can finish.
 void LoginPage::showResult (const LoginFlow::Result& result)
 {
     AccountForm* const forms[] { passwordForm.get(), codeForm.get(), weChatForm.get() };
     auto* openForm = *std::ranges::find_if (forms, &AccountForm::isVisible);
-    const bool mustCloseFormulas = result.ok && UserChangeBlocker::isActive();
-    if (mustCloseFormulas)
+    if (! result.ok)
+    {
+        setBusy (false);
+        openForm->showRefusal (result.code, result.message);
+        if (passwordForm->isVisible())
+            passwordForm->clearWrongEntry (result.code);
+    }
+    else if (UserChangeBlocker::isActive())
         openForm->showError ("请先关闭公式窗口"_s);
-    if (result.ok)
-        return;
-    setBusy (false);
-    openForm->showRefusal (result.code, result.message);
-    if (passwordForm->isVisible())
-        passwordForm->clearWrongEntry (result.code);
 }
 
 void LoginPage::resized()

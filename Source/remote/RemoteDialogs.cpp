@@ -25,7 +25,6 @@ void setUpCloseButton (juce::Component& owner, juce::ImageButton& button)
     owner.addAndMakeVisible (button);
 }
 
-// In the upper right corner
 void placeCloseButton (const juce::Component& owner, juce::ImageButton& button)
 {
     const int side = findPicture (closePicture).getWidth();
@@ -219,7 +218,6 @@ void RemoteAssist_Apply::confirm()
     const auto number = getPhoneNumber();
     if (isPhoneNumber (number))
         return endDialog (*this, dialogOk);
-
     const SafePointer self (this);
     if (number.isEmpty())
         tip.showTip (&phone, "手机号为空"_s);

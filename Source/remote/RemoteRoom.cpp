@@ -92,7 +92,7 @@ bool URTCEngineImpl::joinRoom (const RoomLogin& room)
         return false;
     login = room;
     retries = 0;
-    hadPicture = false;
+    hasJoined = false;
     joiningSince = juce::Time::getMillisecondCounter();
     connect();
     return true;
@@ -129,7 +129,7 @@ void URTCEngineImpl::showChanges (int connection)
     if (connection != latestConnection)
         return;
     retries = 0;
-    hadPicture = true;
+    hasJoined = true;
     runCallback (onPicture, picture->takeChangedPart());
 }
 
@@ -139,24 +139,26 @@ void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>
     draw (picture->image);
 }
 
-// The connection has failed. Tries again a few times, as long as the adviser is in his room or, before the first picture, for some seconds.
-void URTCEngineImpl::connectionEnded (int connection, bool wasPictureReceived)
+// Whether to try again after the connection has failed.
+bool URTCEngineImpl::mayRetry() const
+{
+    if (retries == std::size (pausesBeforeRetry))
+        return false;
+    const bool isStillJoining = juce::Time::getMillisecondCounter() - joiningSince < longestJoining;
+    return hasJoined ? isAdviserThere() : isStillJoining;
+}
+
+// Connects again after a pause, or gives up.
+void URTCEngineImpl::connectionEnded (int connection, bool sawPicture)
 {
     if (connection != latestConnection)
         return;
     viewer = nullptr;
-    if (wasPictureReceived)
-        hadPicture = true;
-
-    const bool isStillJoining = juce::Time::getMillisecondCounter() - joiningSince < longestJoining;
-    const bool isWorthRetry = hadPicture ? isAdviserThere() : isStillJoining;
-    if (isWorthRetry && retries < std::size (pausesBeforeRetry))
-    {
-        startTimer (pausesBeforeRetry[retries]);
-        ++retries;
-        return;
-    }
-    runCallback (hadPicture ? onRoomEnded : onJoinFailed);
+    hasJoined |= sawPicture;
+    if (mayRetry())
+        startTimer (pausesBeforeRetry[retries++]);
+    else
+        runCallback (hasJoined ? onRoomEnded : onJoinFailed);
 }
 
 void URTCEngineImpl::timerCallback()

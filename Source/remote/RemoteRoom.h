@@ -32,7 +32,8 @@ private:
     struct Picture;
 
     void connect();
-    void connectionEnded (int connection, bool wasPictureReceived);
+    void connectionEnded (int connection, bool sawPicture);
+    bool mayRetry() const;
     void showChanges (int connection);
     void timerCallback() override;
 
@@ -41,7 +42,7 @@ private:
     std::unique_ptr<platform::ScreenViewer> viewer;
     int latestConnection = 0;                            // its number; what is reported of former connections is ignored
     size_t retries = 0;                                  // since the last picture
-    bool hadPicture = false;                             // the adviser's screen has been seen
+    bool hasJoined = false;                              // the adviser's screen has been seen
     juce::uint32 joiningSince = 0;                       // milliseconds
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (URTCEngineImpl)

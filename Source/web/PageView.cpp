@@ -92,7 +92,7 @@ void PageView::timerCallback()
 // The browser's host tells what has become of the page.
 void PageView::hostMessageArrived (const HostMessage& message)
 {
-    if (message.text == "OnLoadShown" || message.text == "OnLoadEnd")            // The page can be seen, or is complete.
+    if (message.text == page_events::visible || message.text == page_events::complete)
     {
         showPage();
         failed = false;
@@ -145,7 +145,6 @@ void PageView::resized()
         browser->setBounds (area);
     spinner.setBounds (area);
     failureNotice.setBounds (area);
-
     // The button lies below the text of the notice. In a low panel it moves up, so that it can be seen.
     const int belowText = area.getCentreY() + 110;
     const int lowestPlace = area.getBottom() - 20;

@@ -6,6 +6,9 @@
 #include "widgets/Buttons.h"
 #include "widgets/Placeholders.h"
 
+// What a browser tells of its page.
+namespace page_events { inline constexpr auto loading = "OnLoadStart", visible = "OnLoadShown", complete = "OnLoadEnd", noFormerPage = "juceBack"; }
+
 class PageView final : public juce::Component, private juce::Timer
 {
 public:

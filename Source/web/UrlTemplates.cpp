@@ -37,6 +37,9 @@ static juce::String fillInServer (const juce::String& address)
               .replace ("#Live#", LivePageBaseUrl.toString());
 }
 
+static bool needsSignIn (const juce::String& address) { return address.contains ("#token#") && CUserMgr::getInstance()->getToken().isEmpty(); }
+static bool isLocalFile (const juce::String& url) { return browser_host::parseAddress (url.toStdString()).host.empty(); }
+
 static juce::String fillInUser (const juce::String& url)
 {
     return url.replace ("#token#", CUserMgr::getInstance()->getToken()).replace ("#mystocks#", getWatchListCodes());
@@ -48,20 +51,21 @@ static juce::String fillInEdition (const juce::String& url)
     return url.replace ("#level#", juce::String (edition)).replace ("#channel#", readChannel().name);
 }
 
+static juce::String removePlaceholders (juce::String url)
+{
+    for (const auto* placeholder : { "#token#", "#mystocks#", "#level#", "#channel#", "#newEachDay#", "#takesReturn#", "#staysAtSignIn#" })
+        url = url.replace (placeholder, {});
+    return url;
+}
+
 // Fills in the placeholders of an address, such as #stock# for the code of a share. Only the program's own servers learn who the user is.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
-    auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
-                                     .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
-    const bool isOwnPage = isOwnServer (url), isLocalFile = browser_host::parseAddress (url.toStdString()).host.empty();
-    const bool isSignInNeeded = address.contains ("#token#") && CUserMgr::getInstance()->getToken().isEmpty();
-    if (isOwnPage && isSignInNeeded)
+    const auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))
+                                           .replace ("#style#", CLookAndFeelMgr::getInstance()->getStyleName());
+    if (! isOwnServer (url))
+        return removePlaceholders (isLocalFile (url) ? fillInEdition (url) : url);
+    if (needsSignIn (address))
         return {};
-    if (isOwnPage)
-        url = fillInUser (url);
-    if (isOwnPage || isLocalFile)
-        url = fillInEdition (url);
-    for (const auto* unused : { "#token#", "#mystocks#", "#level#", "#channel#", "#newEachDay#", "#takesReturn#", "#staysAtSignIn#" })
-        url = url.replace (unused, {});
-    return isOwnPage ? addSkin (url) : url;
+    return addSkin (removePlaceholders (fillInEdition (fillInUser (url))));
 }

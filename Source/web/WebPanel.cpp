@@ -124,16 +124,15 @@ void Web_Component::loadPage (const juce::String& address, Loading loading)
     dayOfPage = getBeijingDayNumber (dvex::marketTime());
 }
 
-// Where the user has left this page, or nothing if he hasn't been there.
+// Where the user was when this page closed, or nothing if he hasn't come back to it.
 juce::var Web_Component::findLastVisit() const
 {
-    const bool isFirstPage = shownAddress.isEmpty();
+    const bool isOpening = shownAddress.isEmpty();
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
-    if (! isFirstPage || ! isSamePage)
-        return {};
-    const bool isPersonal = stateToRestore["WebState"].toString().isNotEmpty();
     const bool isSameUser = stateToRestore["WebUser"] == nameOfUser();
-    return isSameUser || ! isPersonal ? stateToRestore : juce::var();
+    const bool isPersonal = stateToRestore["WebState"].toString().isNotEmpty();
+    const bool mayRestore = isOpening && isSamePage && (isSameUser || ! isPersonal);
+    return mayRestore ? stateToRestore : juce::var();
 }
 
 // Pages with figures of the day load again when another day has begun.
@@ -154,35 +153,38 @@ void Web_Component::lookAndFeelChanged()
     shownAddress = shownAddress.replace ("style=black", style).replace ("style=white", style);
 }
 
-// The browser tells what has become of the page, or what the page asks of the program.
+// Reacts to what happens in the browser, or does what the web page asks for.
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
     if (isLeaving)
         return;
     view.hostMessageArrived (message);
-    if (message.text == "OnLoadStart")
-    {
-        hasPressedEscape = false;
-        isLinkMarked = false;
-        market.cancelRequests();
-    }
-    else if (message.text == "OnLoadShown")
+    if (message.text == page_events::loading)
+        forgetFormerPage();
+    else if (message.text == page_events::visible)
     {
         newPageShown();
         platform::DesktopWindows::sendKeysToFocusedPart (*this);
     }
-    else if (message.text == "juceBack")                 // The user wants to go back, but this is the first page in the browser.
+    else if (message.text == page_events::noFormerPage)
         leave();
     else
         handlePageRequest (message.text);
 }
 
-// The user has clicked the page. The panel takes the keyboard, and hands on the keys that scroll the page, unless the click has opened a window.
+void Web_Component::forgetFormerPage()
+{
+    hasPressedEscape = false;
+    isLinkMarked = false;
+    market.cancelRequests();
+}
+
+// After a click into the page, no link is marked there any more. The panel takes the keyboard, unless the click has opened another window.
 void Web_Component::pageClicked()
 {
-    isLinkMarked = false;                                // The page has removed the mark.
-    const auto* window = getPeer();
-    if (window != nullptr && window->isFocused())
+    isLinkMarked = false;
+    const bool isWindowActive = getPeer() != nullptr && getPeer()->isFocused();
+    if (isWindowActive)
         grabKeyboardFocus();
 }
 
@@ -195,7 +197,7 @@ void Web_Component::focusLost (FocusChangeType)
     browser->unmarkLink();
 }
 
-// Leads the user back to the page from which he came.
+// Leads the user back to where he came from. A panel beside the main one does this only after he has pressed Escape there.
 void Web_Component::leave()
 {
     const bool mayLeave = isMainModule || hasPressedEscape;
@@ -239,11 +241,17 @@ void Web_Component::userChanged()
 {
     sendUserData (*browser);
     if (staysOpenAtSignIn())
-        return showPage();
+        return showPage (loadUnlessShown);
+    rememberPlaceInPage();
+    showPage (loadAlways);
+}
+
+// Lets the user come back to his place when the page loads again.
+void Web_Component::rememberPlaceInPage()
+{
     if (shownAddress.isNotEmpty())
         stateToRestore = getPageState();
     shownAddress.clear();
-    showPage (loadAlways);
 }
 
 // The address of a news page holds the codes of the watch list. If the page was loaded before the watch list was there, the page loads again.
@@ -295,16 +303,16 @@ bool Web_Component::keyPressed (const juce::KeyPress& key)
     const bool isPageDown = key.isKeyCode (juce::KeyPress::pageDownKey), isPageUp = key.isKeyCode (juce::KeyPress::pageUpKey);
     if (isAboutStock() && (isPageDown || isPageUp))
         return showNeighbourStock (isPageDown ? 1 : -1);
-    if (key.isKeyCode (juce::KeyPress::escapeKey) && view.isLoaded() && ! isLeaving)
+    if (isForPage (key))
+        sendToPage (key);
+    else if (key.isKeyCode (juce::KeyPress::escapeKey) && canGoBack())
     {
         hasPressedEscape = true;
         browser->goBack();
     }
-    else if (isForPage (key))
-        sendToPage (key);
     else if (key == juce::KeyPress ('c', juce::ModifierKeys::commandModifier, 0))
         browser->copy();
-    else if (key.isKeyCode (juce::KeyPress::returnKey) && isMainModule && returnLeadsToFields)
+    else if (key.isKeyCode (juce::KeyPress::returnKey) && hasFieldsToTypeIn())
         browser->grabKeyboardFocus();
     else
         return false;
@@ -320,6 +328,7 @@ bool Web_Component::showNeighbourStock (int step)
     return true;
 }
 
+// Gives a key to the web page. Tab marks the next link there.
 void Web_Component::sendToPage (const juce::KeyPress& key)
 {
     if (key.isKeyCode (juce::KeyPress::tabKey))
@@ -344,7 +353,7 @@ bool Web_Component::isForPage (const juce::KeyPress& key) const
     if (key.isKeyCode (juce::KeyPress::tabKey))
         return hasKeyboardFocus (false);
     if (key.isKeyCode (juce::KeyPress::returnKey))
-        return isLinkMarked || isListLineMarked();
+        return canOpenLink();
     return true;
 }
 
@@ -357,7 +366,7 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// Tells the other panels which share the page is about.
+// Remembers the share that is marked in a list. Any other page is about one share, which the other panels show, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
@@ -370,11 +379,11 @@ void Web_Component::setStockLinkage (const juce::String& code)
     postOpenStockCommand ({ .sender = getComponentName(), .code = code, .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// Notes which share the user has chosen in the page. Page Down mustn't go on in a list without this share.
+// Notes that the user has gone on to another share in the page. The page shows this share already, so it needn't load again.
 void Web_Component::rememberStockOfPage (const juce::String& code)
 {
     if (! params.stockList.contains (code))
-        params = {};
+        forgetSourceList();
     params.code = code;
     shownAddress = expandUrl (urlTemplate, code);
 }

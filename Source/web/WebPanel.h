@@ -50,6 +50,9 @@ private:
     bool isList() const;
     bool isForPage (const juce::KeyPress& key) const;
     bool isListLineMarked() const;
+    bool canOpenLink() const { return isLinkMarked || isListLineMarked(); }
+    bool canGoBack() const { return view.isLoaded() && ! isLeaving; }
+    bool hasFieldsToTypeIn() const { return isMainModule && returnLeadsToFields; }
     bool showNeighbourStock (int step);
     void sendToPage (const juce::KeyPress& key);
     void showPage (Loading loading = loadUnlessShown);
@@ -58,8 +61,11 @@ private:
     bool hasUserGoneOnTo (const juce::String& code) const;
     void showChosenStock (const ComponentCommand& command);
     void userChanged();
+    void rememberPlaceInPage();
+    void forgetFormerPage();
     bool staysOpenAtSignIn() const { return urlTemplate.contains ("#staysAtSignIn#"); }
     void rememberStockOfPage (const juce::String& code);
+    void forgetSourceList() { params = {}; }
     void watchListChanged();
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();

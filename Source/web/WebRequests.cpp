@@ -237,7 +237,7 @@ juce::StringArray PageRequest::list (int index) const
 
 Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); })) {}
 
-// When a user signs out, what he has typed into the page needn't be kept.
+// Prepares the page for another user. Only a visitor who signs in keeps what he has typed there.
 void Web_Base::userLeaves()
 {
     isPageOfFormerUser = true;
@@ -254,7 +254,6 @@ bool Web_Base::handlePageRequest (const juce::String& text)
     const auto* action = findRow (actions, &Action::name, request->action);
     if (action == nullptr || request->arguments.size() < action->neededArguments)
         return false;
-
     const bool isAboutFormerUser = action->changesUser && isPageOfFormerUser;
     if (! isAboutFormerUser)
         action->run (*this, *request);                   // This may close the page's window.

@@ -39,7 +39,6 @@ void WebWindow::apply (const WebDialogParam& param)
     setResizable (param.resizable, false);
     setTitleBarHeight (param.titleBarHeight);
     setSizeWithinScreen (param.width, param.height);
-
     setLookAndFeel (nullptr);                            // The toolkit forbids to destroy a look that is in use.
     ownLook = param.style == WebDialogParam::standAloneLook ? std::make_unique<LookAndFeel_S3>() : nullptr;
     setLookAndFeel (ownLook.get());
@@ -55,7 +54,6 @@ void WebWindow::setSizeWithinScreen (int wantedWidth, int wantedHeight)
     const bool hasRightSize = getWidth() == width && getHeight() == height;
     if (isVisible() && hasRightSize)
         return;
-
     centreWithSize (width, height);
     setTopLeftPosition (getX(), juce::jmax (0, getY())); // The title bar must be within reach.
     platform::moveToMainScreen (*this);
@@ -126,7 +124,6 @@ bool WebWindow::mayLeavePage()
         juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();       // among them the question that is open
         return false;
     }
-
     isAskingToLeave = true;
     const SafePointer self (this);
     const bool isTextGivenUp = askOkOrCancel ("提示"_s, getName() + "的内容还没有提交，确定要放弃吗？"_s) == dialogOk;
@@ -177,7 +174,6 @@ void WebWindow::endBrowser()
     browser = nullptr;
 }
 
-// The window has got the keyboard, and hands it on to the page.
 void WebWindow::focusGained (FocusChangeType)
 {
     if (browser == nullptr || ! browser->isShowing())
@@ -186,20 +182,25 @@ void WebWindow::focusGained (FocusChangeType)
     browser->grabKeyboardFocus();
 }
 
+// Sends the user's keys to the page. This works only after the window manager has activated the window, which may take seconds.
+static void sendKeysWhenActive (juce::Component& page)
+{
+    for (const int milliseconds : { 100, 300, 1000, 3000 })
+        callAfterDelay (milliseconds, [target = juce::Component::SafePointer (&page)]
+        {
+            if (target != nullptr && target->hasKeyboardFocus (true))
+                platform::DesktopWindows::sendKeysToFocusedPart (*target);
+        });
+}
+
+// Once the user comes to this window, he can type into the page, and a video that has filled the screen goes on there.
 void WebWindow::activeWindowStatusChanged()
 {
     DocumentTopWindow::activeWindowStatusChanged();
     if (browser == nullptr || ! isActiveWindow())
         return;
-    browser->returnVideoToPage();                        // If a video fills the screen, it goes on in its page, which the user wants to see now.
-
-    // X gives the keys to the page only after the window manager has activated the window. On a busy computer, that may take seconds.
-    for (const int milliseconds : { 100, 300, 1000, 3000 })
-        callAfterDelay (milliseconds, [page = SafePointer (browser.get())]
-        {
-            if (page != nullptr && page->hasKeyboardFocus (true))
-                platform::DesktopWindows::sendKeysToFocusedPart (*page);
-        });
+    browser->returnVideoToPage();
+    sendKeysWhenActive (*browser);
 }
 
 bool WebWindow::keyPressed (const juce::KeyPress& key)
@@ -209,23 +210,29 @@ bool WebWindow::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The browser tells what has become of the page, or what the page asks of the program.
+// Reacts to what happens in the browser, or does what the web page asks for.
 void WebWindow::hostMessageArrived (const HostMessage& message)
 {
     view.hostMessageArrived (message);
-    if (message.text == "OnLoadStart")
+    if (message.text == page_events::loading)
         market.cancelRequests();
-    else if (message.text == "OnLoadShown")
+    else if (message.text == page_events::visible)
         newPageShown();
-    else if (message.text == "OnLoadEnd" && hasKeyboardFocus (true))
-    {
-        browser->grabKeyboardFocus();
-        platform::DesktopWindows::sendKeysToFocusedPart (*browser);
-    }
-    else if (message.text == "juceBack")                 // The user has pressed Escape, and there is no former page.
+    else if (message.text == page_events::complete)
+        pageCompleted();
+    else if (message.text == page_events::noFormerPage)
         escapePressed();
     else
         requestArrived (message.text);
+}
+
+// Lets the user type into the new page, if he is in this window.
+void WebWindow::pageCompleted()
+{
+    if (! hasKeyboardFocus (true))
+        return;
+    browser->grabKeyboardFocus();
+    platform::DesktopWindows::sendKeysToFocusedPart (*browser);
 }
 
 JUCE_IMPLEMENT_SINGLETON (WebDialog)
@@ -259,19 +266,18 @@ void WebDialog::showUrl (const juce::String& url, BaseAddress base, const juce::
     open (articlePage + url, { .title = title });
 }
 
-// Shows the page in place of the one that is open, unless the user has typed something there and wants to keep it.
+// Opens a page, unless the user wants to keep what he has typed into the present one.
 void WebDialog::open (const juce::String& url, const WebDialogParam& options)
 {
     if (url.isEmpty())
         return;
-    const bool hasUserTypedIntoThisPage = hasUnsentText && isOpenWith (url);
-    if (hasUserTypedIntoThisPage)
+    const bool isUserTypingThere = hasUnsentText && isOpenWith (url);
+    if (isUserTypingThere)
         return toFront (true);
     if (! mayLeavePage())
         return;
-
-    onWeChatLogin = nullptr;                             // The former page may have been for signing in by WeChat. That is given up.
-    staysBesideCharts = url == DailySpecialPageTemplate; // Any other page closes when it opens a chart.
+    cancelWeChatLogin();
+    staysBesideCharts = url == DailySpecialPageTemplate;
     apply (options);
     showPage (url);
 }
@@ -298,7 +304,6 @@ CLiveWindow::~CLiveWindow() { clearSingletonInstance(); }
 CVideoWindow::CVideoWindow() : WebWindow ("VideoWindow", videoBrowser, minimiseButton | closeButton) { setAlwaysOnTop (false); }
 CVideoWindow::~CVideoWindow() { clearSingletonInstance(); }
 
-// Opens the videos that explain these indicators.
 void showIndicatorUsage (const juce::StringArray& names)
 {
     if (names.isEmpty())

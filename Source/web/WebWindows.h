@@ -55,6 +55,7 @@ private:
     void setSizeWithinScreen (int wantedWidth, int wantedHeight);
     void makeBrowser();
     void endBrowser();
+    void pageCompleted();
     void resetClosedWindow();
 
     const uint32_t browserId;
@@ -87,7 +88,8 @@ public:
 
 private:
     WebDialog();
-    void windowClosed() override { onWeChatLogin = nullptr; }
+    void windowClosed() override { cancelWeChatLogin(); }
+    void cancelWeChatLogin() { onWeChatLogin = nullptr; }
     void makeRoomForChart();
 
     bool staysBesideCharts = false;

@@ -250,8 +250,7 @@ void BaseComponent::applyLayoutParams (const juce::var& settings)
 
     if (const auto& description = settings["TabBar"]; description.isObject())
         setTabBar (std::make_unique<CTabBarComponent> (this), description);
-    const bool hasRiskNotice = settings["WarmPrompt"];
-    if (hasRiskNotice)
+    if (settings["WarmPrompt"])
         showWarmPrompt ({});
 }
 

@@ -12,14 +12,13 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Completes the web address in a page file.
+// Completes the web address in a page file. It may tell the server whether the user has chosen the page himself.
 juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& changeAddress, const juce::var& openingOptions)
 {
-    const bool hasUserChosenPage = openingOptions["switch"];
     if (changeAddress)
         changeAddress (address);
     else if (openingOptions.hasProperty ("switch"))
-        address = address.replace ("#switch#", hasUserChosenPage ? "1" : "0");
+        address = address.replace ("#switch#", openingOptions["switch"] ? "1" : "0");
     return address;
 }
 
@@ -36,13 +35,13 @@ void prepareWebPanel (juce::DynamicObject& settings, const juce::String& address
 // Lets a panel with tabs begin with the list for which the page was opened.
 void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
 {
-    const int listKind = params.typeLinkage;
-    const auto& listName = params.sourceLinkage;
-    if (listKind != ComponentParams::noList)
-        settings.setProperty ("typeLinkage", listKind);
+    const int kindOfList = params.typeLinkage;
+    const auto& watchList = params.sourceLinkage;
+    if (kindOfList != ComponentParams::noList)
+        settings.setProperty ("typeLinkage", kindOfList);
     for (const auto& tab : readElements (settings.getProperty ("CombineContent")))
         if (tab["ContentName"] == "MyStockList")
-            tab.getDynamicObject()->setProperty ("SourceLinkage", listName);
+            tab.getDynamicObject()->setProperty ("SourceLinkage", watchList);
 }
 
 // Tells a panel for which list the page was opened.
@@ -62,8 +61,8 @@ const juce::var& getStateToRestore (const ComponentParams& params, const juce::v
     return comesBack ? params.extend : openingOptions;
 }
 
-// The state of a page without the values that only its main panel can use.
-juce::var withoutMainPanel (const juce::var& pageState)
+// The values that all panels of a page restore.
+juce::var getCommonState (const juce::var& pageState)
 {
     auto state = pageState.clone();
     state.getDynamicObject()->removeProperty ("List");
@@ -71,13 +70,13 @@ juce::var withoutMainPanel (const juce::var& pageState)
     return state;
 }
 
-// What one panel restores when the user comes back to a page.
+// What one panel restores when the user comes back to a page: the common values, and its own.
 juce::var getStateOfPanel (const juce::var& pageState, const juce::String& panelName)
 {
     const auto panelStates = pageState["Panels"];
     if (! panelStates.isObject())
         return pageState;
-    auto state = withoutMainPanel (pageState);
+    auto state = getCommonState (pageState);
     const auto ownState = panelStates[juce::Identifier (panelName)];
     if (auto* ownValues = ownState.getDynamicObject())
         for (const auto& [name, value] : ownValues->getProperties())
@@ -105,7 +104,7 @@ bool hasShownStockBeenChosenIn (const BaseComponent& list)
 }
 
 bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent() == BaseContent::getPartWithKeyboard(); }
-bool hasStateToKeep (BaseComponent& panel) { return panel.findInnermostMainPanel().getPageState().isObject(); }
+bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findInnermostMainPanel().getPageState().isObject(); }
 }
 
 BaseContent* BaseContent::keyboardContainer = nullptr;
@@ -205,23 +204,23 @@ static juce::String chooseFirstCode (const juce::var& layout, const juce::var& f
     return params.code;
 }
 
-// Makes the panel that the page file names, and tells it which security to show.
+// Makes the panel that the page file names, and tells it which share to show.
 void BaseContent::buildPanel (const juce::var& layout, ComponentParams params, const juce::var& openingOptions)
 {
     const auto name = layout["CONTENTNAME"].toString();
     const auto settings = makePanelSettings (layout, params, openingOptions);
     const auto formerState = getStateOfPanel (getStateToRestore (params, openingOptions), name);
-    const bool isForWebAddress = params.code == settings["url"].toString();
-    if (isForWebAddress)
+    const bool isWebAddress = params.code == settings["url"].toString();
+    if (isWebAddress)
         params.code.clear();
     panel = makePanel (name, params, formerState);
     if (panel == nullptr)
         return;
     addPanelToPage (settings);
     followLinkedPanels (*panel, layout["LINKAGE"]);
-    params.code = chooseFirstCode (layout, formerState, params);
-    if (params.code.isNotEmpty())
-        tellPanelFirstStock (params, openingOptions);
+    const auto firstCode = chooseFirstCode (layout, formerState, params);
+    if (firstCode.isNotEmpty())
+        showStockInPanel (firstCode, params, openingOptions);
 }
 
 std::unique_ptr<BaseComponent> BaseContent::makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const
@@ -242,10 +241,10 @@ void BaseContent::addPanelToPage (const juce::var& settings)
         panel->applyLayoutParams (settings);
 }
 
-void BaseContent::tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions)
+void BaseContent::showStockInPanel (const juce::String& code, const ComponentParams& params, const juce::var& openingOptions)
 {
     panel->postCommand (ComponentCommand (HubCommand::stockChosen).to (panel->getComponentName())
-                           .set ("Code", params.code)
+                           .set ("Code", code)
                            .set ("extend", openingOptions)
                            .set ("TypeLinkage", params.typeLinkage)
                            .set ("SourceLinkage", params.sourceLinkage)
@@ -299,7 +298,6 @@ void BaseContent::foldButtonClicked()
     UserSettings::getInstance()->setValue (archiveName, makeObject ({ { "extendButton", isOpen } }));
 }
 
-// Folds one part of the page away, or opens it again.
 void BaseContent::setFolded (bool shouldBeFolded)
 {
     isFolded = shouldBeFolded;
@@ -363,7 +361,6 @@ bool BaseContent::dispatchToActive (const juce::KeyPress& key)
 {
     if (panel != nullptr)
         return panel->keyPressed (key);
-
     auto* listOfShownStock = findPanel (hasShownStockBeenChosenIn);
     if (listOfShownStock != nullptr && listOfShownStock->keyPressed (key))
         return true;
@@ -405,7 +402,6 @@ juce::var BaseContent::getPageState() const
     const auto panelStates = getStatesOfPanels();
     if (panelStates.isEmpty())
         return state;
-
     if (! state.isObject())
         state = makeObject ({});
     auto& values = *state.getDynamicObject();
@@ -432,13 +428,11 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// The name of the panel that gets the user's keys when he comes back to the page.
+// The name of the panel that gets the user's keys when he comes back: the one he is using, or else the list in which he has chosen its share.
 juce::String BaseContent::getNameOfPanelForKeys() const
 {
-    auto* panelWithKeys = findPanel (getsKeys);
-    auto* listOfShownStock = findPanel (hasShownStockBeenChosenIn);
-    for (auto* candidate : { panelWithKeys, listOfShownStock })
-        if (candidate != nullptr && hasStateToKeep (*candidate))
+    for (auto* candidate : { findPanel (getsKeys), findPanel (hasShownStockBeenChosenIn) })
+        if (canReturnTo (candidate))
             return candidate->getComponentName();
     return {};
 }
@@ -454,11 +448,9 @@ bool BaseContent::showFormula (const std::shared_ptr<CFormula>& formula)
 // Asks for the data of all panels again, as after a lost connection. A hidden page does so once it is looked at.
 void BaseContent::reloadData()
 {
-    if (! isVisible())
-    {
-        needsReload = true;
+    needsReload = ! isVisible();
+    if (needsReload)
         return;
-    }
     for (auto* part : { firstContent.get(), secondContent.get() })
         if (part != nullptr)
             part->reloadData();
@@ -484,10 +476,7 @@ void BaseContent::setVisible (bool shouldBeVisible)
     Component::setVisible (shouldBeVisible);
     tellPanelsWhetherShown (shouldBeVisible);
     if (shouldBeVisible && needsReload)
-    {
-        needsReload = false;
         reloadData();
-    }
 }
 
 // Some panels have windows of their own, so each panel must hear whether the user can see it. A part that is folded away stays hidden.
@@ -558,7 +547,6 @@ void BaseContent::resized()
     const auto area = getLocalBounds();
     if (area.isEmpty())
         return;
-
     if (panel != nullptr)
         panel->setBounds (area);
     else if (firstContent == nullptr || secondContent == nullptr)

@@ -54,7 +54,7 @@ private:
     juce::var makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const;
     std::unique_ptr<BaseComponent> makePanel (const juce::String& name, const ComponentParams& params, const juce::var& formerState) const;
     void addPanelToPage (const juce::var& settings);
-    void tellPanelFirstStock (const ComponentParams& params, const juce::var& openingOptions);
+    void showStockInPanel (const juce::String& code, const ComponentParams& params, const juce::var& openingOptions);
     juce::NamedValueSet getStatesOfPanels() const;
     void returnKeyboardTo (const juce::String& panelName);
     juce::var getStateOfMainPanel() const;
