@@ -31,7 +31,7 @@ void askWindowManager (Window window, const char* message, std::initializer_list
 }
 
 // Writes the states with which a window will open. While the window manager opens it, it reads these and may overlook requests.
-void writeStates (Window window, bool isAdded, std::initializer_list<Atom> changedStates)
+void writeStatesForOpening (Window window, bool isAdded, std::initializer_list<Atom> changedStates)
 {
     auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
     for (const Atom state : changedStates)
@@ -46,11 +46,11 @@ void writeStates (Window window, bool isAdded, std::initializer_list<Atom> chang
 // Adds one or two states to a window, "always on top" for instance, or removes them.
 void changeStates (Window window, bool isAdded, Atom state, Atom secondState = 0)
 {
-    constexpr unsigned long fromProgram = 1;
-    askWindowManager (window, "_NET_WM_STATE", { isAdded, state, secondState, fromProgram });
+    constexpr unsigned long removal = 0, addition = 1, fromProgram = 1;
+    askWindowManager (window, "_NET_WM_STATE", { isAdded ? addition : removal, state, secondState, fromProgram });
     const bool isOpen = getMapState (window) != IsUnmapped || isMinimised (window);
     if (! isOpen)
-        writeStates (window, isAdded, { state, secondState });
+        writeStatesForOpening (window, isAdded, { state, secondState });
 }
 
 // Tells the window manager whether a window is a dialog. GNOME doesn't maximise dialogs, so a window that can be maximised is none.
@@ -194,7 +194,7 @@ void activate (Window window)
     askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Keeps a new window from taking the keyboard from another program. Only then lastPress is used, because it lacks presses in web pages.
+// Keeps a new window from taking the keyboard from another program. Otherwise, lastPress isn't told, because it lacks presses in web pages.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
     const auto active = getActiveWindow().value_or (0);
@@ -217,9 +217,7 @@ void bringForward (Window window)
 
 void putAbove (Window window, Window other)
 {
-    XWindowChanges place {};
-    place.sibling = other;
-    place.stack_mode = Above;
+    XWindowChanges place { .sibling = other, .stack_mode = Above };
     XReconfigureWMWindow (getDisplay(), window, DefaultScreen (getDisplay()), CWSibling | CWStackMode, &place);
 }
 

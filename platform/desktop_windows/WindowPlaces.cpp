@@ -24,20 +24,27 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     });
 }
 
-// Moves a window for the toolkit. If it is to fill the screen, it is maximised: otherwise the desktop would keep it above all others, like a film.
+// Moves a window as the toolkit asks. While a window is being maximised, the toolkit asks for its old place, which is ignored.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
     if (peer == nullptr || isPopUp (*peer))
         return moveWindow (window, bounds);
     auto& place = places[window];
-    const bool isAlreadyThere = place.ignoresNextMove || isToolkitCatchingUp;
-    place.ignoresNextMove = false;
-    if (isAlreadyThere)
-        return;
-    const bool staysMaximised = place.shouldBeMaximised && peer->isFullScreen();
-    setMaximised (window, staysMaximised || (fillsScreen (bounds) && canMaximise()));
-    if (place.shouldBeMaximised)
+    const bool isOldPlace = place.isBeingMaximised || isToolkitCatchingUp;
+    place.isBeingMaximised = false;
+    if (! isOldPlace)
+        moveOrMaximise (window, bounds, peer->isFullScreen());
+}
+
+// Moves a window. If it is to fill the screen, it is maximised: otherwise the desktop would keep it above all others, like a film.
+void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isNowMaximised)
+{
+    auto& place = places[window];
+    const bool staysMaximised = isNowMaximised && place.shouldBeMaximised;
+    const bool willBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
+    setMaximised (window, willBeMaximised);
+    if (willBeMaximised)
         return;
     place.wantedPosition = bounds.getPosition();
     moveWindow (window, bounds);
@@ -55,7 +62,7 @@ void WindowPlaces::setMaximised (Window window, bool shouldBeMaximised)
 // The toolkit maximises a window, or gives it its former size back.
 void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 {
-    places[window].ignoresNextMove = maximised;          // right after this, the toolkit moves the window to where it still is
+    places[window].isBeingMaximised = maximised;         // right after this, the toolkit moves the window to where it still is
     setMaximised (window, maximised);
 }
 
@@ -63,10 +70,12 @@ void WindowPlaces::toolkitMaximises (Window window, bool maximised)
 void WindowPlaces::willOpen (Window window)
 {
     auto& place = places[window];
+    const bool opensMaximised = place.shouldBeMaximised;
     place.isOpening = true;
-    place.opensMaximised = place.wasMaximised = place.shouldBeMaximised;
-    if (isMaximised (window) != place.shouldBeMaximised)
-        requestMaximised (window, place.shouldBeMaximised);
+    place.waitsToBeMaximised = opensMaximised;
+    place.wasMaximised = opensMaximised;
+    if (isMaximised (window) != opensMaximised)
+        requestMaximised (window, opensMaximised);
 }
 
 // The window manager has opened the window.
@@ -103,10 +112,9 @@ static bool fitsEachScreen (const juce::ComponentBoundsConstrainer& limits)
 void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
-    const bool canBeResized = window != nullptr && window->isResizable();
-    const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
-    if (canBeResized)
+    if (window != nullptr && window->isResizable())
         return addSmallestSize (peer, hints);
+    const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
     if (canBeMaximised)
         return;
     hints.flags |= PMinSize | PMaxSize;
@@ -114,14 +122,12 @@ void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
     hints.min_height = hints.max_height = hints.height;
 }
 
-// Whether a window fills the screen, or is about to.
+// Whether a window fills the screen, or soon will. While it is being maximised, or gets its former size back, it still has the old size.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds)
 {
     const auto& place = places[getWindow (peer)];
-    const bool isChangingSize = isToolkitCatchingUp || place.ignoresNextMove;
-    if (isChangingSize || peer.isFullScreen())
-        return place.shouldBeMaximised;
-    return fillsScreen (presentBounds);
+    const bool mayHaveOldSize = place.isBeingMaximised || isToolkitCatchingUp || peer.isFullScreen();
+    return mayHaveOldSize ? place.shouldBeMaximised : fillsScreen (presentBounds);
 }
 
 // Tells the window manager how small a window may become. A maximised window has no limit, since it may have to fit a smaller screen later.
@@ -144,13 +150,12 @@ void WindowPlaces::windowChanged (Window window)
         return;
     auto& place = found->second;
     const bool isNowMaximised = isMaximised (window);
-    const bool willSoonBeMaximised = place.opensMaximised && place.shouldBeMaximised && ! isNowMaximised;
-    if (willSoonBeMaximised)
+    if (isNowMaximised || ! place.shouldBeMaximised)
+        place.waitsToBeMaximised = false;
+    if (place.waitsToBeMaximised || isNowMaximised == place.wasMaximised)
         return;
-    place.opensMaximised = false;
-    if (isNowMaximised == place.wasMaximised)
-        return;
-    place.wasMaximised = place.shouldBeMaximised = isNowMaximised;
+    place.wasMaximised = isNowMaximised;
+    place.shouldBeMaximised = isNowMaximised;
     tellToolkit (window, isNowMaximised);
 }
 
@@ -161,7 +166,8 @@ void WindowPlaces::tellToolkit (Window window, bool isMaximised)
     if (peer == nullptr || peer->isFullScreen() == isMaximised)
         return;
     const juce::ScopedValueSetter catchingUp (isToolkitCatchingUp, true);
-    peer->setBounds (peer->getBounds(), isMaximised);
+    const auto sameBounds = peer->getBounds();
+    peer->setBounds (sameBounds, isMaximised);
     peer->getComponent().resized();
 }
 
@@ -178,36 +184,32 @@ void WindowPlaces::screensChanged()
 {
     if (! isTimerRunning())
         rememberPositions();
-    juce::MessageManager::callAsync ([alive = juce::WeakReference<WindowPlaces> (this)]
-    {
-        if (alive != nullptr)
-            alive->restorePositions();
-    });
-    restoresOnceMore = true;
+    juce::MessageManager::callAsync ([self = juce::WeakReference<WindowPlaces> (this)] { if (self != nullptr) self->restorePositions(); });
+    mustRestoreAgain = true;
     startTimer (500);                                    // milliseconds
 }
 
-// Remembers where the user has put each window.
+// Remembers where each window belongs: where it is at first, and later where the user moves it.
 void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        const bool wasMovedByUser = window.getPosition() != place.automaticPosition;
-        if (! place.userPosition.has_value() || wasMovedByUser)
+        const bool isFirstTime = ! place.userPosition.has_value();
+        const bool wasMovedByUser = window.getPosition() != place.restoredPosition;
+        if (isFirstTime || wasMovedByUser)
             place.userPosition = window.getPosition();
     });
 }
 
-// Restores the windows' positions once more, and later notes where they have come to stand.
+// Called twice after a change of the screens: first to restore the windows' positions again, and then to note where they are now.
 void WindowPlaces::timerCallback()
 {
-    if (restoresOnceMore)
-    {
-        restoresOnceMore = false;
+    const bool isFirstCall = mustRestoreAgain;
+    mustRestoreAgain = false;
+    if (isFirstCall)
         return restorePositions();
-    }
     stopTimer();
-    forEachUnmaximised ([] (const auto& window, Place& place) { place.automaticPosition = window.getPosition(); });
+    forEachUnmaximised ([] (const auto& window, Place& place) { place.restoredPosition = window.getPosition(); });
 }
 
 // Puts each window where the user had it, or as near as the present screens allow.

@@ -29,14 +29,15 @@ private:
     {
         juce::Point<int> wantedPosition;                 // by the program
         bool isOpening = false;
-        bool ignoresNextMove = false;
+        bool isBeingMaximised = false;                   // by the toolkit, which moves it to its old place next
         bool shouldBeMaximised = false;                  // as the program wants it
         bool wasMaximised = false;                       // as the window manager told it last
-        bool opensMaximised = false;                     // until the window manager has told that it is maximised
+        bool waitsToBeMaximised = false;                 // by the window manager, which opens it
         std::optional<juce::Point<int>> userPosition;    // where it stood before the screens changed
-        juce::Point<int> automaticPosition;              // where the window manager has put it since then
+        juce::Point<int> restoredPosition;               // where it came to stand after that
     };
 
+    void moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isNowMaximised);
     void setMaximised (Window window, bool shouldBeMaximised);
     void tellToolkit (Window window, bool isMaximised);
     bool willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds);
@@ -48,7 +49,7 @@ private:
 
     std::map<Window, Place> places;
     bool isToolkitCatchingUp = false;                    // with what the window manager has done
-    bool restoresOnceMore = false;                       // after a change of the screens
+    bool mustRestoreAgain = false;                       // the positions, after a change of the screens
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (WindowPlaces)
 };

@@ -89,10 +89,9 @@ void centreOver (Window window, Window owner)
     XWindowAttributes inner {}, outer {};
     if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0)
         return;
-    const int xInOwner = (outer.width - inner.width) / 2, yInOwner = (outer.height - inner.height) / 2;
-    int x = 0, y = 0;
+    int x = (outer.width - inner.width) / 2, y = (outer.height - inner.height) / 2;
     Window unused {};
-    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, xInOwner, yInOwner, &x, &y, &unused))
+    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, x, y, &x, &y, &unused))
         return;
     const int widthWithFrame = inner.x + inner.width, heightWithTitleBar = inner.y + inner.height;
     const int largestX = WidthOfScreen (outer.screen) - widthWithFrame, largestY = HeightOfScreen (outer.screen) - heightWithTitleBar;
@@ -112,6 +111,21 @@ bool keepFileDialogAbove (const juce::Component& owner)
     XFlush (getDisplay());
     return true;
 }
+
+// Lets the user type the file's name as soon as the dialog opens, and close the dialog by Escape.
+void prepareNameField (juce::Component* dialog)
+{
+    dialog->setWantsKeyboardFocus (false);
+    for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (dialog))
+        if (auto* nameField = dynamic_cast<juce::TextEditor*> (part))
+        {
+            nameField->setExplicitFocusOrder (1);
+            nameField->onEscapeKey = [dialog] { dialog->exitModalState (0); };
+        }
+}
+
+// Takes over the callback of a dialog, because the callback may delete the dialog.
+void callBack (std::function<void (const juce::File&)> callback, const juce::File& file) { callback (file); }
 }
 
 FileDialog::FileDialog (const juce::Component& itsOpener, const FileQuestion& question, std::function<void (const juce::File&)> whenChosen)
@@ -130,25 +144,17 @@ void FileDialog::openToolkitDialog (const FileQuestion& question)
     juce::StringArray patterns;
     for (const auto& kind : question.kinds)
         patterns.add (kind.patterns);
+    constexpr bool isNative = false;
+    toolkitDialog = std::make_unique<juce::FileChooser> (question.title, juce::File (getStart (question)), patterns.joinIntoString (";"), isNative);
     using Browser = juce::FileBrowserComponent;
-    toolkitDialog = std::make_unique<juce::FileChooser> (question.title, juce::File (getStart (question)), patterns.joinIntoString (";"), false);
-    const int mode = question.toSave ? Browser::saveMode | Browser::warnAboutOverwriting : Browser::openMode;
-    toolkitDialog->launchAsync (mode | Browser::canSelectFiles, [this] (const juce::FileChooser& chooser)
+    const int saveOrOpen = question.toSave ? Browser::saveMode | Browser::warnAboutOverwriting : Browser::openMode;
+    toolkitDialog->launchAsync (saveOrOpen | Browser::canSelectFiles, [this] (const juce::FileChooser& chooser)
     {
-        if (const auto file = chooser.getResult(); file != juce::File())
-        {
-            const auto callback = std::move (onChosen);  // it may delete this object
-            callback (file);
-        }
+        const auto file = chooser.getResult();
+        if (file != juce::File())
+            callBack (std::move (onChosen), file);
     });
-    auto* const dialogWindow = juce::Component::getCurrentlyModalComponent();
-    dialogWindow->setWantsKeyboardFocus (false);         // the field for the file's name gets the keyboard
-    for (auto* part : juce::KeyboardFocusTraverser().getAllComponents (dialogWindow))
-        if (auto* nameField = dynamic_cast<juce::TextEditor*> (part))
-        {
-            nameField->setExplicitFocusOrder (1);
-            nameField->onEscapeKey = [dialogWindow] { dialogWindow->exitModalState (0); };
-        }
+    prepareNameField (juce::Component::getCurrentlyModalComponent());
 }
 
 FileDialog::~FileDialog()
@@ -170,9 +176,8 @@ void FileDialog::timerCallback()
     }
     stopTimer();
     const auto output = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n");
-    if (! output.startsWithChar ('/'))                   // no path: the user has cancelled
-        return;
-    const auto callback = std::move (onChosen);          // it may delete this object
-    callback (juce::File (output));
+    const bool isPath = output.startsWithChar ('/');
+    if (isPath)
+        callBack (std::move (onChosen), juce::File (output));
 }
 }

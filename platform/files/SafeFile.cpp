@@ -89,44 +89,42 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
     return error == 0 ? Reading::done : Reading::failed;
 }
 
+// Renames the old file if it is damaged. False, with errno: it is still there.
+static bool keepIfDamaged (const std::string& path, bool isDamaged)
+{
+    const bool mustBeKept = isDamaged || isDamagedFile (path);
+    return ! mustBeKept || safe_file::setAside (path) || errno == ENOENT;
+}
+
 // Replaces a file only once its new content is on the disk. A damaged old file is renamed and kept. False, with errno: the old file is still there.
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool isOldFileDamaged)
 {
     std::error_code ignored;
-    if (const auto folder = std::filesystem::path (path).parent_path(); ! folder.empty())
-        std::filesystem::create_directories (folder, ignored);
-
+    std::filesystem::create_directories (std::filesystem::path (path).parent_path(), ignored);
     const auto newFile = path + ".tmp";
     ::unlink (newFile.c_str());                          // a crash may have left such a file
-    bool ok = writeNewFile (newFile, content, mode);
-    if (ok && (isOldFileDamaged || isDamagedFile (path)))
-        ok = setAside (path) || errno == ENOENT;         // ENOENT: there is no old file
-    if (ok && ::rename (newFile.c_str(), path.c_str()) == 0)
+    if (writeNewFile (newFile, content, mode) && keepIfDamaged (path, isOldFileDamaged) && ::rename (newFile.c_str(), path.c_str()) == 0)
         return true;
-
-    const int reason = errno;
+    const int error = errno;
     ::unlink (newFile.c_str());
-    errno = reason;
+    errno = error;
     return false;
 }
 
-// Renames a damaged file to <name>.bad, .bad2 and so on. If that fails, the path is remembered, so that `replace` doesn't overwrite the file.
+// Renames a damaged file to <name>.bad, .bad2 and so on. If that fails, `replace` tries it again before it writes there.
 bool safe_file::setAside (const std::string& path)
 {
     auto newPath = path + ".bad";
     for (int number = 2; ::access (newPath.c_str(), F_OK) == 0; ++number)
         newPath = path + ".bad" + std::to_string (number);
-    const bool isRenamed = ::rename (path.c_str(), newPath.c_str()) == 0;
-    const int reason = errno;
-    const bool isStillThere = ! isRenamed && reason != ENOENT;
-
+    const int error = ::rename (path.c_str(), newPath.c_str()) == 0 ? 0 : errno;
+    const bool isStillThere = error != 0 && error != ENOENT;
     const std::lock_guard lock (damagedFilesMutex);
+    damagedFiles.erase (path);
     if (isStillThere)
         damagedFiles.insert (path);
-    else
-        damagedFiles.erase (path);
-    errno = reason;
-    return isRenamed;
+    errno = error;
+    return error == 0;
 }
 
 std::string safe_file::getReason (int error)

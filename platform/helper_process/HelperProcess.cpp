@@ -49,13 +49,13 @@ struct HelperProcess::Process
         return error == 0;
     }
 
-    // The lock keeps killUnlessEndedWithin() from killing another process that gets the same id.
+    // Waits until the helper has ended. Its id is released last, since another process may get it then, which must not be killed.
     void waitForEnd()
     {
         waitForExit (id);
         const std::lock_guard lock (mutex);
-        releaseProcessId (id);
         hasEnded = true;
+        releaseProcessId (id);
         ended.notify_all();
     }
 

@@ -16,30 +16,31 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // Returns the complete sign with its last key, as é after ' and e, and an empty text before. Nothing: the key counts by itself.
-    std::optional<juce::String> take (const XEvent& press)
+    // Takes the keys of a sign, and returns the sign with the last key: é after ' and e. Nothing: the key belongs to no sign, and counts by itself.
+    std::optional<juce::String> take (XEvent press)
     {
-        auto event = press;
-        KeySym symbol = 0;
-        XLookupString (&event.xkey, nullptr, 0, &symbol, nullptr);
-        if (context == nullptr && beginsSign (symbol))
+        KeySym key = NoSymbol;
+        XLookupString (&press.xkey, nullptr, 0, &key, nullptr);
+        if (context == nullptr && beginsSign (key))
             openContext();
         const int eventsBefore = XQLength (getDisplay());
-        const bool belongsToSign = context != nullptr && XFilterEvent (&event, window) != 0;
+        const bool belongsToSign = context != nullptr && XFilterEvent (&press, window) != 0;
         if (! belongsToSign)
             return {};
-        const bool followsDeadKey = isAfterDeadKey;
-        isAfterDeadKey = isDeadKey (symbol);
-        const bool hasSignArrived = XQLength (getDisplay()) != eventsBefore;
-        if (hasSignArrived)
+        const auto formerKey = latestKey;
+        latestKey = key;
+        const bool hasXlibSentSign = XQLength (getDisplay()) != eventsBefore;
+        if (hasXlibSentSign)
             return readSign();
-        const bool countsByItself = followsDeadKey && ! isDeadKey (symbol) && symbol != XK_BackSpace;
-        return countsByItself ? std::nullopt : std::optional (juce::String());
+        return endsWithoutSign (formerKey, key) ? std::nullopt : std::optional (juce::String());
     }
 
 private:
-    static bool isDeadKey (KeySym symbol) { return symbol >= XK_dead_grave && symbol <= XK_dead_greek; }
-    static bool beginsSign (KeySym symbol) { return isDeadKey (symbol) || symbol == XK_Multi_key; }
+    static bool isDeadKey (KeySym key) { return key >= XK_dead_grave && key <= XK_dead_greek; }
+    static bool beginsSign (KeySym key) { return isDeadKey (key) || key == XK_Multi_key; }
+
+    // After the dead key ', a t makes no sign and is typed as usual. Backspace only takes back the '.
+    static bool endsWithoutSign (KeySym formerKey, KeySym key) { return isDeadKey (formerKey) && ! isDeadKey (key) && key != XK_BackSpace; }
 
     // Opens Xlib's own input method, which knows the signs that dead keys make.
     void openContext()
@@ -62,7 +63,7 @@ private:
 
     const Window window;
     XIC context = nullptr;
-    bool isAfterDeadKey = false;
+    KeySym latestKey = NoSymbol;                         // of a sign
 };
 
 }

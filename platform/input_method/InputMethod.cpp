@@ -24,13 +24,12 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method. False: the method hasn't answered in time.
+    // Calls a function that waits for the input method. After some seconds, a timer ends the wait, and the result is false.
     template <typename Function> bool call (Function function)
     {
         startCounting();
         function();
-        const std::scoped_lock lock (mutex);
-        isWaiting = false;
+        stopCounting();
         return secondsWaited <= longestWait;
     }
 
@@ -44,6 +43,8 @@ private:
         if (! isTimerRunning())
             startTimer (1000);
     }
+
+    void stopCounting() { const std::scoped_lock lock (mutex); isWaiting = false; }
 
     // Counts the seconds of waiting, on a thread of its own.
     void hiResTimerCallback() override
@@ -62,11 +63,11 @@ private:
         auto* connection = XOpenDisplay (nullptr);
         if (connection == nullptr)
             return;
-        const auto wrongWindow = DefaultRootWindow (connection);
-        sendAnswer (connection, "_XIM_XCONNECT", { wrongWindow });
+        constexpr auto answerToConnecting = "_XIM_XCONNECT", otherAnswer = "_XIM_PROTOCOL";
         constexpr unsigned long numBytes = 4;
-        const auto missingProperty = XInternAtom (connection, "_XIM_NO_ANSWER", False);
-        sendAnswer (connection, "_XIM_PROTOCOL", { numBytes, missingProperty });
+        const auto wrongWindow = DefaultRootWindow (connection), missingText = XInternAtom (connection, "_XIM_NO_ANSWER", False);
+        sendAnswer (connection, answerToConnecting, { wrongWindow });
+        sendAnswer (connection, otherAnswer, { numBytes, missingText });
         XCloseDisplay (connection);
     }
 
@@ -108,7 +109,7 @@ struct InputMethod::Bridge : private juce::Timer
     // The connection with the input method ends with the program. To close it here would wait for the method, which may have ended as well.
     ~Bridge() override { instance = nullptr; }
 
-    // Gets the next window event for the toolkit. An event that has become text is emptied.
+    // Gets the next event for the toolkit: an empty one, if the event has become text.
     int nextEvent (::Display* connection, XEvent* event)
     {
         const int result = toolkitNextEvent.original (connection, event);
@@ -119,11 +120,20 @@ struct InputMethod::Bridge : private juce::Timer
         if (isFromUser (*event))
             noteUse();
         watchMethodWindow (*event);
-        if (method != nullptr)
-            offerToMethod (*event);
-        if (event->type == keyPress && ! isTextOfMethod (*event))
-            offerToDeadKeys (*event);
+        if (isKey (*event))
+            makeTextOf (*event);
+        else if (method != nullptr && showToMethod (*event))
+            *event = {};
         return result;
+    }
+
+    // Makes text of a key, by the input method or else by dead keys. The event is emptied then.
+    void makeTextOf (XEvent& event)
+    {
+        if (method != nullptr)
+            offerToMethod (event);
+        if (event.type == keyPress && ! isTextOfMethod (event))
+            offerToDeadKeys (event);
     }
 
     static bool isKey (const XEvent& event) { return event.type == keyPress || event.type == keyRelease; }
@@ -138,7 +148,7 @@ struct InputMethod::Bridge : private juce::Timer
     // Whether an event holds text from the input method. Such text comes as a key without a number.
     static bool isTextOfMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
-    // Connects with the input method when it answers, and notices when it closes.
+    // Connects with the input method when it has answered askForLanguages(), and notices when it closes.
     void watchMethodWindow (const XEvent& event)
     {
         const bool isAnswer = event.type == SelectionNotify && event.xselection.requestor == hiddenWindow && event.xselection.property != noWindow;
@@ -146,29 +156,18 @@ struct InputMethod::Bridge : private juce::Timer
             connect();
         const bool hasMethodClosed = event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow;
         if (hasMethodClosed)
-            askedMethodWindow = noWindow;
+            allowNextAttempt();
     }
 
-    // Offers an event to the input method, and empties it if the method takes it.
+    // Lets the input method make text of a key. The toolkit still sees each released key, or it would believe that Shift is down.
     void offerToMethod (XEvent& event)
-    {
-        if (isKey (event))
-            offerKeyToMethod (event);
-        else if (isTakenByMethod (event))
-            event = {};
-    }
-
-    // Lets the input method make text of a key. The toolkit sees each released key, too: otherwise it would believe that Shift is still down.
-    void offerKeyToMethod (XEvent& event)
     {
         tellFocus();
         if (windowWithTextField == noWindow)
             return;
         lastKeyTime = juce::Time::getMillisecondCounter();
-        const bool isTaken = isTakenByMethod (event);
-        if (event.type == keyRelease)
-            return;
-        if (isTaken)
+        const bool isTaken = showToMethod (event);
+        if (isTaken && event.type == keyPress)
             hideFromToolkit (event);
         else if (isTextOfMethod (event))
             insertText (event);
@@ -180,8 +179,8 @@ struct InputMethod::Bridge : private juce::Timer
         event = {};
     }
 
-    // Whether the input method takes an event. The first key of a text field is offered twice, because Xlib may keep it from the method once.
-    bool isTakenByMethod (XEvent& event)
+    // Returns whether the input method takes an event. Xlib may hide the first key of a text field from the method, so that key is shown twice.
+    bool showToMethod (XEvent& event)
     {
         const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
         if (isFirstKey)
@@ -206,11 +205,11 @@ struct InputMethod::Bridge : private juce::Timer
             target->insertTextAtCaret (*sign);
     }
 
-    // A key has opened a text field. It comes once more, so that the input method sees it. False: there is none, or the field hasn't got the focus.
+    // Types the key that has opened a text field into that field, by way of the input method. False: that isn't possible.
     bool repeatKey()
     {
-        auto* focused = juce::Component::getCurrentlyFocusedComponent();
-        if (method == nullptr || latestEvent.type != keyPress || findEditorForInputMethod (focused) == nullptr)
+        const bool isInTextField = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
+        if (method == nullptr || latestEvent.type != keyPress || ! isInTextField)
             return false;
         XPutBackEvent (display, &latestEvent);
         return true;
@@ -256,12 +255,11 @@ struct InputMethod::Bridge : private juce::Timer
         event = {};
     }
 
-    // Keeps the input method informed. The place of the caret waits for a pause in typing, because telling it could change the order of keys.
+    // Keeps the input method informed. It learns the place of the caret only in a pause of typing, or keys could change their order.
     void timerCallback() override
     {
         handleWaitingEvents();
-        if (isUserAway())
-            setTimerInterval (restingInterval);
+        setTimerInterval (isUserAway() ? restingInterval : usualInterval);
         const bool mayTypeSoon = juce::Component::getCurrentlyFocusedComponent() != nullptr;
         if (method == nullptr && mayTypeSoon)
             lookForMethod();
@@ -310,14 +308,20 @@ struct InputMethod::Bridge : private juce::Timer
         if (now - lastLookTime < lookInterval)
             return;
         lastLookTime = now;
-        const auto name = findMethodName().fromFirstOccurrenceOf ("@im=", false, false);
-        const Atom methodId = XInternAtom (display, ("@server=" + name).toRawUTF8(), False);
+        const Atom methodId = findMethodId();
         const auto methodWindow = XGetSelectionOwner (display, methodId);
         if (methodWindow == noWindow || methodWindow == askedMethodWindow)
             return;
         askedMethodWindow = methodWindow;
         XSelectInput (display, methodWindow, StructureNotifyMask);
         askForLanguages (methodId);
+    }
+
+    // The number under which the desktop knows its input method.
+    Atom findMethodId() const
+    {
+        const auto name = findMethodName().fromFirstOccurrenceOf ("@im=", false, false);
+        return XInternAtom (display, ("@server=" + name).toRawUTF8(), False);
     }
 
     // Asks the input method for its languages, only to see whether it answers: to connect with one that hangs would block the program.
@@ -371,7 +375,8 @@ struct InputMethod::Bridge : private juce::Timer
     // Each window has a context of its own, in which the input method remembers whether the user types Chinese in that window.
     void enterContext (Window window)
     {
-        if (contextWindow != window || context == nullptr)
+        const bool isOpen = context != nullptr && contextWindow == window;
+        if (! isOpen)
         {
             leaveContext();
             closeContextsOfClosedWindows();

@@ -46,7 +46,7 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // Makes the message loop's list of callbacks large enough for good. If it grew while a callback shows a dialog, the program could crash.
+    // Lets the message loop call many callbacks at once, so that its list of them is large enough for good. It must not grow during a callback.
     static void reserveRoomInCallbackList()
     {
         std::array<int, 16> descriptors {};

@@ -59,7 +59,6 @@ unsigned char* makePointerMask (const PointerShape& shape)
     const size_t width = shape.width, height = shape.height, bytesPerRow = (width + 7) / 8;
     auto* mask = static_cast<unsigned char*> (std::calloc (bytesPerRow, height));
     for (size_t y = 0; y < height; ++y)
-    {
         for (size_t x = 0; x < width; ++x)
         {
             constexpr uint32_t hardlyVisible = 1;        // of 255
@@ -68,7 +67,6 @@ unsigned char* makePointerMask (const PointerShape& shape)
             if (opacity > hardlyVisible)
                 mask[y * bytesPerRow + x / 8] |= bitOfPoint;
         }
-    }
     return mask;
 }
 
@@ -160,9 +158,7 @@ std::unique_ptr<ScreenServer> ScreenServer::start (ScreenServerSettings settings
 }
 
 ScreenServer::ScreenServer (ScreenServerSettings itsSettings, int itsSocket)
-    : settings (std::move (itsSettings)), listeningSocket (itsSocket), thread ([this] (const std::stop_token& stopToken) { run (stopToken); })
-{
-}
+    : settings (std::move (itsSettings)), listeningSocket (itsSocket), thread ([this] (const std::stop_token& stopToken) { run (stopToken); }) {}
 
 // Removes the socket before the thread stops and the connection ends. So a viewer who loses the connection sees that the server won't come back.
 ScreenServer::~ScreenServer() { unlink (settings.socketPath.c_str()); }

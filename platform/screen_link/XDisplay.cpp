@@ -31,15 +31,15 @@ namespace
 std::atomic<Display*> displayThatMayEnd { nullptr };
 XIOErrorHandler endProgram = nullptr;                    // what the X library usually does when a display ends
 
-int displayEnded (Display* display) { return display == displayThatMayEnd ? 0 : endProgram (display); }
+int endProgramUnlessDisplayMayEnd (Display* display) { return display == displayThatMayEnd ? 0 : endProgram (display); }
 void setToTrue (Display*, void* flag) { *static_cast<std::atomic<bool>*> (flag) = true; }
 
 // Lets the program go on when this display ends, and sets `hasEnded` then.
 void surviveEndOf (Display* display, std::atomic<bool>& hasEnded)
 {
     displayThatMayEnd = display;
-    static std::once_flag isPrepared;
-    std::call_once (isPrepared, [] { endProgram = XSetIOErrorHandler (displayEnded); });
+    static std::once_flag isHandlerSet;
+    std::call_once (isHandlerSet, [] { endProgram = XSetIOErrorHandler (endProgramUnlessDisplayMayEnd); });
     XSetIOErrorExitHandler (display, setToTrue, &hasEnded);
 }
 
@@ -164,7 +164,8 @@ public:
         const bool hasNewSize = changes.width != width || changes.height != height;
         if (hasNewSize)
             return changeSize (changes.width, changes.height);
-        return isWayland ? refreshWindows() : copyArea (findPartOnScreen (changes.changedArea));
+        const bool isChangedAreaKnown = ! isWayland;
+        return isChangedAreaKnown ? copyArea (findPartOnScreen (changes.changedArea)) : copyAllAndCompare();
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -382,11 +383,9 @@ private:
     {
         for (const auto& [symbol, key] : heldKeys)
             release (key);
-        heldKeys.clear();
         holdButtons (0);
         for (const auto key : changedKeys)
             setSymbol (key, NoSymbol);
-        changedKeys.clear();
         XSync (display, False);
     }
 
@@ -399,8 +398,7 @@ private:
             return false;
         if (isWayland)
             windowPictures = std::make_unique<WindowPictures> (display, width, height);
-        const auto wholeScreen = isWayland ? windowPictures->paintWindows() : root;
-        copyRows (wholeScreen, 0, height);
+        copyRows (isWayland ? windowPictures->paintWindows() : root, 0, height);
         return true;
     }
 
@@ -434,30 +432,33 @@ private:
         XShmGetImage (display, source, image, 0, top, AllPlanes);
     }
 
-    // Paints all windows anew, at most ten times a second, and compares the pictures, because Wayland doesn't report changes.
-    ScreenArea refreshWindows()
+    // Takes a new picture, at most ten times a second, and returns the rows that differ from the former one.
+    ScreenArea copyAllAndCompare()
     {
         constexpr auto shortestPause = std::chrono::milliseconds (100);
         const auto now = std::chrono::steady_clock::now();
         if (now - lastPainted < shortestPause)
             return {};
         lastPainted = now;
-        const auto rowSize = static_cast<size_t> (image->bytes_per_line);
-        const std::vector<char> formerPicture (memory.shmaddr, memory.shmaddr + rowSize * static_cast<size_t> (height));
+        const std::vector<char> formerPicture (memory.shmaddr, memory.shmaddr + height * image->bytes_per_line);
         copyRows (windowPictures->paintWindows(), 0, height);
-        const auto hasChanged = [&] (int row)
-        {
-            const auto start = rowSize * static_cast<size_t> (row);
-            return std::memcmp (&formerPicture[start], memory.shmaddr + start, rowSize) != 0;
-        };
+        return findChangedRows (formerPicture);
+    }
+
+    ScreenArea findChangedRows (const std::vector<char>& formerPicture) const
+    {
         int top = 0, bottom = height;
-        while (top < bottom && ! hasChanged (top))
+        while (top < bottom && isRowUnchanged (formerPicture, top))
             ++top;
-        while (top < bottom && ! hasChanged (bottom - 1))
+        while (top < bottom && isRowUnchanged (formerPicture, bottom - 1))
             --bottom;
-        if (top == bottom)
-            return {};
-        return { 0, top, width, bottom - top };
+        return top < bottom ? ScreenArea { 0, top, width, bottom - top } : ScreenArea();
+    }
+
+    bool isRowUnchanged (const std::vector<char>& formerPicture, int row) const
+    {
+        const int start = row * image->bytes_per_line;
+        return std::memcmp (formerPicture.data() + start, memory.shmaddr + start, static_cast<size_t> (image->bytes_per_line)) == 0;
     }
 
     // Frees all that takePicture() has made.

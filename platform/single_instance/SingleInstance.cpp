@@ -86,12 +86,8 @@ static FolderLock lockRunFolder()
 static bool doesAnotherCopyKeepLock()
 {
     constexpr int longestWait = 1000, pause = 20;        // milliseconds
-    for (int waited = 0; waited < longestWait; waited += pause)
-    {
-        if (lockRunFolder() != FolderLock::ofAnotherCopy)
-            return false;
+    for (int waited = 0; waited < longestWait && lockRunFolder() == FolderLock::ofAnotherCopy; waited += pause)
         juce::Thread::sleep (pause);
-    }
     return lockRunFolder() == FolderLock::ofAnotherCopy;
 }
 
