@@ -155,21 +155,19 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Lets the user end another copy of the program. The toolkit can't look for copies, as it would take another installation for one.
+// Lets the user end another copy of the program. The toolkit is told not to look for copies, as it would take another installation for one.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();
     platform::setScaleOfWindows (MainWindow::smallestWidth, MainWindow::smallestHeight);
     mustQuit = platform::isAnotherInstanceRunning() && ! endOtherCopy();
-    constexpr bool quitsByItself = true;
-    return quitsByItself;
+    return true;
 }
 
 void TarnwickApplication::initialise (const juce::String& commandLine)
 {
     if (mustQuit)
         return quit();
-
     quitRequests = std::make_unique<platform::QuitRequests> (platform::quitProgram);
     inputMethod = std::make_unique<platform::InputMethod>();
 

@@ -36,23 +36,17 @@ void MainContentComponent::passOnChosenSector (const ComponentCommand& sectorCho
         CComponentMgr::getInstance()->broadcast (sectorChosen);
 }
 
-// The user has chosen a security, which the panels of the page now show. If he has found it with the search field, the stock page opens for it.
+// Shows the security that the user has chosen. If he has found it with the search field, the stock page opens for it.
 void MainContentComponent::showChosenStock (const ComponentCommand& stockChosen)
 {
     const auto code = stockChosen.getText ("Code");
     const bool wasSearched = stockChosen.getSender() == "KEYBOARDSPIRIT";
     if (wasSearched && ! pages.isStockPageShown())
-    {
-        openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
-        return;
-    }
-
-    const bool doesAnyPanelFollow = CComponentMgr::getInstance()->broadcast (stockChosen);
-    if (doesAnyPanelFollow && code.isNotEmpty())
+        return openStockMinute ({ .sender = "MainComponent", .params = { .code = code } });
+    const bool doesAnyPanelShowIt = CComponentMgr::getInstance()->broadcast (stockChosen);
+    if (doesAnyPanelShowIt && code.isNotEmpty())
         pages.setShownCode (code);
-
-    // The panels get the command on the next turn of the message loop. After that, they know the security's name for the caption of the tab.
-    callLater (*this, [this] { pageTabs.refreshCurrentTab(); });
+    refreshTabAfterPanels();
 }
 
 // Whether the window shows this page already, with the wanted security and list.
@@ -65,7 +59,6 @@ static bool isOnShow (const PageHost& pages, const juce::String& file, const Com
     return shown.code == wanted.code && (! isListWanted || shown.stockList == wanted.stockList);
 }
 
-// The security that a panel asks for, and the list to which it belongs.
 static ComponentParams readWantedSecurity (const ComponentCommand& request)
 {
     return { .code = request.getText ("Code"),
@@ -79,7 +72,6 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
     const auto file = request.getText ("Page");
     if (! actions.mayOpen ({ .menu_name = pageTitleOf (file), .page_name = file }))
         return;
-
     const auto security = readWantedSecurity (request);
     const auto options = request.get ("extend");
     if (isStockDetailPage (file) && isOnShow (pages, file, security))
@@ -91,11 +83,12 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
         pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openSource = request.getTexts ("openSource") });
 }
 
-// Opens a page with a web page in it. The fields that name a security and its list on other pages hold the address and the title here.
+// Opens a page that shows a web page.
 void MainContentComponent::openRequestedWebPage (const ComponentCommand& request)
 {
+    const ComponentParams addressAndTitle { .code = request.getText ("URL"), .sourceLinkage = request.getText ("PageTitle") };
     pages.openPage ({ .file = request.getText ("Page"),
-                      .params = { .code = request.getText ("URL"), .sourceLinkage = request.getText ("PageTitle") },
+                      .params = addressAndTitle,
                       .openingOptions = request.get ("extend"),
                       .openSource = request.getTexts ("openSource") });
 }
@@ -135,7 +128,6 @@ void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
     auto* user = CUserMgr::getInstance()->getCurrentUser();
     if (user == nullptr)
         return;
-
     const bool areNotices = unread.getInt ("MessageFlag") > 0;
     auto& count = areNotices ? user->unreadNotices : user->unreadMessages;
     count = unread.getInt ("MessageCount");
@@ -143,26 +135,30 @@ void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
     mainMenu.setMessageState (user->hasUnreadMessages);
 }
 
-// A panel asks the user to sign in. It may ask for a direct login: then the login window begins with the name of the current user.
+// Opens the login window because a panel has asked for it.
 void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
 {
     const auto source = request.getText ("Source");
     const bool isDirectLogin = request.getInt ("DirectlyLogin") != 0;
-    const bool backToHome = request.get ("BackToHome").isVoid() || request.getInt ("BackToHome") != 0;
+    const bool staysOnPage = ! request.get ("BackToHome").isVoid() && request.getInt ("BackToHome") == 0;
     showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s,
-                       .backToHome = backToHome,
-                       .directLogin = isDirectLogin,     // true: the window signs a visitor in at once
+                       .backToHome = ! staysOnPage,
+                       .directLogin = isDirectLogin,
                        .record = isDirectLogin ? CUserMgr::getInstance()->getCurrentUser() : nullptr });
 }
 
-// The user lacks the right to something that accounts of this level have. Opens the web page on which he can buy such an account.
-void MainContentComponent::openPermissionPage (int level)
+// The number of the edition that a user buys to get the rights of this level.
+static juce::String getEditionToBuy (int level)
 {
     using namespace account_levels;
-    const bool hasOwnPage = level == paid32 || level == paid64;
-    const int levelOfPage = hasOwnPage ? level : paid16;                         // all other levels share the page of paid16
-    const juce::String tier (editionOfLevel (levelOfPage));                      // the server's number for the level
-    const auto link = tierPageLinks.find (tier);
+    const bool hasOwnEdition = level == paid32 || level == paid64;
+    return juce::String (editionOfLevel (hasOwnEdition ? level : paid16));
+}
+
+// Opens the web page on which the user can buy an account of this level.
+void MainContentComponent::openPermissionPage (int level)
+{
+    const auto link = tierPageLinks.find (getEditionToBuy (level));
     if (link != tierPageLinks.end())
         openWebPage ({ .url = link->second, .title = "页面详情"_s, .sender = getComponentName() });
     else

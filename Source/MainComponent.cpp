@@ -166,12 +166,13 @@ void MainContentComponent::updateMessageButton()
     mainMenu.setMessageState (user != nullptr && user->hasUnreadMessages);
 }
 
-// Whether a page can stay open for another user. Only charts of the former user's watch list can't.
+// Whether a page can stay open for another user. Charts of the former user's watch list can't.
 static bool staysForNextUser (const juce::String& file)
 {
-    const bool showsSeveralCharts = pageTitleOf (file).endsWith ("同列"_s);
-    const int typeOfList = CPageMgr::getInstance()->getPage (file).params.typeLinkage;
-    return ! showsSeveralCharts || typeOfList != ComponentParams::watchListGroup;
+    const bool hasChartsSideBySide = pageTitleOf (file).endsWith ("同列"_s);
+    const bool showsWatchList = CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
+    const bool showsChartsOfWatchList = hasChartsSideBySide && showsWatchList;
+    return ! showsChartsOfWatchList;
 }
 
 // Ends what was shown or awaited for the current user, before another one takes his place. His pages close once the other one has.
@@ -234,7 +235,6 @@ void MainContentComponent::paint (juce::Graphics& g) { g.fillAll (findColour (sk
 
 void MainContentComponent::minimisationStateChanged (bool isNowMinimised) { statusBar.pauseRollingNews (isNowMinimised); }
 
-//======================================================================================================================
 // The computer has slept. Connects to the market data again, and then brings the page up to date.
 void MainContentComponent::waitForConnection()
 {
@@ -270,7 +270,6 @@ void MainContentComponent::onMinuteTick (int minute)
         users.saveLastExitTime();                        // in case the program can't do so at its end
 }
 
-//======================================================================================================================
 // Asks the user whether to leave. If he chooses to, the dialog itself ends the program. He may also choose to sign in with another account.
 void MainContentComponent::confirmExit()
 {
@@ -291,19 +290,19 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window without signing in. Once it has closed, a user whose session is over is asked once more.
+// The user has closed the login window. If his session is over, the window opens again once it is gone. The next time, he becomes a visitor.
 void MainContentComponent::loginClosed()
 {
-    if (isSessionOver && ! wasAskedOnceMore)
+    if (! isSessionOver)
+        return;
+    if (! wasAskedOnceMore)
     {
         wasAskedOnceMore = true;
         callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false }); });
+        return;
     }
-    else if (isSessionOver)
-    {
-        isSessionOver = false;
-        callLater (*this, [] { changeToVisitor(); });
-    }
+    isSessionOver = false;
+    callLater (*this, [] { changeToVisitor(); });
 }
 
 void MainContentComponent::signedIn (bool backToHome)
@@ -343,12 +342,11 @@ void MainContentComponent::updateWebWindows (bool closeAll)
 void MainContentComponent::closeAccountWindows()
 {
     for (auto* window : { accountWindow.get(), lessonsWindow.get() })
-    {
-        if (window == nullptr)
-            continue;
-        window->onClosed = nullptr;
-        window->closeWindow();
-    }
+        if (window != nullptr)
+        {
+            window->onClosed = nullptr;
+            window->closeWindow();
+        }
 }
 
 void MainContentComponent::showRegisterWindow()
@@ -385,22 +383,25 @@ void MainContentComponent::onLevelChanged()
     });
 }
 
-// Listens to what the server sends to the current user: requests of customer service, notices, and that he has signed in on another device.
+// Listens to what the server sends to the current user.
 void MainContentComponent::listenToServerForUser()
 {
     signInFeed = nullptr;
     remoteRequests.followUser();
     pushedNotices.subscribeForCurrentUser();
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    if (user == nullptr || CUserMgr::getInstance()->isVisitor())
-        return;
+    if (user != nullptr && ! CUserMgr::getInstance()->isVisitor())
+        listenForOtherDevices (*user);
+}
 
-    signInFeed = makeSignInFeed (user->userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
-    signInFeed->addCallback ([this] (const std::string& json, const std::string&)
+// From now on, the user is told when he signs in on another device.
+void MainContentComponent::listenForOtherDevices (const UserRecord& user)
+{
+    signInFeed = makeSignInFeed (user.userId.toStdString(), CUserMgr::getInstance()->getDeviceId().toStdString());
+    signInFeed->addCallback ([this] (const std::string& message, const std::string&)
     {
-        const auto push = parsePush (json);
-        const bool isSignInElsewhere = (push.kind == NodePush::changed || push.kind == NodePush::set) && push.content.isNotEmpty();
-        if (isSignInElsewhere)                           // later, since onSignedInElsewhere destroys this feed
+        const auto signIn = parsePush (message);
+        if (signIn.kind != NodePush::deleted && signIn.content.isNotEmpty())
             callLater (*this, [this, userName = nameOfCurrentUser()] { onSignedInElsewhere (userName); });
     });
 }
@@ -429,7 +430,6 @@ void MainContentComponent::showLoginAfterSession (bool withSameAccount)
     showLoginWindow ({ .source = "异地登录"_s, .backToHome = ! withSameAccount, .record = record });
 }
 
-//======================================================================================================================
 // A web page asks to go back. A side bar on the page opens the entry that was open before, as for Escape. If there is none, the former page opens.
 void MainContentComponent::goBack()
 {
@@ -471,7 +471,6 @@ void MainContentComponent::openUserCenter (const juce::String& path)
     const bool needsUser = page.contains ("#token#");
     if (needsUser && CUserMgr::getInstance()->isVisitor())
         return showLoginWindow ({ .source = "成长课堂"_s, .backToHome = false });
-
     constexpr int height = 630;
     getOrMakeWindow (lessonsWindow, "成长课堂"_s, lessonsBrowser).showUserCenterWindow (WebPageBaseUrl.toString() + page, height);
 }

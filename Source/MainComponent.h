@@ -1,5 +1,4 @@
-// Content of the main window: menu bar, navigation, page tabs, the page on show and the strip below it. Panels reach it
-// through the hub as "MAINCOMPONENT".
+// Content of the main window: menu bar, navigation, page tabs, the page on show and the strip below it.
 #pragma once
 
 #include "Login/LoginDialog.h"
@@ -74,6 +73,8 @@ private:
     void showLoginAfterSession (bool withSameAccount);
     void readTierLinks (const juce::var& answer);
     void listenToServerForUser();
+    void listenForOtherDevices (const UserRecord& user);
+    void refreshTabAfterPanels() { callLater (*this, [this] { pageTabs.refreshCurrentTab(); }); }
     void premarketFinished();
 
     // These carry out the commands of panels.

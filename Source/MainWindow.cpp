@@ -11,10 +11,8 @@
 #include "widgets/Dialogs.h"
 #include "widgets/Pictures.h"
 
-namespace
-{
 // Lets the search field find indicators by the initials of their names. Of the program's own indicators, only those on offer now can be found.
-void giveIndicatorsToSearch()
+static void giveIndicatorsToSearch()
 {
     std::vector<std::string> initials, names;
     const auto& store = *CFormulaMgr::getInstance();
@@ -28,7 +26,6 @@ void giveIndicatorsToSearch()
         }
     }
     v1::QZdata_updateFormulaInfo (initials, names, IndicatorKind);
-}
 }
 
 TaskbarComponent::TaskbarComponent (Listener& menuListener) : listener (menuListener)
@@ -146,25 +143,30 @@ void MainWindow::minimisationStateChanged (bool isNowMinimised)
     }
 }
 
-// Before the program ends, closes the dialogs in which formulas are edited. Each asks about unsaved changes first. False: a dialog stays open.
+// Closes a dialog in which a formula is edited, after a question about unsaved changes. False: the user keeps it open.
+static bool closeFormulaDialog (CModifiableTipDlg& dialog)
+{
+    if (dialog.isCurrentlyBlockedByAnotherModalComponent())
+    {
+        juce::ModalComponentManager::getInstance()->bringModalComponentsToFront();
+        return false;
+    }
+    dialog.closeButtonPressed();
+    const bool isStillOpen = dialog.isCurrentlyModal (false);
+    if (! isStillOpen)
+        dialog.setVisible (false);
+    return ! isStillOpen;
+}
+
+// Closes all dialogs in which formulas are edited. False: the user keeps one open.
 static bool closeFormulaDialogs()
 {
-    auto& dialogs = *juce::ModalComponentManager::getInstance();
+    const auto& dialogs = *juce::ModalComponentManager::getInstance();
     for (int i = dialogs.getNumModalComponents() - 1; i >= 0; --i)
     {
         auto* formulaDialog = dynamic_cast<CModifiableTipDlg*> (dialogs.getModalComponent (i));
-        if (formulaDialog == nullptr)
-            continue;
-        if (formulaDialog->isCurrentlyBlockedByAnotherModalComponent())
-        {
-            dialogs.bringModalComponentsToFront();
+        if (formulaDialog != nullptr && ! closeFormulaDialog (*formulaDialog))
             return false;
-        }
-        formulaDialog->closeButtonPressed();
-        const bool isStillOpen = formulaDialog->isCurrentlyModal (false);
-        if (isStillOpen)
-            return false;
-        formulaDialog->setVisible (false);               // at once: the question whether to end the program comes next
     }
     return true;
 }

@@ -3,7 +3,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <string>
 
 #include <langinfo.h>
 
@@ -35,18 +35,24 @@ void useDecimalPoint()
     setenv ("LC_NUMERIC", "C", 1);
 }
 
-// Texts that go to other programs and come from them are UTF-8. In another encoding, file dialogs would refuse Chinese titles.
+// The encoding of texts in the user's locale. Empty: this locale isn't installed.
+std::string getEncodingOfUser()
+{
+    const bool isInstalled = std::setlocale (LC_ALL, "") != nullptr;
+    const std::string encoding = isInstalled ? nl_langinfo (CODESET) : "";
+    std::setlocale (LC_ALL, "C");
+    return encoding;
+}
+
+// Exchanges texts with other programs in UTF-8. Otherwise, file dialogs would refuse Chinese titles, and a typed £ would arrive as #.
 void useUtf8()
 {
-    const bool isLocaleInstalled = std::setlocale (LC_ALL, "") != nullptr;       // "": the locale that the environment names
-    const bool isUtf8 = std::strcmp (nl_langinfo (CODESET), "UTF-8") == 0;
-    if (! isLocaleInstalled)
+    const auto encoding = getEncodingOfUser();
+    if (encoding.empty())
         setenv ("LC_ALL", "C.UTF-8", 1);
-    else if (! isUtf8)
+    else if (encoding != "UTF-8")
         setenv ("LC_CTYPE", "C.UTF-8", 1);
-    std::setlocale (LC_ALL, "C");                        // the program itself goes on with the locale in which it started
-
-    setenv ("_XKB_CHARSET", "UTF-8", 1);                 // for typed characters: otherwise £ would arrive as #
+    setenv ("_XKB_CHARSET", "UTF-8", 1);
 }
 }
 

@@ -93,16 +93,13 @@ bool maySeePage (const juce::String& file)
     const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, file);
     if (page == nullptr || isStockDetailPage (file))
         return true;
-
     const auto& pageWithSidebar = page->owner;           // whose sidebar leads to this page
     if (pageWithSidebar.isNotEmpty())
         return maySeePage (pageWithSidebar);
-
     const bool mustSignIn = CUserMgr::getInstance()->isVisitor() && isOneOf (page->title, signedInOnly);
     return ! mustSignIn && hasRightToPage (file);
 }
 
-//======================================================================================================================
 // Whether the user may open what a menu entry stands for. If a visitor may not, he is asked to sign in.
 bool FrameActions::mayOpen (const stMenuItem& entry)
 {
@@ -159,7 +156,6 @@ static ComponentParams findShareToBeginWith (const ComponentParams& shown)
 {
     if (isShare (shown.code))
         return shown;
-
     const bool isSector = shown.code.startsWith ("QZ");
     auto params = isSector ? membersOfSector (shown.code) : firstWatchList();
     const auto firstShare = std::ranges::find_if (params.stockList, isShare);
@@ -183,40 +179,42 @@ static std::optional<StockView> findStockView (const juce::String& page)
     return {};
 }
 
+// Makes the stock page show the article at this address, if there is one.
+static juce::var withArticle (const juce::String& address)
+{
+    return address.isNotEmpty() ? makeObject ({ { "ex_URL", address } }) : juce::var();
+}
+
 // Opens the page of a menu entry, or the view of the stock page that the entry stands for.
 void FrameActions::openEntryPage (const stMenuItem& entry, const juce::StringArray& menuTitles)
 {
     const auto& page = entry.page_name;
     if (const auto stockView = findStockView (page))
-    {
         showStockView (*stockView, entry.page_stock, menuTitles);
-        return;
-    }
-    if (isOneOf (page, watchListChartPages))
-    {
+    else if (isOneOf (page, watchListChartPages))
         openWatchListCharts (page, menuTitles);
-        return;
-    }
-
-    const auto& article = entry.extend;                  // address of an article that the stock page shows beside the chart
-    const auto articleToShow = article.isNotEmpty() ? makeObject ({ { "ex_URL", article } }) : juce::var();
-    pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = articleToShow, .openSource = menuTitles });
+    else
+        pages.openPage ({ .file = page, .params = chooseParams (entry), .openingOptions = withArticle (entry.extend), .openSource = menuTitles });
 }
 
-// What a page shows when it opens from a menu: the security or the list that is on show now, or what the menu entry names.
+// The security or list that a menu entry names for its page, and the campaign to which the page belongs.
+static ComponentParams readParams (const stMenuItem& entry)
+{
+    ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
+    if (entry.eventLevel > 0)
+        params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (entry.eventLevel) } });
+    return params;
+}
+
+// Chooses what a page shows when it opens from a menu: what is on show now, or what the menu entry names.
 ComponentParams FrameActions::chooseParams (const stMenuItem& entry) const
 {
     const auto& page = entry.page_name;
-    if (isStockDetailPage (page) || isOneOf (page, listChartPages))
-        return pages.getParamsOfShownPage();
-    if (page == "diagnose_stock.json")
+    const bool isAboutOneShare = page == "diagnose_stock.json";
+    if (isAboutOneShare)
         return findShareToBeginWith (pages.getParamsOfShownPage());
-
-    ComponentParams params { .code = entry.page_stock, .sourceLinkage = entry.page_block };
-    const int activityNumber = entry.eventLevel;         // of a campaign that the page belongs to; 0: none
-    if (activityNumber > 0)
-        params.extend = makeObject ({ { "eventId", Activities::getInstance()->getEventId (activityNumber) } });
-    return params;
+    const bool keepsWhatIsShown = isStockDetailPage (page) || isOneOf (page, listChartPages);
+    return keepsWhatIsShown ? pages.getParamsOfShownPage() : readParams (entry);
 }
 
 // The page on show changes to something else. Statistics count this as a new visit of the page, to which these menus have led the user.
@@ -248,7 +246,6 @@ void FrameActions::openWatchListCharts (const juce::String& page, const juce::St
         pages.openPage ({ .file = page, .params = params, .openSource = menuTitles });
 }
 
-//======================================================================================================================
 // Does what a menu entry without a page stands for: it opens a dialog or a web page, shows an indicator, or ends the program.
 void FrameActions::runEntryAction (const stMenuItem& entry, const MenuPath& path)
 {
@@ -305,11 +302,8 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
 {
     const int barPeriod = name == "小时策略"_s ? hourBars : dayBars;
     if (! pages.isStockPageShown())
-    {
-        openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles },
-                        makeKChartParams (barPeriod, name));
-        return;
-    }
+        return openStockKLine ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles },
+                               makeKChartParams (barPeriod, name));
 
     recordNewVisit (menuTitles);
     if (pages.getStockView() == StockView::kLine)
@@ -322,11 +316,7 @@ void FrameActions::showIndicator (const juce::String& name, const juce::StringAr
 void FrameActions::showMinuteIndicator (const juce::String& formula, const juce::StringArray& menuTitles)
 {
     if (! pages.isStockPageShown())
-    {
-        openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles }, formula);
-        return;
-    }
-
+        return openStockMinute ({ .sender = mainContentName, .params = pages.getParamsOfShownPage(), .openSource = menuTitles }, formula);
     recordNewVisit (menuTitles);
     auto* stockPage = dynamic_cast<Stock_Detail*> (pages.getMainPanel());
     if (stockPage != nullptr && pages.getStockView() == StockView::minute)
@@ -335,34 +325,28 @@ void FrameActions::showMinuteIndicator (const juce::String& formula, const juce:
         changeChart (StockView::minute, minuteBars, formula);
 }
 
-// Does what an entry of the navigation bar stands for: it opens a page, shows an article beside the chart of the stock page, or shows an indicator.
+// Does what an entry of the navigation bar stands for. A page that is on show already stays, but the stock page may have to show another article.
 void FrameActions::runNavigationEntry (const stMenuItem& entry, const MenuPath& path)
 {
-    const auto& title = entry.menu_name;
+    const auto &title = entry.menu_name, &page = entry.page_name;
     const auto menuTitles = titlesOf (path);
     recordChoice (entry, path, "快捷功能"_s);
     if (! mayOpen (entry))
         return;
 
-    const auto& page = entry.page_name;
-    if (page.isNotEmpty())
-    {
-        const bool isArticle = isStockDetailPage (page); // the stock page may be on show already, without this article
-        if (isArticle || ! pages.isShowing (page))
-            openEntryPage (entry, menuTitles);
+    const bool isOnShow = page.isNotEmpty() && pages.isShowing (page) && ! isStockDetailPage (page);
+    if (isOnShow)
         return;
-    }
-
-    if (title == "成长"_s)
-        owner.openUserCenter ({});                       // on its first page
+    if (page.isNotEmpty())
+        openEntryPage (entry, menuTitles);
+    else if (title == "成长"_s)
+        owner.openUserCenter ({});
     else if (title == "每日特刊"_s)
         openInOwnWindow (DailySpecialPageTemplate, title);
     else if (! showIndicatorOf (title, menuTitles))
         sayNotAvailable (title);
 }
 
-//======================================================================================================================
-// A button of the menu bar was clicked.
 void FrameActions::runTitleButton (TitleButton button)
 {
     auto& menu = owner.getMenuBar();
@@ -395,7 +379,6 @@ void FrameActions::toggleMaximised()
     const auto* screen = platform::getMainScreen();
     if (limits == nullptr || screen == nullptr)
         return;
-
     const int smallestWidth = limits->getMinimumWidth(), smallestHeight = limits->getMinimumHeight();
     if (! window->isFullScreen())
         window->setFullScreen (true);

@@ -28,15 +28,12 @@ void fillPopupMenu (juce::PopupMenu& menu, const MenuItems& entries)
     bool isAfterEntry = false;
     for (const auto& entry : entries)
     {
-        if (entry.menu_name == "separator")
-        {
-            if (isAfterEntry)
-                menu.addSeparator();
-            isAfterEntry = false;
+        const bool isSeparator = entry.menu_name == "separator";
+        if (isSeparator && isAfterEntry)
+            menu.addSeparator();
+        isAfterEntry = ! isSeparator;
+        if (isSeparator)
             continue;
-        }
-        isAfterEntry = true;
-
         if (! entry.children.empty())
         {
             juce::PopupMenu subMenu;
@@ -99,7 +96,6 @@ void MainMenuComponent::setListener (Listener* newListener)
     updateBackButton();
 }
 
-//======================================================================================================================
 // There is another user, or he has got other rights, or the skin has changed. The whole bar shows the new state.
 void MainMenuComponent::updateUserState()
 {
@@ -185,7 +181,6 @@ void MainMenuComponent::dataArrived()
     const auto link = advertisement.getPartForUserLevel();
     if (! link.isObject())
         return;
-
     const auto caption = readText (link, "name");
     marketingLink.setButtonText (caption);
     marketingLink.url = readText (link, "link");
@@ -193,7 +188,6 @@ void MainMenuComponent::dataArrived()
     resized();
 }
 
-//======================================================================================================================
 // Makes a button for each menu that the user may see. The old buttons are destroyed later, since a click on one of them may have led here.
 void MainMenuComponent::rebuildMenuButtons()
 {
@@ -230,36 +224,41 @@ void MainMenuComponent::menuButtonClicked (const stMenuItem& menu, const juce::C
         listener->menuCommand (menu, {});
 }
 
+// Opens a menu below its button, in place of any other menu.
 void MainMenuComponent::openMenu (const stMenuItem& menu, const juce::Component& button)
 {
     juce::PopupMenu::dismissAllActiveMenus();
     setOpenMenu (menu.id);
-    const int menuNumber = openedMenus.startNew();
-    CBuriedPointMgr::getInstance()->addRecord (menu.menu_name);                  // for usage statistics
+    CBuriedPointMgr::getInstance()->addRecord (menu.menu_name);
 
     juce::PopupMenu popup;
     fillPopupMenu (popup, menu.children);
-    const auto areaAboveMenu = button.getBounds().withY (0).withHeight (getHeight());
-    const auto options = juce::PopupMenu::Options().withTargetComponent (this)
-                                                   .withTargetScreenArea (localAreaToGlobal (areaAboveMenu))
-                                                   .withMinimumWidth (button.getWidth())
-                                                   .withStandardItemHeight (menuItemHeight);
-    popup.showMenuAsync (options, toMessageThread (*this, [menu, menuNumber] (MainMenuComponent& self, int chosenId)
+    const int menuNumber = openedMenus.startNew();
+    popup.showMenuAsync (getMenuOptions (button), toMessageThread (*this, [menu, menuNumber] (MainMenuComponent& self, int chosenId)
     {
-        self.menuClosed (menu, menuNumber, chosenId);
+        const bool hasAnotherOpened = ! self.openedMenus.isLatest (menuNumber);
+        if (! hasAnotherOpened)
+            self.setOpenMenu (noMenu);
+        self.runChosenEntry (menu, chosenId);
     }));
 }
 
-// A menu has closed. If the user has chosen one of its entries, the entry is carried out.
-void MainMenuComponent::menuClosed (const stMenuItem& menu, int menuNumber, int chosenId)
+// The place and size of the menu that opens below this button.
+juce::PopupMenu::Options MainMenuComponent::getMenuOptions (const juce::Component& button)
 {
-    const bool hasAnotherOpened = ! openedMenus.isLatest (menuNumber);
-    if (! hasAnotherOpened)
-        setOpenMenu (noMenu);
+    const auto placeInBar = getLocalBounds().withX (button.getX()).withWidth (button.getWidth());
+    return juce::PopupMenu::Options().withTargetComponent (this)
+                                     .withTargetScreenArea (localAreaToGlobal (placeInBar))
+                                     .withMinimumWidth (button.getWidth())
+                                     .withStandardItemHeight (menuItemHeight);
+}
 
-    const auto path = findMenuPath ({ menu }, chosenId); // empty: the user has chosen nothing
-    if (listener != nullptr && ! path.empty())
-        listener->menuCommand (path.front(), path);
+// Carries out what the user has chosen in a menu, if anything.
+void MainMenuComponent::runChosenEntry (const stMenuItem& menu, int chosenId)
+{
+    const auto entryAndMenusAbove = findMenuPath ({ menu }, chosenId);
+    if (listener != nullptr && ! entryAndMenusAbove.empty())
+        listener->menuCommand (entryAndMenusAbove.front(), entryAndMenusAbove);
 }
 
 // Notes which menu is open. While a menu is open, the bar hears all moves of the mouse, which may lead to the button of another menu.
@@ -272,11 +271,12 @@ void MainMenuComponent::setOpenMenu (int id)
         juce::Desktop::getInstance().removeGlobalMouseListener (this);
 }
 
-// Keeps a menu open when the user presses its button twice, or right after the mouse has opened it.
+// A press on the button of an open menu closes the menu. If the user has pressed twice, or too soon, the menu opens again.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
     const bool isDoubleClick = event.getNumberOfClicks() > 1;
-    if (! isDoubleClick && ! hasJustOpenedByMove())
+    const bool wasClosedByMistake = isDoubleClick || hasJustOpenedByMove();
+    if (! wasClosedByMistake)
         return;
     for (const auto& [menu, button] : menuButtons)
         if (menu.id == openMenuId && event.eventComponent == button.get())
@@ -311,7 +311,6 @@ void MainMenuComponent::mouseMove (const juce::MouseEvent& event)
         }
 }
 
-//======================================================================================================================
 // Places, from left to right: the logo, the way back, menus, the marketing link, more menus, messages, the user, and the buttons of the window.
 void MainMenuComponent::resized()
 {

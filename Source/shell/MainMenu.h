@@ -56,7 +56,8 @@ private:
     void openMenu (const stMenuItem& menu, const juce::Component& button);
     void setOpenMenu (int id);
     bool hasJustOpenedByMove() const;
-    void menuClosed (const stMenuItem& menu, int menuNumber, int chosenId);
+    juce::PopupMenu::Options getMenuOptions (const juce::Component& button);
+    void runChosenEntry (const stMenuItem& menu, int chosenId);
     void placeWindowButtons();
     void placeUser();
     void placeWithRightEdge (juce::ImageButton& button, int right) const;

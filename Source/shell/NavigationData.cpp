@@ -207,16 +207,16 @@ std::optional<MenuItems> CNavigationData::loadSavedNavigation() const
     return wasSaved ? std::optional (readMenuItems (json["content"])) : std::nullopt;
 }
 
-// Builds the navigation for the current user, whose account has this level.
+// Builds the navigation for the current user: as he has arranged it, or as it is for everybody.
 void CNavigationData::loadMenus (int userLevel)
 {
     accountLevel = userLevel;
     file = userFolder().getChildFile ("navigation_menu_vip_6.json");
     defaults = buildDefaults (accountLevel);
 
-    const auto saved = loadSavedNavigation();
-    isArrangedByUser = saved.has_value();
-    current = saved ? mergeSaved (defaults, *saved) : keepEntriesForEverybody (defaults);
+    const auto arrangementOfUser = loadSavedNavigation();
+    isArrangedByUser = arrangementOfUser.has_value();
+    current = isArrangedByUser ? mergeSaved (defaults, *arrangementOfUser) : keepEntriesForEverybody (defaults);
     applyFunctionRights();
     assignMenuIds (current);
     navigationToRestore = current;
@@ -250,7 +250,6 @@ bool CNavigationData::editGroup (const juce::String& groupName, const MenuItems&
     auto* group = findByName (current, groupName);
     if (group == nullptr)
         return true;
-
     auto edited = *group;
     edited.children = arrangeAll (group->children, choice);
     if (! fitsTotalLimit (edited))
@@ -271,24 +270,28 @@ void CNavigationData::applyFunctionRights()
     const bool haveRightsArrived = ! functions.empty();  // every user has a right to some functions
     if (! haveRightsArrived)
         return;
-
     removeEntriesWithoutRight (functions);
+    removeRepeatedEntries();
     addMissingEntries (functions);
 }
 
-// Removes what the user has no right to. If his file names an entry twice, only the first one stays.
+// Removes the groups and entries that the user has no right to.
 void CNavigationData::removeEntriesWithoutRight (const Functions& functions)
 {
     const auto isForbidden = [&] (const stMenuItem& item) { return item.needsRight() && ! functions.contains (item.funcid); };
     std::erase_if (current, isForbidden);
+    for (auto& group : current)
+        std::erase_if (group.children, isForbidden);
+}
 
+// If the user's file names an entry more than once, only the first one stays.
+void CNavigationData::removeRepeatedEntries()
+{
     Functions seen;
     for (auto& group : current)
-        std::erase_if (group.children, [&] (const stMenuItem& entry)
-        {
-            const bool isRepeated = ! seen.insert (entry.funcid).second;
-            return isRepeated || isForbidden (entry);
-        });
+        for (const auto& entry : std::exchange (group.children, {}))
+            if (seen.insert (entry.funcid).second)
+                group.children.push_back (entry);
 }
 
 // Adds an entry for each function that the user has a right to and that the navigation lacks.
@@ -302,15 +305,16 @@ void CNavigationData::addMissingEntries (const Functions& functions)
         addToItsGroup (entry);
 }
 
-// Adds the page 成长, unless the navigation has it already. The page stands at the top, between other pages and groups, where the defaults have it.
+// Adds the page 成长 where the defaults have it, unless the navigation has it already.
 void CNavigationData::addGrowthPage()
 {
     const bool isThere = findByFunction (current, growthFunction) != current.end();
     const auto page = findByFunction (defaults, growthFunction);
-    const auto place = page - defaults.begin();
-    const bool isPlaceThere = page != defaults.end() && place <= std::ssize (current);    // a damaged file may have hardly any
-    if (! isThere && isPlaceThere)
-        current.insert (current.begin() + place, *page);
+    if (isThere || page == defaults.end())
+        return;
+    const auto position = page - defaults.begin();
+    if (position <= std::ssize (current))
+        current.insert (current.begin() + position, *page);
 }
 
 // Adds an entry to the group that has it in the defaults.
@@ -325,26 +329,33 @@ void CNavigationData::addToItsGroup (const stMenuItem& entry)
     }
 }
 
-// Adds an entry to a group. If there is no room, it takes the place of another entry, which is hidden.
+// The last visible entry, but for functions that the user got as a gift.
+static stMenuItem* findEntryToReplace (MenuItems& entries)
+{
+    const auto isReplaceable = [] (const stMenuItem& entry) { return entry.visible && ! entry.gifted; };
+    const auto found = std::find_if (entries.rbegin(), entries.rend(), isReplaceable);
+    return found != entries.rend() ? &*found : nullptr;
+}
+
+// Adds an entry to a group. If there is no room, it takes the place of another entry, which is hidden. If none can be hidden, the new one is.
 void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
 {
     auto& entries = group.children;
     if (hasRoomFor (entry, group))
         return entries.push_back (entry);
-
     auto hiddenEntry = entry;
-    const auto canBeHidden = [] (const stMenuItem& other) { return other.visible && ! other.gifted; };
-    const auto lastToHide = std::find_if (entries.rbegin(), entries.rend(), canBeHidden);
-    if (lastToHide != entries.rend())
-        std::swap (*lastToHide, hiddenEntry);
+    if (auto* replacedEntry = findEntryToReplace (entries))
+        hiddenEntry = std::exchange (*replacedEntry, entry);
     hiddenEntry.visible = false;
     entries.push_back (hiddenEntry);
 }
 
-// Whether the navigation bar has room for another entry in this group. There is always room for the first one.
+// Whether a group has room for another entry. Groups have limits of their own until the user arranges the navigation bar.
 bool CNavigationData::hasRoomFor (const stMenuItem& entry, stMenuItem group) const
 {
-    const bool isFirst = countColumns (group.children) == 0;
+    const bool isEmpty = countColumns (group.children) == 0;
+    if (isEmpty)
+        return true;
     group.children.push_back (entry);
-    return isFirst || (isArrangedByUser ? fitsTotalLimit (group) : isWithinOwnLimit (group));
+    return isArrangedByUser ? fitsTotalLimit (group) : isWithinOwnLimit (group);
 }

@@ -1,5 +1,4 @@
-// The navigation below the menu bar: what the program offers at the user's level, arranged as he likes it, and kept in step
-// with his rights.
+// The navigation below the menu bar: what the program offers the user by his level and rights, arranged as he likes it.
 #pragma once
 
 #include "QZ_Common/CallbackList.h"
@@ -30,6 +29,7 @@ private:
     void saveMenus();                                    // for the user whose navigation was loaded
     void applyFunctionRights();
     void removeEntriesWithoutRight (const Functions& functions);
+    void removeRepeatedEntries();
     void addMissingEntries (const Functions& functions);
     void addGrowthPage();
     void addToItsGroup (const stMenuItem& entry);

@@ -101,24 +101,16 @@ public:
 
     void lookAndFeelChanged() override { updateColours(); }
 
-    // The entries of a group stand in columns of two. If the last entry is alone in its column, it gets the whole height.
+    // Places the entries of a group in columns of two, and the button with the plus sign behind them.
     void resized() override
     {
         if (! isGroup)
-        {
-            buttons.front().button->setBounds (getLocalBounds());
-            return;
-        }
-
-        const int halfHeight = getHeight() / 2;
+            return buttons.front().button->setBounds (getLocalBounds());
         int x = stripWidth;
         for (size_t i = 0; i < buttons.size(); i += 2)
         {
             const int width = getColumnWidth (i);
-            const bool isAlone = i + 1 == buttons.size();
-            buttons[i].button->setBounds (x, 0, width, isAlone ? getHeight() : halfHeight);
-            if (! isAlone)
-                buttons[i + 1].button->setBounds (x, halfHeight + gap, width, halfHeight);           // its last line, which is empty, may be cut off
+            placeColumn (i, { x, 0, width, getHeight() });
             x += width + gap;
         }
         plusButton->setBounds (x, 0, plusButtonWidth, getHeight());
@@ -151,6 +143,17 @@ private:
         button->onClick = [&owner, id = entry.id] { owner.entryClicked (id); };
         addAndMakeVisible (*button);
         buttons.push_back ({ std::move (button), isHighlighted });
+    }
+
+    // Places two buttons one below the other. If there is only one left, it gets the whole column.
+    void placeColumn (size_t firstButton, juce::Rectangle<int> column)
+    {
+        const bool isAlone = firstButton + 1 == buttons.size();
+        if (isAlone)
+            return buttons[firstButton].button->setBounds (column);
+        const auto upperHalf = column.withHeight (column.getHeight() / 2);
+        buttons[firstButton].button->setBounds (upperHalf);
+        buttons[firstButton + 1].button->setBounds (upperHalf.withY (upperHalf.getBottom() + gap));
     }
 
     void updateColours()
@@ -203,7 +206,6 @@ CNavigationMenu::~CNavigationMenu()
         data->onChanged = nullptr;
 }
 
-// Shows the navigation of the current user.
 void CNavigationMenu::reloadMenus()
 {
     CNavigationData::getInstance()->loadMenus (CUserMgr::getInstance()->getUserLevel());

@@ -5,13 +5,10 @@
 #include "constants/Product.h"
 #include "widgets/Callback.h"
 
-namespace
-{
 // Names of pages also come from web pages. None may lead out of the folder with the page files.
-bool isPlainFileName (const juce::String& file)
+static bool isPlainFileName (const juce::String& file)
 {
     return ! file.containsAnyOf ("/\\") && ! file.startsWithChar ('.') && ! file.contains ("..");
-}
 }
 
 PageHost::PageHost (LabelPageComponent& pageTabs) : tabs (pageTabs)
@@ -29,15 +26,10 @@ void PageHost::openPage (const PageOpening& wanted)
     if (wanted.file.isEmpty())
         return;
     if (! isPlainFileName (wanted.file))
-    {
-        getLogger().warn ("<open_page>::not a page name: {}", wanted.file.toStdString());
-        return;
-    }
-
+        return getLogger().warn ("<open_page>::not a page name: {}", wanted.file.toStdString());
     keepStateOfShownPage();
     if (! tabs.canOpen (wanted.file))
         return;
-
     auto page = wanted;
     const bool lacksSecurity = isHomePage (page.file) && page.params.code.isEmpty();
     if (lacksSecurity)
@@ -60,7 +52,6 @@ void PageHost::keepStateOfShownPage()
     backQueue.keepState (shownFile, state);
 }
 
-// Builds the page from its file, in place of the page on show.
 void PageHost::buildAndShow (const PageOpening& page)
 {
     shownFile = page.file;
@@ -114,7 +105,6 @@ void PageHost::closeOtherPages()
     const bool areOthersOpen = manager.getPages().size() > 1;
     if (! areOthersOpen)
         return;
-
     const juce::var initialState;
     manager.savePageState (defaultPageInfo().pageFile, initialState);
     shownFile.clear();
@@ -147,12 +137,13 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// The state in which a page opens when the user goes back to one of his visits to it.
+// Chooses how a page looks when the user goes back to it: as he left it last, or as on that visit if it has shown something else since.
 static juce::var chooseStateToRestore (const PageRecord& visit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
-    const auto &state = visit.params.extend, &latestState = latestVisit.params.extend;
-    return haveSameList (visit, latestVisit) || state.isVoid() ? latestState : state;
+    const bool hasShownSomethingElse = ! haveSameList (visit, latestVisit);
+    const bool isStateKnown = ! visit.params.extend.isVoid();
+    return hasShownSomethingElse && isStateKnown ? visit.params.extend : latestVisit.params.extend;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.
@@ -205,7 +196,6 @@ juce::String PageHost::getStockName()
     const auto* panel = getMainPanel();
     if (panel != nullptr && panel->getStockName().isNotEmpty())
         return panel->getStockName();
-
     const bool doesPanelKnowCode = panel != nullptr && panel->getStockCode().isNotEmpty();   // a new panel doesn't yet
     const auto code = doesPanelKnowCode ? panel->getStockCode() : shownParams.code;
     const auto name = findName (code);

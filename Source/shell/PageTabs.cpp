@@ -212,7 +212,9 @@ void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 void LabelPageComponent::moveToSecondPlace (const ButtonWithCloseComponent& tab)
 {
     const auto place = std::ranges::find_if (tabs, [&] (const auto& other) { return other.get() == &tab; });
-    std::rotate (tabs.begin() + 1, place, place + 1);
+    auto movedTab = std::move (*place);
+    tabs.erase (place);
+    tabs.insert (tabs.begin() + 1, std::move (movedTab));
     isScrolledToEnd = false;
     layOut();
 }
@@ -321,58 +323,69 @@ void LabelPageComponent::layOutWithCurrentTabInView()
         bringIntoView (*currentTab);
 }
 
-// Chooses which tabs to hide so that the others fit, beginning at the end that is out of view. The home page's tab always stays.
-LabelPageComponent::TabRange LabelPageComponent::chooseHiddenTabs (int widthOfAllTabs) const
+int LabelPageComponent::getWidthOfAllTabs() const
 {
-    int neededWidth = widthOfAllTabs + moreButton.getWidth();
-    size_t numHidden = 0;
-    while (numHidden + 1 < tabs.size() && neededWidth >= getWidth())
+    int width = 0;
+    for (const auto& tab : tabs)
+        width += tab->getPreferredWidth();
+    return width;
+}
+
+// Chooses as many tabs as there is room for. The first one, which is that of the home page, always stays.
+LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow() const
+{
+    Tabs chosen;
+    for (const auto& tab : tabs)
+        chosen.push_back (tab.get());
+    if (! moreButton.isVisible())
+        return chosen;
+    int width = getWidthOfAllTabs() + moreButton.getWidth();
+    while (chosen.size() > 1 && width >= getWidth())
     {
-        ++numHidden;
-        const size_t hiddenTab = isScrolledToEnd ? numHidden : tabs.size() - numHidden;
-        neededWidth -= tabs[hiddenTab]->getPreferredWidth();
+        const auto tabToHide = isScrolledToEnd ? chosen.begin() + 1 : chosen.end() - 1;
+        width -= (*tabToHide)->getPreferredWidth();
+        chosen.erase (tabToHide);
     }
-    const size_t firstHidden = isScrolledToEnd ? 1 : tabs.size() - numHidden;
-    return { firstHidden, firstHidden + numHidden };
+    return chosen;
 }
 
-void LabelPageComponent::placeTabs (TabRange range, juce::Rectangle<int>& area)
-{
-    for (size_t i = range.begin; i < range.end; ++i)
-        tabs[i]->setBounds (area.removeFromLeft (tabs[i]->getPreferredWidth()));
-}
-
-// Shows all tabs, or as many as there is room for.
+// Shows all tabs, or as many as there is room for and a button for the others.
 void LabelPageComponent::layOut()
 {
-    int widthOfAllTabs = 0;
-    for (const auto& tab : tabs)
-        widthOfAllTabs += tab->getPreferredWidth();
-    const bool doAllFit = widthOfAllTabs <= getWidth();
+    const bool doAllFit = getWidthOfAllTabs() <= getWidth();
     if (doAllFit)
         isScrolledToEnd = false;
     updateMoreButton();
     moreButton.setVisible (! doAllFit);
-    showTabsExcept (doAllFit ? TabRange { tabs.size(), tabs.size() } : chooseHiddenTabs (widthOfAllTabs));
+
+    const auto tabsToShow = chooseTabsToShow();
+    for (const auto& tab : tabs)
+        tab->setVisible (std::ranges::find (tabsToShow, tab.get()) != tabsToShow.end());
+    placeSideBySide (tabsToShow);
 }
 
-// Places the tabs side by side, and a button in place of the hidden ones.
-void LabelPageComponent::showTabsExcept (TabRange hidden)
+// Places the tabs, and the button for the hidden ones behind the first or the last tab.
+void LabelPageComponent::placeSideBySide (const Tabs& shownTabs)
 {
-    for (size_t i = 0; i < tabs.size(); ++i)
-        tabs[i]->setVisible (i < hidden.begin || i >= hidden.end);
-
     auto freeArea = getLocalBounds();
-    placeTabs ({ 0, hidden.begin }, freeArea);
-    if (moreButton.isVisible())
+    const auto* tabBeforeButton = isScrolledToEnd ? shownTabs.front() : shownTabs.back();
+    for (auto* tab : shownTabs)
     {
-        const auto place = freeArea.removeFromLeft (moreButton.getWidth());
-        moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
+        tab->setBounds (freeArea.removeFromLeft (tab->getPreferredWidth()));
+        if (tab == tabBeforeButton && moreButton.isVisible())
+            placeMoreButton (freeArea);
     }
-    if (isScrolledToEnd)
-        freeArea.removeFromLeft (gapAfterMoreButton);
-    placeTabs ({ hidden.end, tabs.size() }, freeArea);
     freeWidth = freeArea.getWidth();
+}
+
+// Places the button at the left of the free area, which becomes smaller.
+void LabelPageComponent::placeMoreButton (juce::Rectangle<int>& freeArea)
+{
+    const auto place = freeArea.removeFromLeft (moreButton.getWidth());
+    moreButton.setBounds (place.withSizeKeepingCentre (moreButton.getWidth(), moreButton.getHeight()));
+    const bool isBetweenTabs = isScrolledToEnd;
+    if (isBetweenTabs)
+        freeArea.removeFromLeft (gapAfterMoreButton);
 }
 
 void LabelPageComponent::paint (juce::Graphics& g) { g.fillAll (findColour (skin::pageTabs::tab)); }

@@ -75,7 +75,7 @@ public:
     void lookAndFeelChanged() override;
 
 private:
-    struct TabRange { size_t begin, end; };                                      // without the tab at the end
+    using Tabs = std::vector<ButtonWithCloseComponent*>;
 
     juce::String getTabTitle (const PageRecord& page) override;
     void tabClicked (ButtonWithCloseComponent& tab) override;
@@ -87,9 +87,10 @@ private:
     void select (ButtonWithCloseComponent& tab);
     void scrollToOtherEnd();
     void moveToSecondPlace (const ButtonWithCloseComponent& tab);
-    TabRange chooseHiddenTabs (int widthOfAllTabs) const;
-    void showTabsExcept (TabRange hidden);
-    void placeTabs (TabRange range, juce::Rectangle<int>& area);
+    int getWidthOfAllTabs() const;
+    Tabs chooseTabsToShow() const;
+    void placeSideBySide (const Tabs& shownTabs);
+    void placeMoreButton (juce::Rectangle<int>& freeArea);
     void layOut();
     void layOutWithCurrentTabInView();
     void bringIntoView (const ButtonWithCloseComponent& tab);

@@ -63,7 +63,6 @@ void RemoteRequests::followUser()
     const auto key = getAssistanceKey (phone).toStdString();     // the server keeps the requests under a digest of the phone number
     if (key.empty())
         return;                                          // the user has no phone number
-
     if (isOffered (getRemoteSessions().startAssistance))
     {
         controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
@@ -108,41 +107,45 @@ void RemoteRequests::demonstrationRequested (const juce::String& phone, const ju
 // Asks the user in a moment, and not within the callback that has brought the request: its subscription may end while he reads the question.
 void RemoteRequests::askUserSoon() { callLater (*this, [this] { askAboutNextRequest(); }); }
 
-// Asks the user about a waiting request. If he still reads another question, this function is called again after his answer.
+// Asks the user about the waiting requests, one after the other.
 void RemoteRequests::askAboutNextRequest()
 {
     const bool isAnyWaiting = waitingControl || waitingDemonstration;
     if (isUserAsked || ! isAnyWaiting)
         return;
-
-    isUserAsked = true;
     const juce::WeakReference self (this);
+    isUserAsked = true;
     if (waitingControl)
         askAboutControl();
     else
         askAboutDemonstration();
-
-    if (self == nullptr)
-        return;                                          // the program has ended
+    const bool hasProgramEnded = self == nullptr;
+    if (hasProgramEnded)
+        return;
     isUserAsked = false;
     askUserSoon();
 }
 
 static bool isForCurrentUser (const juce::String& phone) { return phone == getPhoneOfUser(); }
 
+template <typename Request> Request takeOut (std::optional<Request>& waitingRequest) { return *std::exchange (waitingRequest, {}); }
+
 // Asks the user about a request of customer service. Returns the room in which it waits for him, or none if he refuses.
+// The request may come again while he reads the question. Then his answer is for the latest one.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
-    auto request = *std::exchange (waitingRequest, {});
+    auto request = takeOut (waitingRequest);
     const juce::WeakReference self (this);
     const bool hasAgreed = isForCurrentUser (request.phone) && askUser();
-    if (self == nullptr)
+    const bool hasProgramEnded = self == nullptr;
+    if (hasProgramEnded)
         return {};
-
-    const bool wasSentAgainMeanwhile = waitingRequest && waitingRequest->phone == request.phone;
-    if (wasSentAgainMeanwhile)
-        request = *std::exchange (waitingRequest, {});
-    return hasAgreed && isForCurrentUser (request.phone) ? std::optional (request.room) : std::nullopt;
+    const bool hasComeAgain = waitingRequest && waitingRequest->phone == request.phone;
+    if (hasComeAgain)
+        request = takeOut (waitingRequest);
+    if (! hasAgreed || ! isForCurrentUser (request.phone))
+        return {};
+    return request.room;
 }
 
 // Whether the user lets customer service control his computer. By refusing, he also takes back an earlier consent that wasn't used yet.
@@ -155,10 +158,15 @@ static bool askUserForControl()
     return hasAgreed;
 }
 
-// Starts the remote control, and tells customer service how to reach the user's computer.
-static void startControl (const RoomLogin& room, const std::string& phone)
+static void refuseControl (const std::string& phone) { dvex::QZdata_postControl (phone, refused, {}, {}, {}); }
+
+// Starts the remote control unless it runs already, and tells customer service how to reach the user's computer.
+static void startControl (const std::string& phone, const RoomLogin& room)
 {
-    getRemoteSessions().startAssistance (room, [phone] (const juce::String& address, const juce::String& session)
+    const auto& sessions = getRemoteSessions();
+    if (sessions.isAssistanceRunning())
+        return;
+    sessions.startAssistance (room, [phone] (const juce::String& address, const juce::String& session)
     {
         dvex::QZdata_postControl (phone, ready, address.toStdString(), session.toStdString(), {});
     });
@@ -167,16 +175,14 @@ static void startControl (const RoomLogin& room, const std::string& phone)
 // Asks the user whether customer service may control his computer, and carries out his answer.
 void RemoteRequests::askAboutControl()
 {
-    const auto& sessions = getRemoteSessions();
-    if (sessions.isAssistanceRunning())
+    if (getRemoteSessions().isAssistanceRunning())
         return waitingControl.reset();
-
     const auto phone = waitingControl->phone.toStdString();
-    const auto room = askForConsent (waitingControl, askUserForControl);
-    if (! room)
-        dvex::QZdata_postControl (phone, refused, {}, {}, {});
-    else if (! sessions.isAssistanceRunning())
-        startControl (*room, phone);
+    const auto roomIfAgreed = askForConsent (waitingControl, askUserForControl);
+    if (roomIfAgreed)
+        startControl (phone, *roomIfAgreed);
+    else
+        refuseControl (phone);
 }
 
 void RemoteRequests::askAboutDemonstration()

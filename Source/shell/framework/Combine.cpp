@@ -27,7 +27,6 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
         makeTabs (settings);
 }
 
-// Reads which panel to show for each kind of security.
 void CombineComponent::readPanelsForSecurities (const juce::var& settings)
 {
     for (const auto& entry : readElements (settings, "AssociateWithStock"))
@@ -110,7 +109,6 @@ void CombineComponent::showContentAt (int tabIndex, bool waitsForCommand)
     const auto settings = contents[tabIndex];
     if (! settings.isObject())
         return;
-
     if (showContent (settings["ContentName"].toString(), settings, waitsForCommand))
         shownTab = tabIndex;
     resized();
@@ -178,7 +176,6 @@ CombineComponent::SecurityKind CombineComponent::getKind (const juce::String& co
     const bool isSector = code.containsIgnoreCase ("qz");                        // as in "QZ885301"
     if (isSector)
         return SecurityKind::sector;
-
     const auto security = findSecurity (code);
     const bool isIndexOrBShare = security.isIndex() || security.checkType (bShare);
     return isIndexOrBShare ? SecurityKind::index : SecurityKind::stock;
@@ -189,7 +186,6 @@ void CombineComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen) || associations.empty())
         return;
-
     const auto kind = getKind (command.getText ("Code"));
     if (kind == securityKind)
         return;
@@ -261,13 +257,18 @@ int CombineComponent::getCollapsedHeight() const
     return content ? content->getCollapsedHeight() : 0;
 }
 
-// Leads the keyboard to a panel inside, unless the user needs it in the list that this panel follows.
-std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
+// Whether the user has the keyboard in a list, and this panel shows what he chooses there.
+bool CombineComponent::followsListWithKeyboard() const
 {
     const auto* partWithKeyboard = BaseContent::getPartWithKeyboard();
     const auto* list = partWithKeyboard != nullptr ? partWithKeyboard->findActiveComponent() : nullptr;
-    const bool followsList = list != nullptr && isSubscribed (HubCommand::stockChosen, list->getComponentName());
-    return followsList ? nullptr : BaseComponent::createKeyboardFocusTraverser();
+    return list != nullptr && isSubscribed (HubCommand::stockChosen, list->getComponentName());
+}
+
+// Tells the toolkit where the keyboard goes in this panel. Null: it stays where it is.
+std::unique_ptr<juce::ComponentTraverser> CombineComponent::createKeyboardFocusTraverser()
+{
+    return followsListWithKeyboard() ? nullptr : BaseComponent::createKeyboardFocusTraverser();
 }
 
 // Whether the panel inside gets the key. Other keys are for the page: letters, for instance, begin a search for a security.

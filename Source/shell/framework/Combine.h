@@ -50,6 +50,7 @@ private:
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;
     void toggleMinimized();
+    bool followsListWithKeyboard() const;
 
     const PanelContext pageContext;
     InnerPanel content { *this };

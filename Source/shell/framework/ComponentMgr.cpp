@@ -53,13 +53,11 @@ bool CComponentMgr::broadcast (const ComponentCommand& command)
     const auto sender = command.getSender();
     bool hasReceiver = false;
     for (const auto& [name, component] : components)
-    {
         if (component != nullptr && component->isSubscribed (number, sender))
         {
             component->postCommand (command);
             hasReceiver = true;
         }
-    }
     return hasReceiver;
 }
 

@@ -1,8 +1,6 @@
 #include "shell/framework/InnerPanel.h"
 
-namespace
-{
-bool isNameOfOuterPanel (const juce::Component& owner, const juce::String& name)
+static bool isNameOfOuterPanel (const juce::Component& owner, const juce::String& name)
 {
     for (const auto* outer = &owner; outer != nullptr; outer = outer->getParentComponent())
         if (const auto* outerPanel = dynamic_cast<const BaseComponent*> (outer); outerPanel != nullptr && outerPanel->getComponentName() == name)
@@ -11,19 +9,18 @@ bool isNameOfOuterPanel (const juce::Component& owner, const juce::String& name)
 }
 
 // Commands find panels by name. If an inner panel had the name of a panel around it, the panel around it would get no more commands.
-juce::String avoidNamesOfOuterPanels (const juce::Component& owner, juce::String name)
+static juce::String avoidNamesOfOuterPanels (const juce::Component& owner, juce::String name)
 {
     while (isNameOfOuterPanel (owner, name))
         name += "_x";
     return name;
-}
 }
 
 InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.innerPanels.push_back (this); }
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Replaces the panel. The former one leaves first, as two panels on show can't have the same name. If no new one can be made, it comes back.
+// Replaces the panel. The former one leaves first, as two panels on show can't have the same name. False: it comes back, as no new one can be made.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
     context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);
@@ -33,8 +30,8 @@ bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& 
     const bool isMade = newPanel != nullptr;
     if (isMade)
     {
+        newPanel->container = owner.container;
         panel = std::move (newPanel);
-        panel->container = owner.container;
     }
     if (panel != nullptr)
         owner.addAndMakeVisible (*panel);
@@ -47,7 +44,6 @@ bool InnerPanel::show (const PanelContext& context, const juce::var& settings, c
     const bool hadKeyboard = panel != nullptr && panel->hasKeyboardFocus (true);
     if (context.componentName.isEmpty() || ! replacePanel (context, make))
         return false;
-
     const auto ownSettings = settings.clone();
     if (auto* values = ownSettings.getDynamicObject())
         values->setProperty ("mainModule", false);       // Only the owner can be the main panel of the page.

@@ -96,23 +96,21 @@ void SidebarComponent::rebuildButtons()
     lookAndFeelChanged();                                // gives the buttons their colours
 }
 
-// A button for each entry, and below a heading for each of its sub-entries. Entries that the user's rights don't list are left out.
+// Adds a button for each entry that the user may see.
 void SidebarComponent::addButtons (const std::vector<SidebarItem>& items, juce::Justification justification)
 {
     for (const auto& item : items)
     {
         if (Function_Mgr::getInstance()->checkPermission (item.id) == FunctionRight::notListed)
             continue;
-
         auto& button = addButton (item.title, justification);
-        const bool isHeading = ! item.children.empty();
-        if (isHeading)
+        if (item.children.empty())
         {
-            addButtons (item.children, juce::Justification::centredRight);
-            continue;
+            button.setComponentID (item.id);
+            button.onClick = [this, id = item.id] { choose (id); };
         }
-        button.setComponentID (item.id);
-        button.onClick = [this, id = item.id] { choose (id); };
+        else
+            addButtons (item.children, juce::Justification::centredRight);
     }
 }
 
@@ -198,13 +196,19 @@ void SidebarComponent::select (const juce::String& id, bool notifyAgain)
     const bool isOffered = findButton (id) != nullptr;
     if (! isOffered)
         return;
-    const bool isFirstChoice = selectedId.isEmpty();
-    if (! isFirstChoice && id != selectedId)
-        return changeTo (id);
-    if (isFirstChoice)
-        markSelected (id);
-    if (isFirstChoice || notifyAgain)
+    if (selectedId.isEmpty())
+        beginWith (id);
+    else if (id != selectedId)
+        changeTo (id);
+    else if (notifyAgain)
         tellOwner (id);
+}
+
+// Chooses the entry of the page that is just opening. Unlike a later choice, this one must not open a page.
+void SidebarComponent::beginWith (const juce::String& id)
+{
+    markSelected (id);
+    tellOwner (id);
 }
 
 // The user has clicked an entry. If it is on show already but could not be loaded, the owner tries again.
@@ -228,8 +232,8 @@ void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner
     if (! isAccepted)
         return markSelected (formerId);
     addToHistory (formerId);
-    const bool hasOwnerOpenedPage = onItemSelected != nullptr;
-    if (! hasOwnerOpenedPage)
+    const bool doesOwnerOpenPages = onItemSelected != nullptr;
+    if (! doesOwnerOpenPages)
         openPage (id);
 }
 
@@ -283,7 +287,6 @@ bool SidebarComponent::goBack()
     formerIds.pop_back();
     if (findButton (previousId) == nullptr)
         return false;
-
     const auto presentId = selectedId;
     markSelected (previousId);
     const SafePointer self (this);
@@ -298,7 +301,6 @@ void SidebarComponent::commandArrived (const ComponentCommand& command)
 {
     if (! command.is (HubCommand::stockChosen))
         return;
-
     params.code = command.getText ("Code");
     params.typeLinkage = command.getInt ("TypeLinkage");
     params.sourceLinkage = command.getText ("SourceLinkage");

@@ -64,6 +64,7 @@ private:
     void choose (juce::String id);                                               // by the user
     void changeTo (juce::String id);
     void addToHistory (const juce::String& id);
+    void beginWith (const juce::String& id);
     void markSelected (const juce::String& id);
     bool tellOwner (const juce::String& id);                                     // false: he refuses the entry
     void openPage (const juce::String& id);

@@ -29,14 +29,11 @@ bool isInAnyWatchList (const juce::String& code)
     return isOffered (isMyStock) && isMyStock (code);
 }
 
-namespace
-{
 // The group was deleted or renamed, perhaps on another device, or it was the former user's.
-bool isGone (const juce::String& name)
+static bool isGone (const juce::String& name)
 {
     const auto& getGroups = getWatchLists().getGroups;
     return isOffered (getGroups) && std::ranges::none_of (getGroups(), [&] (const GroupName& group) { return group.text == name; });
-}
 }
 
 // The present name of a group that may have been renamed, even several times, since the user left the page that shows it.
@@ -107,7 +104,6 @@ juce::String getNeighbourInWatchList (const ComponentParams& shown, int step)
     const auto group = getWatchLists().getGroupStocks (GroupName (shown.sourceLinkage));
     if (group.contains (shown.code))
         return getNeighbour (group, shown.code, step);
-
     juce::StringArray groupWithRemovedStock;
     for (const auto& code : shown.stockList)
         if (code == shown.code || group.contains (code))
@@ -165,7 +161,6 @@ void showGroupMenu (juce::Component& owner, const TabEvent& tab, std::function<v
     const auto groups = getNamesOfGroups();
     if (groups.isEmpty())
         return;
-
     const int tickedGroup = std::max (0, groups.indexOf (tab.text));
     PopupMenu menu (&owner);
     menu.textForUsageRecords = "分组"_s;                 // as the user's own names of groups are private
