@@ -75,15 +75,15 @@ void FrameActions::openRankingOrBarPeriod (int shortcut)
         showBarPeriod (shortcut);
 }
 
-// Shows the K-line chart with bars of the period that the shortcut stands for, such as 96 for days.
+// Shows the K-line chart with the bars that a shortcut stands for, from 91 for a minute to 98 for a month.
 void FrameActions::showBarPeriod (int shortcut)
 {
-    const auto changePeriod = ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", juce::String (shortcut));
+    const int period = shortcut - firstPeriodShortcut;
     const bool isChartOnShow = pages.getStockView() == StockView::kLine;
-    if (isChartOnShow)
-        CComponentMgr::getInstance()->postToComponent (changePeriod);
-    else
-        openKLine (makeKChartParams (shortcut - firstPeriodShortcut, {}));
+    if (! isChartOnShow)
+        return openKLine (makeKChartParams (period, {}));
+    const auto changePeriod = ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", juce::String (shortcut));
+    CComponentMgr::getInstance()->postToComponent (changePeriod);
 }
 
 // Shows the K-line chart of the security on show. The settings may name a period and an indicator.
@@ -108,23 +108,19 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
            || takeKeyForMainWindow (key);
 }
 
-// Handles keys for the panel in use. If it shows no security, Insert and Delete do nothing: they would change the watch list from another panel.
+// Handles a key for the panel that the user works with. In a panel without a security, Insert and Delete do nothing: they would mean another panel's.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
     auto* panel = partInUse != nullptr ? partInUse->getPanel() : nullptr;
     if (panel == nullptr)
         return false;
-
-    const bool showsSecurity = panel->getStockCode().isNotEmpty();
-    const bool changesWatchList = keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey;
-    const bool hasNothingToAddOrRemove = changesWatchList && ! showsSecurity;
-    if (hasNothingToAddOrRemove)
-        return true;
-    if (keyCode != juce::KeyPress::F10Key || ! showsSecurity)
-        return false;
-    showCompanyData (*panel);
-    return true;
+    if (panel->getStockCode().isEmpty())
+        return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey;
+    const bool wantsCompanyData = keyCode == juce::KeyPress::F10Key;
+    if (wantsCompanyData)
+        showCompanyData (*panel);
+    return wantsCompanyData;
 }
 
 // Does what a key means on every page. True for all keys but one: Escape on the home page, where there is nothing to go back to.

@@ -32,6 +32,8 @@ bool isRequest (const XEvent& event, const char* name)
     return event.type == ClientMessage && event.xclient.message_type == XInternAtom (getDisplay(), name, False);
 }
 
+bool isDesktop (Window window) { return window == DefaultRootWindow (getDisplay()); }
+
 Window getParent (Window window)
 {
     Window root = 0, parent = 0, *children = nullptr;
@@ -45,7 +47,7 @@ Window getParent (Window window)
 Window findFrame (Window window)
 {
     const auto parent = getParent (window);
-    return parent == 0 || parent == DefaultRootWindow (getDisplay()) ? window : findFrame (parent);
+    return parent == 0 || isDesktop (parent) ? window : findFrame (parent);
 }
 
 // Puts the menus and call-outs that wait for a dialog below it.
@@ -88,24 +90,22 @@ struct DesktopWindows::Interceptor
 
     ~Interceptor() { instance = nullptr; }
 
-    // Shows a window, menu or tip, unless the program has hidden it: release 8 of the toolkit brings hidden windows forward, too.
+    // Shows a window, menu or tip, unless the program has hidden it: release 8 of the toolkit would show it all the same.
     void show (Window window)
     {
         auto* peer = findPeer (window);
-        if (peer == nullptr || isPopUp (*peer))
+        const bool isMenuOrTip = peer == nullptr || isPopUp (*peer);
+        if (isMenuOrTip)
             XMapWindow (getDisplay(), window);
-        else if (peer->getComponent().isVisible() && ! isTrayIcon (window))
+        else if (peer->getComponent().isVisible() && ! isTrayIcon (window) && ! DialogOwners::isMinimisedWithOwner (window))
             openOrBringBack (window, *peer);
     }
 
-    // Opens a window, or brings it back if it is minimised. Some window managers bring it back only when asked to activate it.
+    // Shows a window that is closed, minimised or open already. Some window managers bring back a minimised one only if it is activated.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
-        const bool wasMinimised = isMinimised (window);
-        if (wasMinimised && DialogOwners::isOwnerMinimised (window))
-            return;
-        windowBeingShown = window;
-        if (wasMinimised)
+        latestShownWindow = window;
+        if (isMinimised (window))
             activate (window);
         else if (getMapState (window) == IsUnmapped)
             prepareToOpen (window, peer);
@@ -130,19 +130,20 @@ struct DesktopWindows::Interceptor
         minimisedWindows.windowOpened (peer.getComponent());
     }
 
-    // Closes a window by XUnmapWindow or XDestroyWindow, and passes its keyboard on.
-    void close (Window window, int (*closeWindow) (::Display*, Window))
+    // Closes a window, and gives its keyboard to another one.
+    void close (Window window, int (*unmapOrDestroy) (::Display*, Window))
     {
         const bool hadKeyboard = hasKeyboard (window);
+        const Window nextWindow = hadKeyboard ? findNextActiveWindow (window) : 0;
+        unmapOrDestroy (getDisplay(), window);
         if (hadKeyboard)
-            nextActiveWindow = findNextActiveWindow (window);
-        closeWindow (getDisplay(), window);
-        if (hadKeyboard && nextActiveWindow != 0 && ! isMinimised (nextActiveWindow))
-            activate (nextActiveWindow);
+            windowGettingKeyboard = nextWindow;
+        if (nextWindow != 0 && ! isMinimised (nextWindow))
+            activate (nextWindow);
     }
 
     // Whether a window has the keyboard, or is about to get it.
-    bool hasKeyboard (Window window) const { return window == nextActiveWindow || juce::XWindowSystem::getInstance()->isFocused (window); }
+    bool hasKeyboard (Window window) const { return window == windowGettingKeyboard || juce::XWindowSystem::getInstance()->isFocused (window); }
 
     // The window that gets the keyboard when another one closes, or 0.
     Window findNextActiveWindow (Window closingWindow)
@@ -151,63 +152,69 @@ struct DesktopWindows::Interceptor
         return surroundingWindow != nullptr ? getWindow (*surroundingWindow) : dialogOwners.findNextActiveWindow (closingWindow);
     }
 
-    // Brings a window forward that has just been shown. The toolkit asks for that far more often.
+    // Brings a window forward once after it was shown. The toolkit asks for that far more often.
     void bringToFront (const XClientMessageEvent& request)
     {
         auto* peer = findPeer (request.window);
         if (peer != nullptr && isPopUp (*peer))
-        {
-            if (! peer->getComponent().isCurrentlyBlockedByAnotherModalComponent())
-                bringForward (request.window);
-            return;
-        }
-        const bool isBeingShown = request.window == windowBeingShown;
-        windowBeingShown = 0;
-        if (isBeingShown && ! isOtherProgramInUse (request))
+            return bringPopUpForward (*peer);
+        if (request.window == latestShownWindow && ! isOtherProgramInUse (request))
             activate (request.window);
+        latestShownWindow = 0;
+    }
+
+    static void bringPopUpForward (juce::ComponentPeer& popUp)
+    {
+        if (! popUp.getComponent().isCurrentlyBlockedByAnotherModalComponent())
+            bringForward (getWindow (popUp));
     }
 
     // The toolkit's request names the time of the last key press only while the user works in another program.
     static bool isOtherProgramInUse (const XClientMessageEvent& request) { return request.data.l[1] != CurrentTime; }
 
-    // Passes each event on to the functions that deal with it.
+    // Follows what the user, the window manager and the desktop do.
     void eventArrived (const XEvent& event)
     {
-        windowBeingShown = 0;
         const auto window = event.xany.window;
-        const bool isButton = event.type == ButtonPress || event.type == ButtonRelease;
-        if (isButton && ! DoubleClicks::isWheel (event.xbutton))
-            MenuMouse::buttonChanged (window);
-        if (event.type == ButtonPress)
-            pressed (window, event.xbutton.time);
-        if (event.type == keyPress)
+        switch (event.type)
         {
-            WindowKeys::updateModifiers (event.xkey);
-            pressed (window, event.xkey.time);
-        }
-        if (event.type == MapNotify)
-            windowOpened (event.xmap.window);
-        if (event.type == ConfigureNotify)
-            windowPlaces.windowChanged (window);
-        if (event.type == ConfigureNotify && event.xconfigure.window == DefaultRootWindow (getDisplay()))
-            windowPlaces.screensChanged();
-        if (event.type == PropertyNotify)
-            propertyChanged (window, event.xproperty.atom);
-        if (event.type == FocusIn)
-        {
-            nextActiveWindow = 0;
-            windowKeys.keyboardArrived (window, dialogOwners.getLastUsedWindow());
+            case ButtonPress:
+            case ButtonRelease:   return buttonChanged (event.xbutton);
+            case keyPress:
+            case keyRelease:      return keyChanged (event.xkey);
+            case MapNotify:       return windowOpened (event.xmap.window);
+            case ConfigureNotify: return isDesktop (event.xconfigure.window) ? windowPlaces.screensChanged() : windowPlaces.windowChanged (window);
+            case PropertyNotify:  return propertyChanged (window, event.xproperty.atom);
+            case FocusIn:
+                windowGettingKeyboard = 0;
+                return windowKeys.keyboardArrived (window, dialogOwners.getLastUsedWindow());
         }
     }
 
-    // The user has pressed a key or a mouse button.
+    void buttonChanged (const XButtonEvent& button)
+    {
+        if (! DoubleClicks::isWheel (button))
+            MenuMouse::buttonChanged (button.window);
+        if (button.type == ButtonPress)
+            pressed (button.window, button.time);
+    }
+
+    void keyChanged (const XKeyEvent& key)
+    {
+        windowKeys.noteKey (key);
+        if (key.type == keyRelease)
+            return;
+        WindowKeys::updateModifiers (key);
+        pressed (key.window, key.time);
+    }
+
     void pressed (Window window, Time time)
     {
         windowKeys.pressed (time);
         windowUsed (window);
     }
 
-    // Remembers the window in which the user works.
+    // The user works in this window from now on.
     void windowUsed (Window window)
     {
         minimisedWindows.forgetFrontWindow();
@@ -226,7 +233,7 @@ struct DesktopWindows::Interceptor
         }
     }
 
-    // Whether to skip a mouse move that resizes a window, because the next move has arrived already.
+    // Whether to skip a mouse move that resizes a window, because the mouse has moved on already with the same buttons held.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
         if (event.type != MotionNotify || ! isMouseOnWindowEdge() || XEventsQueued (display, QueuedAfterReading) == 0)
@@ -283,7 +290,7 @@ struct DesktopWindows::Interceptor
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    // Tells the program if a window has been minimised or brought back.
+    // Tells the toolkit if a window has been minimised or brought back, and afterwards the rest of the program.
     void updateMinimised (Window window)
     {
         if (! minimisedWindows.hasChanged (window))
@@ -305,18 +312,18 @@ struct DesktopWindows::Interceptor
         XPutBackEvent (getDisplay(), &event);
     }
 
-    // Updates the other windows after one has been minimised or brought back.
+    // Updates the program's windows after one has been minimised or brought back.
     void minimisedOrBack (juce::ComponentPeer& peer)
     {
-        const juce::Component::SafePointer<juce::Component> window (&peer.getComponent());
+        const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-        const bool isMinimisedAlone = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && getOwner (getWindow (peer)) == 0;
-        dialogOwners.updateOwners();
+        const bool isMinimisedAlone = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0;
         if (isMinimisedAlone)
             minimisedWindows.forgetFrontWindow();
+        dialogOwners.updateOwners();
         minimisedWindows.updateFrontWindow (dialogOwners);
-        const bool isStillOpen = window != nullptr && window->getPeer() == &peer;
+        const bool isStillOpen = findPeer (window) == &peer;
         if (isStillOpen)
             WindowKeys::giveKeysToComponent (peer);
     }
@@ -329,8 +336,8 @@ struct DesktopWindows::Interceptor
     WindowKeys windowKeys;
     DoubleClicks doubleClicks;
     juce::Image programIcon;
-    Window windowBeingShown = 0;                         // by the toolkit, until the next event
-    Window nextActiveWindow = 0;                         // gets the keyboard of a window that has closed
+    Window latestShownWindow = 0;                        // by the toolkit, until the next event
+    Window windowGettingKeyboard = 0;                    // from a window that has closed
     std::set<Window> windowsBelowVideos;                 // not kept on top while their video fills the screen
     std::map<Visual*, Colormap> colourMaps;
 
@@ -339,6 +346,7 @@ struct DesktopWindows::Interceptor
     Replaced<juce::X11Symbols::XNextEvent> nextEvent { table.xNextEvent, [] (::Display* display, XEvent* event)
     {
         const int result = XNextEvent (display, event);
+        instance->latestShownWindow = 0;
         instance->eventArrived (*event);
         if (event->type == EnterNotify)
             correctPlaceOfMouse (event->xcrossing);
@@ -347,8 +355,10 @@ struct DesktopWindows::Interceptor
         // Release 9 of the toolkit ignores a place that is older than its last call of moveWindow, even when that has moved nothing.
         if (event->type == ConfigureNotify)
             event->xany.serial = NextRequest (display);
-        if (instance->windowKeys.shouldIgnore (*event) || instance->doubleClicks.shouldIgnore (*event) || isOutdatedMove (display, *event))
+        if (instance->windowKeys.repeatsCommand (*event) || instance->doubleClicks.shouldIgnore (*event) || isOutdatedMove (display, *event))
             *event = {};                                 // nobody handles that
+        if (event->type == keyPress)
+            WindowKeys::willHandle (event->xkey);
         return result;
     } };
 
@@ -511,7 +521,7 @@ void DesktopWindows::keepUncovered (juce::Component& window)
         Interceptor::instance->dialogOwners.loginWindow = &window;               // no other window asks for that
 }
 
-// Brings a window forward after the user has clicked a web page in it.
+// Treats a click on a web page like other clicks in its window. The toolkit doesn't see it, as the page belongs to another process.
 void DesktopWindows::pageClicked (const juce::Component& page, juce::uint32 time)
 {
     auto* peer = page.getPeer();
@@ -542,9 +552,8 @@ void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fill
         windowsBelowVideos.insert (window);
         setStaysOnTop (window, false);
     }
-    if (! fillsScreen && windowsBelowVideos.contains (window))
+    if (! fillsScreen && windowsBelowVideos.erase (window) != 0)
     {
-        windowsBelowVideos.erase (window);
         setStaysOnTop (window, true);
         putDialogsAbove (window);
     }

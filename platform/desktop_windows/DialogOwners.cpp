@@ -49,23 +49,23 @@ static bool isDialog (juce::ComponentPeer& peer)
     return waitsForAnswer (peer) || (peer.getStyleFlags() & minimiseOrMaximiseButton) == 0;
 }
 
-bool DialogOwners::isOwnerMinimised (Window window)
+bool DialogOwners::isMinimisedWithOwner (Window window)
 {
-    for (auto owner = getOwner (window); owner != 0; owner = getOwner (owner))
-        if (isMinimised (owner))
-            return true;
+    if (isMinimised (window))
+        for (auto owner = getOwner (window); owner != 0; owner = getOwner (owner))
+            if (isMinimised (owner))
+                return true;
     return false;
 }
 
-// Whether a dialog may belong to this window, and so always lie above it.
-bool DialogOwners::mayOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
+// Whether a dialog may belong to this window, and so always lie above it. Two dialogs mostly stand side by side: the user may close either first.
+bool DialogOwners::canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
 {
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
-    const bool isLogin = &window.getComponent() == loginWindow;
-    const bool hasOpenedDialog = (isLogin || waitsForAnswer (window)) && getWindow (window) == getLastUsedWindow();
-    const bool wouldHideDialog = isLogin && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return hasOpenedDialog || wouldHideDialog;
+    const bool hasOpenedDialog = (isLogin (window) || waitsForAnswer (window)) && getWindow (window) == getLastUsedWindow();
+    const bool coversDialog = window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
+    return hasOpenedDialog || (isLogin (window) && coversDialog);
 }
 
 // The program's windows. The toolkit lists new ones in front of those that always stay on top, which isn't so on the screen.
@@ -79,17 +79,15 @@ static std::vector<juce::Component*> getToolkitWindowsFrontToBack()
     return windows;
 }
 
-// The foremost window that a dialog can belong to, or 0.
+// The foremost window that a dialog can belong to, or 0. If the desktop's file dialog is open above that window, it is the file dialog.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
     for (auto* component : getToolkitWindowsFrontToBack())
     {
         auto* peer = component->getPeer();
-        if (peer == nullptr || ! isOpenWindow (*peer) || isMinimised (getWindow (*peer)))
-            continue;
-        const auto window = getWindow (*peer);
-        if (mayOwn (*peer, dialog) && ! belongsTo (window, getWindow (dialog)))
-            return findFileDialogOr (window);
+        const bool isOpen = peer != nullptr && isOpenWindow (*peer) && ! isMinimised (getWindow (*peer));
+        if (isOpen && canOwn (*peer, dialog) && ! belongsTo (getWindow (*peer), getWindow (dialog)))
+            return findFileDialogOr (getWindow (*peer));
     }
     return 0;
 }
@@ -107,10 +105,11 @@ void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
 void DialogOwners::moveToWindowInUse (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), windowInUse = getLastUsedWindow();
-    if (windowInUse == window || ! isDialog (dialog) || waitsForAnswer (dialog) || ! takesKeys (dialog))
+    const bool canMove = isDialog (dialog) && ! waitsForAnswer (dialog) && takesKeys (dialog);
+    if (! canMove || windowInUse == window)
         return;
-    const bool ownsWindowInUse = windowInUse != 0 && getOwner (windowInUse) == window;
-    if (ownsWindowInUse)
+    const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == window;
+    if (belongsToDialog)                                 // two windows can't belong to each other
         setOwner (windowInUse, getOwner (window));
     chooseOwner (dialog);
 }
@@ -122,19 +121,19 @@ static void moveAboveNewOwner (Window window, Window owner)
     setOwner (window, owner);
 }
 
-// Whether the window that a dialog belongs to was closed, or minimised together with the dialog.
+// Whether the window that a dialog belongs to was closed, or minimised together with the dialog. If that is a dialog, too, both come back together.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
-    if (isOpenFileDialog (owner))
-        return false;
     auto* ownerPeer = findPeer (owner);
-    if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
+    if (ownerPeer == nullptr)
+        return ! isOpenFileDialog (owner);
+    if (! ownerPeer->getComponent().isVisible())
         return true;
     return ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);
 }
 
-// Shows a dialog again. Some window managers do this only for a dialog that the program itself has minimised.
+// Shows a dialog that was minimised with its owner. Some window managers bring it back alone only after the program has minimised it, too.
 static void bringBack (Window dialog)
 {
     if (isMinimised (dialog))
@@ -179,7 +178,7 @@ void DialogOwners::updateOwners()
     }
 }
 
-// Puts the login window in front of the program's other windows.
+// Keeps the login above the program's other windows: it belongs to the foremost of them.
 void DialogOwners::keepLoginInFront() const
 {
     const auto* peer = loginWindow != nullptr && loginWindow->isVisible() ? loginWindow->getPeer() : nullptr;
@@ -190,26 +189,28 @@ void DialogOwners::keepLoginInFront() const
         moveAboveNewOwner (login, windowInFront);
 }
 
-// Whether a window may get the keyboard when another one closes.
+// Whether a window may get the keyboard when another one closes: the user was there last, or it waits for him.
 bool DialogOwners::mayGetKeyboard (Window window)
 {
     auto* peer = findPeer (window);
     const bool isFileDialog = peer == nullptr;
-    return isFileDialog || window == getLastUsedWindow() || waitsForAnswer (*peer) || &peer->getComponent() == loginWindow;
+    const bool waitsForUser = isFileDialog || waitsForAnswer (*peer) || isLogin (*peer);
+    return waitsForUser || window == getLastUsedWindow();
 }
+
+static bool isOnScreen (Window window) { return getMapState (window) == IsViewable && ! isMinimised (window); }
+static bool isOtherProgramInUse (Window window) { return ! isOfThisProgram (window) && ! staysOnTop (window); }
 
 // The window that gets the keyboard when another one closes; 0: the window manager decides.
 Window DialogOwners::findNextActiveWindow (Window closingWindow)
 {
     for (const auto window : getWindowsFrontToBack())
     {
-        if (window == closingWindow || getMapState (window) != IsViewable || isMinimised (window))
+        if (window == closingWindow || ! isOnScreen (window))
             continue;
-        const bool isOwnWindow = isOfThisProgram (window);
-        if (isOwnWindow && mayGetKeyboard (window))
+        if (isOfThisProgram (window) && mayGetKeyboard (window))
             return window;
-        const bool isOtherProgramInFront = ! isOwnWindow && ! staysOnTop (window);
-        if (isOtherProgramInFront)
+        if (isOtherProgramInUse (window))
             return 0;
     }
     return 0;

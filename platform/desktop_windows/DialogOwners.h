@@ -18,14 +18,15 @@ public:
     void windowUsed (Window window);                     // with mouse or keyboard, or opened
     Window getLastUsedWindow();                          // the last one of those that are still open and take keys; 0: there is none
 
-    static bool isOwnerMinimised (Window window);         // or the owner's owner
+    static bool isMinimisedWithOwner (Window window);
     bool mayGetKeyboard (Window window);                 // the foremost of the windows for which this is true gets it
     Window findNextActiveWindow (Window closingWindow);  // gets the keyboard when the closing one has gone; 0: the window manager decides
 
     juce::Component::SafePointer<juce::Component> loginWindow;                   // always in front of the program's other windows
 
 private:
-    bool mayOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
+    bool canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
+    bool isLogin (juce::ComponentPeer& window) const { return &window.getComponent() == loginWindow; }
     Window findOwner (juce::ComponentPeer& dialog);
     void replaceOwner (juce::ComponentPeer& dialog);
     void keepLoginInFront() const;

@@ -21,7 +21,7 @@ public:
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
     void ignoreSecondClick() { ignoresSecondClick = ! isWheel (latestClick); }   // if it makes a double click with the latest one
 
-    // Notes that the user has clicked a web page. If he clicks twice, the second click won't press anything in a window that the first has opened.
+    // Notes a click on a web page. The click may open a window, so the second half of a double click is ignored.
     void pageClicked (Time time)
     {
         const auto mouse = getMousePosition();
@@ -29,18 +29,17 @@ public:
         ignoresSecondClick = true;
     }
 
-    // Whether to ignore a click: the second of a double click whose first has done all, or has opened another window under the mouse.
+    // Whether to ignore the second half of a double click, because the first has done all or has opened another window under the mouse.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
         const auto& click = event.xbutton;
         const bool isInOtherWindow = click.window != latestClick.window && ! isWheel (click);
-        const bool isIgnored = makesDoubleClick (click) && (ignoresSecondClick || isInOtherWindow);
-        if (! isIgnored)
+        ignoresSecondClick = makesDoubleClick (click) && (ignoresSecondClick || isInOtherWindow);
+        if (! ignoresSecondClick)
             noteClick (click);
-        ignoresSecondClick = isIgnored;
-        return isIgnored;
+        return ignoresSecondClick;
     }
 
 private:

@@ -9,38 +9,39 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is. While a submenu is open, tiny steps of the mouse are told a moment later.
+    // Tells the toolkit where the mouse is, in place of XQueryPointer.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
-        constexpr juce::uint32 longestDelay = 200;       // milliseconds
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
-        const juce::Point place (*x, *y);
-        const auto now = juce::Time::getMillisecondCounter();
-        const bool isToldLater = isSubmenuOpen (*child) && isTinyStep (place) && now < timeAtToldPlace + longestDelay;
-        if (! isToldLater)
-        {
-            toldPlace = place;
-            timeAtToldPlace = now;
-        }
+        updatePlace ({ *x, *y }, isSubmenuOpen (*child));
         *x = toldPlace.x;
         *y = toldPlace.y;
         return result;
     }
 
-    // Makes a menu accept a click that comes while the mouse is on its way to a submenu.
+    // Makes a menu accept a click while its submenu is open. It would ignore the click if the mouse seemed to be on its way to the submenu.
     static void buttonChanged (Window window)
     {
+        const juce::Point farAboveMenu (-1.0f, -100000.0f);
         if (auto* menu = findMenu (window))
         {
-            const juce::Point farAboveMenu (-1.0f, -100000.0f);
-            tellNextPlaceAtOnce();
+            timeAtToldPlace = 0;                         // the toolkit hears of the next place at once
             pretendMouseIsAt (farAboveMenu, *menu);
         }
     }
 
 private:
-    static void tellNextPlaceAtOnce() { timeAtToldPlace = 0; }
+    // While a submenu is open, tiny steps are told later, or together: a single one doesn't show whether the mouse is on its way there.
+    static void updatePlace (juce::Point<int> place, bool isSubmenuShown)
+    {
+        constexpr juce::uint32 longestDelay = 200;       // milliseconds
+        const auto now = juce::Time::getMillisecondCounter();
+        if (isSubmenuShown && isTinyStep (place) && now < timeAtToldPlace + longestDelay)
+            return;
+        toldPlace = place;
+        timeAtToldPlace = now;
+    }
 
     static bool isSubmenuOpen (Window window)
     {
@@ -54,11 +55,13 @@ private:
         return place != toldPlace && place.getDistanceFrom (toldPlace) < tinyStep;
     }
 
+    // Tells a menu that the mouse has moved to this place, with the left button held.
     static void pretendMouseIsAt (juce::Point<float> place, juce::Component& menu)
     {
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
+        const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
         const auto now = juce::Time::getCurrentTime();
-        menu.mouseMove ({ juce::Desktop::getInstance().getMainMouseSource(), place, {}, 0, 0, 0, 0, 0, &menu, &menu, now, {}, now, 0, false });
+        menu.mouseMove ({ mouse, place, {}, 0, 0, 0, 0, 0, &menu, &menu, now, {}, now, 0, false });
     }
 
     static juce::Component* findMenu (Window window)

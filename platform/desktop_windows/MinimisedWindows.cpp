@@ -10,9 +10,9 @@ namespace platform
 // Whether a window has just been minimised or brought back.
 bool MinimisedWindows::hasChanged (Window window) const
 {
-    const bool isNowMinimised = isMinimised (window);
-    const bool isOpening = ! isNowMinimised && getMapState (window) == IsUnmapped;
-    return ! isOpening && isNowMinimised != windows.contains (window);
+    const bool wasMinimised = windows.contains (window), isNowMinimised = isMinimised (window);
+    const bool isStillOpening = ! isNowMinimised && getMapState (window) == IsUnmapped;
+    return isNowMinimised != wasMinimised && ! isStillOpening;
 }
 
 bool MinimisedWindows::isMainWindowMinimised()

@@ -34,28 +34,30 @@ juce::Rectangle<int> fromPixels (juce::Rectangle<int> area)
     return (area.toFloat() / juce::Desktop::getInstance().getGlobalScaleFactor()).toNearestInt();
 }
 
-// How many pixels make one unit of the desktop's free part. Some scaled desktops use larger units, some of them only for their size.
-static double getPixelsPerUnit (juce::Rectangle<double> freePart)
+// How many pixels a scaled desktop counts as one.
+static double getPixelsPerUnit (double desktopWidth)
 {
-    const auto root = DefaultRootWindow (getDisplay());
-    const auto desktopSize = getWindowProperty (root, "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);
-    if (desktopSize.size() < 2 || desktopSize[0] == 0)
-        return 1;
-    const bool isInPixels = freePart.getRight() > desktopSize[0] || freePart.getBottom() > desktopSize[1];
-    XWindowAttributes pixels;
-    if (isInPixels || XGetWindowAttributes (getDisplay(), root, &pixels) == 0)
-        return 1;
-    return std::max (1.0, pixels.width / static_cast<double> (desktopSize[0]));
+    XWindowAttributes allScreens {};
+    XGetWindowAttributes (getDisplay(), DefaultRootWindow (getDisplay()), &allScreens);
+    return desktopWidth > 0 ? std::max (1.0, allScreens.width / desktopWidth) : 1;
 }
 
-// The part of the desktop that its panels leave free, in pixels. Empty: the desktop doesn't tell it.
+// The size of the desktop, in its own units. Empty: the desktop doesn't tell it.
+static juce::Rectangle<double> getDesktopArea()
+{
+    const auto size = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_DESKTOP_GEOMETRY", XA_CARDINAL);
+    return size.size() < 2 ? juce::Rectangle<double>() : juce::Rectangle (size[0], size[1]).toDouble();
+}
+
+// The part of the desktop that its panels leave free, in pixels. Scaled desktops may tell it in larger units, as their own size.
 static juce::Rectangle<int> getFreePixels()
 {
     const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
     if (area.size() < 4)
         return {};
-    const auto inDesktopUnits = juce::Rectangle<unsigned long> (area[0], area[1], area[2], area[3]).toDouble();
-    return (inDesktopUnits * getPixelsPerUnit (inDesktopUnits)).toNearestInt();
+    const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble(), desktop = getDesktopArea();
+    const bool isInPixels = ! desktop.contains (freePart);
+    return (isInPixels ? freePart : freePart * getPixelsPerUnit (desktop.getWidth())).toNearestInt();
 }
 
 // The part of the main screen that the desktop's panels leave free.

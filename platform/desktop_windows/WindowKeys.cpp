@@ -33,7 +33,7 @@ static Window findPartForKeys (Window window)
 // Whether a web page gets the keys that the user types for the window around it.
 static bool doesPageGetKeys (Window window) { return findPartForKeys (window) != window && getFocused() == window; }
 
-// Gives the keyboard to a window. The toolkit mostly names no time, and would then take the keyboard from a window that is just opening.
+// Gives a window the keyboard, unless another one has got it since. The toolkit mostly names no time, so the last time that it named counts.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
@@ -41,8 +41,8 @@ void WindowKeys::giveFocus (Window window, int revert, Time time)
         return;
     if (time != CurrentTime)
         lastFocusTime = time;
-    const bool isForPopUp = peer != nullptr && isPopUp (*peer);
-    XSetInputFocus (getDisplay(), findPartForKeys (window), revert, isForPopUp ? time : lastFocusTime);
+    const bool getsKeyboardAtOnce = peer != nullptr && isPopUp (*peer);
+    XSetInputFocus (getDisplay(), findPartForKeys (window), revert, getsKeyboardAtOnce ? time : lastFocusTime);
 }
 
 // Passes on the keyboard of a call-out that closes. The window manager doesn't know that the call-out has it, and some would leave it to nobody.
@@ -52,16 +52,16 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// Gives a call-out the keyboard again if a Wayland desktop has overlooked that. Only once for each, as the desktop's answer calls this again.
+// Wayland desktops may overlook that a call-out has the keyboard. So it loses the keyboard and takes it again: once, or this might never end.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
     const bool isOnWayland = std::getenv ("WAYLAND_DISPLAY") != nullptr;
-    if (! isOnWayland || opener == 0 || getActiveWindow() != Window { 0 })
+    constexpr Window none = 0;
+    if (! isOnWayland || opener == none || getActiveWindow() != none)
         return;
     const auto callOut = getFocused();
     const auto* peer = findPeer (callOut);
-    const bool isCallOut = peer != nullptr && isPopUp (*peer);
-    if (! isCallOut || callOut == latestOverlookedCallOut)
+    if (peer == nullptr || ! isPopUp (*peer) || callOut == latestOverlookedCallOut)
         return;
     latestOverlookedCallOut = callOut;
     XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
@@ -87,7 +87,7 @@ static juce::ComponentPeer* findWaitingDialog (juce::ComponentPeer& window)
     return dialog != nullptr && ! isPopUp (*dialog) ? dialog : nullptr;
 }
 
-// Passes the keyboard on from a window to its open dialog, or else to one of its components.
+// Passes the keyboard on to the dialog that a window waits for, or to a newer window of that dialog, or else to one of the window's components.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
     auto* dialog = findWaitingDialog (window);
@@ -127,23 +127,24 @@ void WindowKeys::pageShown (Window window)
     if (! doesPageGetKeys (window))
         return;
     takeKeysFromPage (window);
-    const bool wasRequestOutdated = doesPageGetKeys (window);
-    if (! wasRequestOutdated)
-        return;
+    const bool wasRefused = doesPageGetKeys (window);
+    if (wasRefused)
+        takeKeysFromPageNow (window);
+}
+
+// The server refuses the keyboard if the window got it after the time that the request names. So this request names the present time.
+void WindowKeys::takeKeysFromPageNow (Window window)
+{
     lastFocusTime = getServerTime();
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
 }
 
-// Whether a key counts without Shift, Ctrl and Alt: Return and Escape do in a text, where a quick hand may still hold Shift after a capital letter.
-static bool ignoresModifiers (XKeyEvent press)
-{
-    const auto symbol = XLookupKeysym (&press, 0);
-    const bool endsText = symbol == XK_Return || symbol == XK_KP_Enter || symbol == XK_Escape;
-    return endsText && dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
-}
+static KeySym getSymbol (XKeyEvent key) { return XLookupKeysym (&key, 0); }
+static bool isReturn (KeySym symbol) { return symbol == XK_Return || symbol == XK_KP_Enter; }
+static bool isUserInText() { return dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent()) != nullptr; }
 
-// Tells the toolkit which of Shift, Ctrl and Alt count for this key.
+// Tells the toolkit which of Shift, Ctrl and Alt are held. They don't count for a key that ends a text: a quick hand may still hold them.
 void WindowKeys::updateModifiers (const XKeyEvent& press)
 {
     using Keys = juce::ModifierKeys;
@@ -151,25 +152,26 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
     const int ctrl = (press.state & ControlMask) != 0 ? Keys::ctrlModifier : 0;
     const int alt = (press.state & Mod1Mask) != 0 ? Keys::altModifier : 0;
     const auto mouseButtons = Keys::currentModifiers.withOnlyMouseButtons();
-    Keys::currentModifiers = ignoresModifiers (press) ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
+    const bool endsText = isUserInText() && (isReturn (getSymbol (press)) || getSymbol (press) == XK_Escape);
+    Keys::currentModifiers = endsText ? mouseButtons : mouseButtons.withFlags (shift | ctrl | alt);
 }
 
-// Whether a key comes for the second time: an input method gives back the keys that it doesn't need, perhaps after later ones have come.
-static bool hasComeBefore (const XKeyEvent& key, const XKeyEvent& latestKey)
+// Whether a key comes from the input method: as a text, which has no key code, or as an earlier key that the input method didn't need.
+static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKey)
 {
     constexpr uint32_t longestWait = 5000;               // milliseconds
-    return static_cast<uint32_t> (latestKey.time - key.time) < longestWait;      // a newer key gives less than 0, which is a huge number here
+    const auto age = static_cast<uint32_t> (latestKey.time - key.time);          // of a newer key: a huge number
+    return key.keycode == 0 || age < longestWait;
 }
 
 // Whether a key is a command, such as pressing a button, and not part of a text.
 static bool isCommand (KeySym symbol)
 {
-    const auto* focused = juce::Component::getCurrentlyFocusedComponent();
-    const auto* editor = dynamic_cast<const juce::TextEditor*> (focused);
-    const bool isReturn = symbol == XK_Return || symbol == XK_KP_Enter;
-    const bool confirmsText = isReturn && editor != nullptr && ! editor->getReturnKeyStartsNewLine();
-    const bool isInText = dynamic_cast<const juce::TextInputTarget*> (focused) != nullptr;
-    return confirmsText || (! isInText && (isReturn || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete));
+    if (! isUserInText())
+        return isReturn (symbol) || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
+    const auto* editor = dynamic_cast<const juce::TextEditor*> (juce::Component::getCurrentlyFocusedComponent());
+    const bool returnEndsText = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
+    return isReturn (symbol) && returnEndsText;
 }
 
 static bool typesCharacter (XKeyEvent press)
@@ -182,45 +184,35 @@ static bool typesCharacter (XKeyEvent press)
 void WindowKeys::noteKey (const XKeyEvent& key)
 {
     auto& latest = key.type == keyPress ? latestPress : latestRelease;
-    const bool isNew = ! hasComeBefore (key, latest);
-    if (isNew)
-        latest = key;
-    isHeldDown = isNew && latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
+    isHeldDown = false;
+    if (isFromInputMethod (key, latest))
+        return;
+    latest = key;
+    isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether a pressed key repeats a command: it is held down, or the toolkit hasn't carried out the last command yet.
-bool WindowKeys::repeatsCommand (KeySym symbol) const
+// Whether a key would carry out a command twice: the user holds it down, or the toolkit hasn't carried out the last command yet.
+bool WindowKeys::repeatsCommand (const XEvent& event) const
 {
+    if (event.type != keyPress)
+        return false;
+    const auto symbol = getSymbol (event.xkey);
     if (symbol == XK_Escape)
         return isHeldDown;
     return isCommand (symbol) && (isHeldDown || isCommandPending);
 }
 
-// Whether the toolkit must not see a key, because it would carry out a command twice.
-bool WindowKeys::shouldIgnore (const XEvent& event)
+// Notes whether the toolkit is about to carry out a command. After a typed character or Escape, the next command is another one.
+void WindowKeys::willHandle (const XKeyEvent& press)
 {
-    const bool isKey = (event.type == keyPress || event.type == keyRelease) && event.xkey.keycode != 0;
-    if (! isKey)
-        return false;
-    noteKey (event.xkey);
-    if (event.type == keyRelease)
-        return false;
-    auto key = event.xkey;
-    const auto symbol = XLookupKeysym (&key, 0);
-    if (repeatsCommand (symbol))
-        return true;
+    const auto symbol = getSymbol (press);
     if (isCommand (symbol))
-        commandBegins();
-    else if (symbol == XK_Escape || typesCharacter (key))
+    {
+        isCommandPending = true;
+        juce::MessageManager::callAsync ([] { isCommandPending = false; });
+    }
+    else if (symbol == XK_Escape || typesCharacter (press))
         isCommandPending = false;
-    return false;
-}
-
-// Notes that a command is pending, until the toolkit has carried it out.
-void WindowKeys::commandBegins()
-{
-    isCommandPending = true;
-    juce::MessageManager::callAsync ([] { isCommandPending = false; });
 }
 
 // The toolkit doesn't see a keyboard that comes back at once, or while the window still counts as minimised.

@@ -18,16 +18,16 @@ public:
     static void tellFormerWindow (Window newWindow);     // that it has lost the keyboard to the new one
     static void giveKeysToComponent (juce::ComponentPeer& peer);                 // when the toolkit has overlooked that its window has the keyboard
     void pressed (Time time) { lastPress = time; }       // a key or a button
-    static void updateModifiers (const XKeyEvent& press);        // Ctrl, Shift and Alt, as the display counts them
     Time getLastPress() const { return lastPress; }
-    bool shouldIgnore (const XEvent& event);
+    void noteKey (const XKeyEvent& key);                 // it was pressed or released
+    static void updateModifiers (const XKeyEvent& press);        // Ctrl, Shift and Alt, as the display counts them
+    bool repeatsCommand (const XEvent& event) const;
+    static void willHandle (const XKeyEvent& press);     // the toolkit will
     static void keyBecameText() { isCommandPending = false; }    // the latest key presses no button
 
 private:
     void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }   // its part for keys gets them
-    void noteKey (const XKeyEvent& key);
-    bool repeatsCommand (KeySym symbol) const;
-    static void commandBegins();
+    void takeKeysFromPageNow (Window window);
 
     Time lastFocusTime = CurrentTime;                    // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
