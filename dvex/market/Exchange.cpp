@@ -91,6 +91,9 @@ struct Exchange::Inside
         return readQuotes (Quotes (directory, model, pastShares, pastBlocks), codes, *moment, withRanges);
     }
 
+    // Whether no list of this day has been as long yet. The first one takes the most work.
+    bool isFirstLongList (size_t length, int day) { return length >= 1000 && dayOfLatestLongList.exchange (day) != day; }
+
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
     // What `read` finds of each share at a time. Codes that aren't shares, and shares that weren't traded on that day, keep an empty value.
@@ -241,20 +244,17 @@ Snapshot Exchange::snapshot (const std::string& code) const
     return info == nullptr ? Snapshot() : inside->quotes.snapshot (*info, inside->clock.present());
 }
 
-// One figure of each security, as a list is sorted by it. The first long list of a day takes much work, the others use what it has found.
+// One column of a list of securities.
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const
 {
     const auto present = inside->clock.present();
-    const bool isLongList = codes.size() >= 1000, isMuchWork = isLongList && inside->dayOfLatestLongList != present.day;
-    if (isLongList)
-        inside->dayOfLatestLongList = present.day;
     std::vector<double> values (codes.size(), dvex::unknown);
     const auto findValue = [&] (size_t i)
     {
         if (const auto* info = find (codes[i]))
             values[i] = inside->quotes.value (*info, present, fieldId);
     };
-    if (isMuchWork)
+    if (inside->isFirstLongList (codes.size(), present.day))
         parallelFor (codes.size(), findValue);
     else
         for (size_t i = 0; i < codes.size(); ++i)
@@ -444,12 +444,11 @@ static bool isTradedOn (int day, const DailyModel& model, const Share& share) { 
 // How many trading days a suspension lasts that includes a day.
 static int lengthOfSuspension (const DailyModel& model, const Share& share, int day)
 {
-    int first = day, last = day;
-    while (! isTradedOn (first - 1, model, share))
-        --first;
-    while (! isTradedOn (last + 1, model, share))
-        ++last;
-    return last - first + 1;
+    const int lastDayBefore = model.latestTradingDay (share, day);
+    int firstDayAfter = day + 1;
+    while (! isTradedOn (firstDayAfter, model, share))
+        ++firstDayAfter;
+    return firstDayAfter - lastDayBefore - 1;
 }
 
 // Adds the days on which trade in a share was suspended or taken up again.
