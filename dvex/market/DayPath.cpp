@@ -543,17 +543,19 @@ static int64_t roomOfDay (const Minutes& minutes, int64_t missingMoney)
     return room;
 }
 
+static bool isEnough (int64_t room, int64_t missingMoney) { return missingMoney > 0 ? room >= missingMoney : room <= missingMoney; }
+
 // Makes up how much money was paid in each minute of a simulated day. If it can't add up to the day's turnover, trades move to other minutes.
 static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
 {
     auto missingMoney = bar.amount - payAveragePrices (minutes), room = roomOfDay (minutes, missingMoney);
-    for (int attempt = 0; attempt < 20 && std::abs (missingMoney) > std::abs (room); ++attempt)
+    for (int attempt = 0; attempt < 20 && ! isEnough (room, missingMoney); ++attempt)
     {
         moveLots (missingMoney - room / 2, minutes);
         missingMoney = bar.amount - payAveragePrices (minutes);
         room = roomOfDay (minutes, missingMoney);
     }
-    const double partOfRoom = room != 0 ? std::min (1.0, static_cast<double> (missingMoney) / static_cast<double> (room)) : 0;
+    const double partOfRoom = room != 0 ? std::clamp (static_cast<double> (missingMoney) / static_cast<double> (room), 0.0, 1.0) : 0;
     const auto rest = addMoney (missingMoney, partOfRoom, minutes);
     return addMoney (rest, 1, minutes);
 }

@@ -476,6 +476,18 @@ TEST_F (MarketFiles, GiveTheMinutesOfADay)
     EXPECT_TRUE (lines.empty());
 }
 
+TEST_F (MarketFiles, HaveNoMinuteDearerThanItsHighestPrice)
+{
+    std::string days;
+    for (const auto* date : { "2024-04-29", "2024-04-30", "2024-05-06", "2024-05-07", "2024-05-08", "2024-05-09" })
+        days += date + std::string (",10.00,10.01,10.00,10.00,3,30.03\n");      // three shares only
+    write ("SZ000002.csv", days);
+    const Exchange exchange (settings ("2024-05-10 10:30:00"));
+    for (const auto& day : barsOf (exchange, "SZ000002", 5, 500))
+        for (const auto& minute : exchange.minutes ("SZ000002", day.time).minutes)
+            EXPECT_LE (minute.amount, minute.high * minute.volume + 0.001) << dateText (day.time);
+}
+
 TEST_F (MarketFiles, HaveNoExRightsDays)
 {
     write ("SZ000114.csv", "2024-05-10,10,10,10,10,1000,10000\n");              // the simulated share gets 2 new shares for 10 in June
