@@ -57,7 +57,7 @@ struct BlockDay
     bool hasFlows = false;
     bool isComplete = false;              // highest and lowest points come from its minutes
 };
-struct DaySpan { int first = 0, last = -1; };
+struct DaySpan { int first = 0, last = -1; bool isEmpty() const { return first > last; } };
 BlockDay dayOf (const BlockSnapshot& snapshot, int day);
 
 class BlockDays
@@ -105,7 +105,7 @@ private:
     void   makeUpRanges (std::vector<BlockDay>& days, int block) const;
     DailySums sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
     std::vector<CompanyDay> followCompanies (int block, int day, int presentDay) const;
-    void   findExactRange (DayBar& bar, int block, int presentDay) const;
+    void   findExactRange (BlockDay& day, int block, int presentDay) const;
     void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& days) const;
     void   estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int block, size_t count) const;

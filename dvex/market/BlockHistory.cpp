@@ -1,6 +1,5 @@
 // The past days of indices and sectors: their points follow what their members are worth, whatever day is asked for first.
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 #include "BlockState.h"
@@ -15,6 +14,9 @@ constexpr int daysOfLargestCompanies = 500;
 constexpr int daysOfAllCompanies = 20;
 constexpr size_t numLargestCompanies = 100;
 int numExactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
+constexpr int earliestDay = 1;            // of any history
+double usualReach (size_t companyCount) { return companyCount > 40 ? 0.006 : 0.010; }    // of an index beyond its open and close
+constexpr uint64_t highsAndLows = 0x41;   // the subject of random numbers
 
 struct KnownIndex { std::string_view code; double pointsIn2024; };       // at the beginning of the year
 constexpr KnownIndex knownIndices[] = {
@@ -79,6 +81,7 @@ struct DaySum
 struct DailySums
 {
     DailySums (int first, int last) : firstDay (first), lastDay (last), days (static_cast<size_t> (last - first + 1)) {}
+    DaySum& on (int day) { return days[static_cast<size_t> (day - firstDay)]; }
     int firstDay, lastDay;
     std::vector<DaySum> days;
     double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
@@ -90,7 +93,7 @@ struct DailySums
     }
 };
 
-// Gives a share a bar for each day from `first` to `last`. On a day without trade, the price stays the same.
+// Gives a share a bar for each day from `first` to `last`. On days that had none, its price stays the same.
 static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first, int last)
 {
     const auto firstBar = bars.empty() ? DayBar() : bars.front();
@@ -108,18 +111,16 @@ static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first,
     return days;
 }
 
-// The bars of a share for each day from `first` to `last`. Where it has none, the price is that of an earlier bar, or else of its first one.
+// The bars of a share for each day from `first` to `last`, also for days on which it wasn't traded.
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
-    const bool isFromFile = model.isFromFile (share);
-    auto bars = isFromFile ? model.days (share, 0, presentDay, content) : model.days (share, first, last, content);
-    const bool hasEachDay = ! isFromFile && std::ssize (bars) == last - first + 1;
-    if (hasEachDay)
-        return bars;
-    if (bars.empty())
-        bars = model.days (share, first, model.listedDay (share), content);
-    return fillGaps (bars, first, last);
+    const int listedDay = model.listedDay (share);
+    if (model.isFromFile (share))
+        return fillGaps (model.days (share, 0, std::max (presentDay, listedDay), content), first, last);
+    auto bars = model.days (share, first, std::max (last, listedDay), content);
+    const bool hasEachDay = listedDay <= first && std::ssize (bars) == last - first + 1;
+    return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
 }
 
 // The number of a company's shares on each of some days in a row.
@@ -132,101 +133,102 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds the dividends of a company that makes up a part of an index.
+// Adds the dividends that a company paid before the first day and on each day, multiplied by its part of the index.
 static void addDividends (DailySums& sums, double dividendsBefore, const std::vector<ExRights>& dividends, double partOfIndex)
 {
     sums.dividendsBefore += partOfIndex * dividendsBefore;
     for (const auto& dividend : dividends)
-        sums.days[static_cast<size_t> (dividend.day - sums.firstDay)].dividends += partOfIndex * dividend.yield;
+        sums.on (dividend.day).dividends += partOfIndex * dividend.yield;
 }
 
 // Adds what a company was worth on each day, what dividends it paid, and what was traded of its shares.
-static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double partOfIndex, int presentDay, DailyModel::Content content)
+static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double valueOfAll, int presentDay, DailyModel::Content content)
 {
-    const auto earlier = model.capitalChange (share, sums.firstDay - 1);
+    const auto before = model.capitalChange (share, sums.firstDay - 1);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-    addDividends (sums, earlier.dividends, dividends, partOfIndex);
+    const double partOfIndex = share.usualValue() / valueOfAll;
+    addDividends (sums, before.dividends, dividends, partOfIndex);
 
-    const auto shareCounts = countShares (share.circulatingShares * earlier.shareFactor, dividends, sums.firstDay, sums.days.size());
+    const auto shareCounts = countShares (share.circulatingShares * before.shareFactor, dividends, sums.firstDay, sums.days.size());
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
-        if (bars[i].traded && content == DailyModel::Content::wholeBars)
+        if (bars[i].lots > 0)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
 }
 
-// Adds up what the companies of an index were worth and traded on each day. Fixed groups of them keep the rounding the same on every computer.
-DailySums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
+// Divides companies into groups for several threads. Sums are rounded the same on every computer, as the groups are the same.
+static std::vector<std::span<const int>> divideIntoGroups (std::span<const int> companies)
 {
-    const auto& companies = directory.memberShares (block);
-    const double valueOfIndex = usualValueOf (block);
     constexpr size_t groupSize = 700;
-    const size_t groupCount = (companies.size() + groupSize - 1) / groupSize;
-    DailySums total (first, last);
-    std::vector<DailySums> groups (groupCount, total);
-    runInParallel (groupCount, [&] (size_t group)
-    {
-        for (const int number : companies | std::views::drop (group * groupSize) | std::views::take (groupSize))
-            addCompany (groups[group], model, shareOf (number), shareOf (number).usualValue() / valueOfIndex, presentDay, content);
-    });
-    for (const auto& group : groups)
-        total += group;
-    return total;
+    std::vector<std::span<const int>> groups;
+    for (size_t first = 0; first < companies.size(); first += groupSize)
+        groups.push_back (companies.subspan (first, std::min (groupSize, companies.size() - first)));
+    return groups;
 }
 
-// Fills in with how many points an index began and ended each day. Dividends make its companies worth less, but don't lower its points.
-static void fillPoints (std::vector<BlockDay>& days, const DailySums& sums, double pointsPerYuan)
+// Adds up what the companies of an index were worth on each day, and what was traded of their shares.
+DailySums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    double dividends = sums.dividendsBefore;
-    int previousClose = 0;
-    for (size_t i = 0; i < days.size(); ++i)
+    const auto groups = divideIntoGroups (directory.memberShares (block));
+    const double valueOfAll = usualValueOf (block);
+    DailySums total (first, last);
+    std::vector<DailySums> sums (groups.size(), total);
+    runInParallel (groups.size(), [&] (size_t i)
     {
-        dividends += sums.days[i].dividends;
-        const double pointsWithDividends = pointsPerYuan * dividendFactor (dividends);
-        auto& bar = days[i].bar;
-        bar.open = inHundredths (sums.days[i].valueAtOpen * pointsWithDividends);
-        bar.close = inHundredths (sums.days[i].valueAtClose * pointsWithDividends);
-        bar.previousClose = previousClose != 0 ? previousClose : bar.open;
-        previousClose = bar.close;
-    }
+        for (const int company : groups[i])
+            addCompany (sums[i], model, shareOf (company), valueOfAll, presentDay, content);
+    });
+    for (const auto& sumsOfGroup : sums)
+        total += sumsOfGroup;
+    return total;
 }
 
 // Multiplies the points of an index, which are counted in hundredths.
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
-// Makes up how high and how low an index went on each day: a little beyond its open and close.
+// Makes up how high and how low an index went on each day: a little beyond its open and close, by a random part of its points.
 void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int block) const
 {
-    constexpr uint64_t madeUpRanges = 0x41;
     const auto seed = model.seedFor (hashText (directory.block (block).code));
-    const double usualReach = directory.memberShares (block).size() > 40 ? 0.006 : 0.010;
+    const double reach = usualReach (directory.memberShares (block).size());
     for (auto& day : days)
     {
         auto& bar = day.bar;
-        Random random (randomBits (seed, madeUpRanges, static_cast<uint64_t> (bar.day)));
-        const double reach = usualReach * (0.3 + random.fraction());
-        const double partAbove = reach * random.fraction();
-        const double partBelow = reach * random.fraction();
-        bar.high = multiplied (std::max (bar.open, bar.close), 1 + partAbove);
-        bar.low = multiplied (std::min (bar.open, bar.close), 1 - partBelow);
+        Random random (randomBits (seed, highsAndLows, static_cast<uint64_t> (bar.day)));
+        const double reachOfDay = reach * (0.3 + random.fraction());
+        bar.high = multiplied (std::max (bar.open, bar.close), 1 + reachOfDay * random.fraction());
+        bar.low = multiplied (std::min (bar.open, bar.close), 1 - reachOfDay * random.fraction());
     }
 }
 
-// Makes the daily bars of an index from what its companies were worth, and what was traded of their shares.
+// Makes the bar of an index for a day, from what its companies were worth and what was traded of their shares.
+static BlockDay makeDay (int day, const DaySum& sum, double pointsPerYuan, int closeBefore, int presentDay)
+{
+    const int open = inHundredths (sum.valueAtOpen * pointsPerYuan), close = inHundredths (sum.valueAtClose * pointsPerYuan);
+    const int previousClose = closeBefore > 0 ? closeBefore : open;
+    const DayBar bar { .day = day, .traded = sum.volume > 0, .previousClose = previousClose, .open = open, .close = close,
+                       .lots = sum.volume / sharesPerLot, .amount = sum.amount };
+    return { .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) };
+}
+
+// Makes the daily bars of an index. Dividends make its companies worth less, but don't lower its points.
 std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
     const auto sums = sumUpDays (block, first, last, presentDay, content);
+    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
+    double dividends = sums.dividendsBefore;
+    int day = first, latestClose = 0;
     std::vector<BlockDay> days;
     for (const auto& sum : sums.days)
     {
-        const int day = first + static_cast<int> (days.size());
-        const DayBar bar { .day = day, .traded = sum.volume > 0, .lots = sum.volume / sharesPerLot, .amount = sum.amount };
-        days.push_back ({ .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) });
+        dividends += sum.dividends;
+        days.push_back (makeDay (day, sum, pointsPerYuan * dividendFactor (dividends), latestClose, presentDay));
+        latestClose = days.back().bar.close;
+        ++day;
     }
-    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
-    fillPoints (days, sums, pointsPerYuan);
     makeUpRanges (days, block);
     return days;
 }
@@ -255,12 +257,13 @@ struct CompanyDay
 
 namespace
 {
-// Adds up companies with add (company, sums). Several threads share the work.
+// Adds up companies with add (company, sums). Several threads share the work, if there is much.
 template <typename Sum, typename Company, typename Add>
-std::vector<Sum> sumUp (const std::vector<Company>& companies, size_t sumCount, const Add& add, bool isMuchWork = true)
+std::vector<Sum> sumUp (const std::vector<Company>& companies, size_t sumCount, const Add& add)
 {
     std::vector<Sum> total (sumCount);
     std::vector sumsOfThreads (numParallelParts, total);
+    const bool isMuchWork = companies.size() * sumCount > 2000;
     parallelForParts (companies.size(), [&] (size_t thread, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
@@ -271,28 +274,19 @@ std::vector<Sum> sumUp (const std::vector<Company>& companies, size_t sumCount, 
     return total;
 }
 
-// What all companies of an index are worth together at the end of a minute, and the limits of this value while the minute runs.
+// What one or more companies are worth at the end of a minute, and between which limits this value stays while the minute runs.
 struct MinuteValue
 {
     int64_t atEnd = 0, lowestPossible = 0, highestPossible = 0;
-    void operator+= (const MinuteValue& other)
+
+    // Adds what other companies are worth in the same minute.
+    void operator+= (const MinuteValue& others)
     {
-        atEnd += other.atEnd;
-        lowestPossible += other.lowestPossible;
-        highestPossible += other.highestPossible;
+        atEnd += others.atEnd;
+        lowestPossible += others.lowestPossible;
+        highestPossible += others.highestPossible;
     }
 };
-
-// What a company is worth in a minute that begins with a known price.
-MinuteValue valueIn (int minute, const CompanyDay& company, int priceBefore)
-{
-    if (! company.tradedIn (minute))
-        return { company.valueAt (priceBefore), company.valueAt (priceBefore), company.valueAt (priceBefore) };
-    const auto& prices = (*company.path)[minute];
-    return { .atEnd = company.valueAt (prices.last),
-             .lowestPossible = company.valueAt (std::min (priceBefore, prices.low)),
-             .highestPossible = company.valueAt (std::max (priceBefore, prices.high)) };
-}
 
 // Adds what a company is worth in each minute of a day.
 void addValuesOf (const CompanyDay& company, std::vector<MinuteValue>& values)
@@ -300,9 +294,15 @@ void addValuesOf (const CompanyDay& company, std::vector<MinuteValue>& values)
     int price = company.previousClose;
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
     {
-        values[static_cast<size_t> (minute)] += valueIn (minute, company, price);
+        int lowest = price, highest = price;
         if (company.tradedIn (minute))
-            price = company.priceAfter (minute);
+        {
+            const auto& prices = (*company.path)[minute];
+            lowest = std::min (price, prices.low);
+            highest = std::max (price, prices.high);
+            price = prices.last;
+        }
+        values[static_cast<size_t> (minute)] += { company.valueAt (price), company.valueAt (lowest), company.valueAt (highest) };
     }
 }
 
@@ -327,7 +327,7 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
 struct ValueRange
 {
     int64_t lowest, highest;
-    bool mayGrowIn (const MinuteValue& minute) const { return minute.highestPossible > highest || minute.lowestPossible < lowest; }
+    bool contains (const MinuteValue& minute) const { return minute.lowestPossible >= lowest && minute.highestPossible <= highest; }
     void include (int64_t value)
     {
         lowest = std::min (lowest, value);
@@ -335,7 +335,7 @@ struct ValueRange
     }
 };
 
-// The lowest and the highest value that all companies together reached on a day. To save time, only minutes that may matter are looked at closely.
+// The lowest and the highest value that all companies together reached on a day.
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
     const auto minutes = sumUp<MinuteValue> (companies, tradingMinutesPerDay, addValuesOf);
@@ -343,21 +343,22 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
     for (const auto& minute : minutes)
         range.include (minute.atEnd);
 
-    constexpr int openingAuction = 0;                    // has a single price
-    for (int minute = openingAuction + 1; minute < tradingMinutesPerDay; ++minute)
-        if (range.mayGrowIn (minutes[static_cast<size_t> (minute)]))
+    constexpr int firstAfterAuction = 1;
+    for (int minute = firstAfterAuction; minute < tradingMinutesPerDay; ++minute)
+        if (! range.contains (minutes[static_cast<size_t> (minute)]))
             for (const int64_t value : valuesDuring (minute, companies))
                 range.include (value);
     return range;
 }
 } // namespace
 
-// Finds how the shares of a company that makes up a part of an index were traded on a day.
-static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double partOfIndex, int day, int presentDay)
+// Finds how the shares of a company were traded on a day, and what dividends it has paid until then.
+static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double valueOfAll, int day, int presentDay)
 {
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
     const auto change = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * change.shareFactor);
+    const double partOfIndex = share.usualValue() / valueOfAll;
     return { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (shareCount, bar.scale),
              .previousClose = bar.previousClose, .dividends = change.dividends * partOfIndex };
 }
@@ -366,29 +367,33 @@ static CompanyDay followCompany (const DailyModel& model, const ShareDays& share
 std::vector<CompanyDay> BlockDays::followCompanies (int block, int day, int presentDay) const
 {
     const auto& numbers = directory.memberShares (block);
-    const double valueOfIndex = usualValueOf (block);
+    const double valueOfAll = usualValueOf (block);
     std::vector<CompanyDay> companies (numbers.size());
     parallelFor (numbers.size(), [&] (size_t i)
     {
-        const auto& share = shareOf (numbers[i]);
-        companies[i] = followCompany (model, shareDays, share, share.usualValue() / valueOfIndex, day, presentDay);
+        companies[i] = followCompany (model, shareDays, shareOf (numbers[i]), valueOfAll, day, presentDay);
     });
     return companies;
 }
 
 static int rounded (double points) { return static_cast<int> (points + 0.5); }
 
-// Finds exactly how high and how low an index went on a day. Dividends make its companies worth less, but don't lower its points.
-void BlockDays::findExactRange (DayBar& bar, int block, int presentDay) const
+// Finds exactly how high and how low an index went on a day.
+void BlockDays::findExactRange (BlockDay& day, int block, int presentDay) const
 {
-    const auto companies = followCompanies (block, bar.day, presentDay);
+    day.isComplete = true;
+    if (! day.bar.traded)
+        return;
+    const auto companies = followCompanies (block, day.bar.day, presentDay);
     double dividends = 0;
     for (const auto& company : companies)
         dividends += company.dividends;
     const double pointsForValue = pointsPerValue (block, dividends);
     const auto values = findValueRange (companies);
-    bar.high = std::max ({ rounded (static_cast<double> (values.highest) * pointsForValue), bar.open, bar.close });
-    bar.low = std::min ({ rounded (static_cast<double> (values.lowest) * pointsForValue), bar.open, bar.close });
+    const int highest = rounded (static_cast<double> (values.highest) * pointsForValue);
+    const int lowest = rounded (static_cast<double> (values.lowest) * pointsForValue);
+    day.bar.high = std::max ({ highest, day.bar.open, day.bar.close });
+    day.bar.low = std::min ({ lowest, day.bar.open, day.bar.close });
 }
 
 std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
@@ -406,13 +411,13 @@ std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
 static MinuteValues convertToPoints (const MinuteValues& values, double open, double close)
 {
     const double pointsPerYuan = close / values.back();
-    const double errorAtOpen = open - values.front() * pointsPerYuan;
+    const double missingAtOpen = open - values.front() * pointsPerYuan;
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
     MinuteValues points;
     for (size_t minute = 0; minute <= lastMinute; ++minute)
     {
-        const auto minutesLeft = static_cast<double> (lastMinute - minute);
-        points[minute] = values[minute] * pointsPerYuan + errorAtOpen * minutesLeft / lastMinute;
+        const double missingPoints = missingAtOpen * static_cast<double> (lastMinute - minute) / lastMinute;
+        points[minute] = values[minute] * pointsPerYuan + missingPoints;
     }
     return points;
 }
@@ -421,8 +426,7 @@ static MinuteValues convertToPoints (const MinuteValues& values, double open, do
 static void estimateRange (BlockDay& day, const MinuteValues& values)
 {
     day.isComplete = true;
-    const bool hasValue = values.back() > 0;
-    if (! day.bar.traded || ! hasValue)
+    if (! day.bar.traded || values.back() <= 0)
         return;
     const auto points = convertToPoints (values, day.bar.open, day.bar.close);
     day.bar.high = rounded (std::ranges::max (points));
@@ -442,33 +446,35 @@ static void addValuesOfDay (const ShareDays& shareDays, const Share& share, doub
         values[m] += shareCount * priceStep * pricesInSteps[m];
 }
 
+static bool isDividendDay (int day, const std::vector<ExRights>& all) { return std::ranges::find (all, day, &ExRights::day) != all.end(); }
+
 // Adds what the shares of a company were worth at the end of each minute, on some days in a row.
 void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& days) const
 {
     const int lastDay = firstDay + static_cast<int> (days.size()) - 1;
-    std::vector<double> shareCounts (days.size(), model.circulatingShares (share, firstDay));
-    for (const auto& dividend : model.exRights (share, firstDay, lastDay))
-        std::fill (shareCounts.begin() + (dividend.day - firstDay), shareCounts.end(), model.circulatingShares (share, dividend.day));
-
+    const auto dividends = model.exRights (share, firstDay, lastDay);
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
+    double shareCount = model.circulatingShares (share, firstDay);
     for (size_t i = 0; i < bars.size(); ++i)
-        addValuesOfDay (shareDays, share, shareCounts[i], bars[i], days[i]);
+    {
+        if (isDividendDay (bars[i].day, dividends))
+            shareCount = model.circulatingShares (share, bars[i].day);
+        addValuesOfDay (shareDays, share, shareCount, bars[i], days[i]);
+    }
 }
 
 // Estimates how high and how low an index went on some days, from the prices of its largest companies at the end of each minute.
 void BlockDays::estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const
 {
-    const std::span<BlockDay> newDays { std::ranges::find (days, false, &BlockDay::isComplete), days.end() };
-    if (newDays.empty())
+    while (! days.empty() && days.front().isComplete)
+        days = days.subspan (1);
+    if (days.empty())
         return;
-    const auto companies = largestCompanies (block, companyCount);
-    const bool isMuchWork = companies.size() * newDays.size() > 2000;
-    const auto values = sumUp<MinuteValues> (companies, newDays.size(), [&] (int company, std::vector<MinuteValues>& sums)
-    {
-        addValuesByMinute (shareOf (company), newDays.front().bar.day, presentDay, sums);
-    }, isMuchWork);
-    for (size_t i = 0; i < newDays.size(); ++i)
-        estimateRange (newDays[i], values[i]);
+    const int firstDay = days.front().bar.day;
+    const auto addValues = [&] (int company, std::vector<MinuteValues>& sums) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
+    const auto values = sumUp<MinuteValues> (largestCompanies (block, companyCount), days.size(), addValues);
+    for (size_t i = 0; i < days.size(); ++i)
+        estimateRange (days[i], values[i]);
 }
 
 // The days from `first` up to the one before `end`.
@@ -484,17 +490,14 @@ void BlockDays::completeDays (std::span<BlockDay> days, int block, int presentDa
 {
     const size_t companyCount = directory.memberShares (block).size();
     const int firstExactDay = presentDay - numExactDays (companyCount);
-    const int firstWithAllCompanies = std::min (presentDay - daysOfAllCompanies, firstExactDay);
-    const int firstEstimatedDay = presentDay - daysOfLargestCompanies;
+    const int firstDayOfAllCompanies = std::min (presentDay - daysOfAllCompanies, firstExactDay);
+    const int firstDayOfLargestCompanies = presentDay - daysOfLargestCompanies;
 
-    estimateRanges (daysBetween (firstEstimatedDay, firstWithAllCompanies, days), block, numLargestCompanies, presentDay);
-    estimateRanges (daysBetween (firstWithAllCompanies, firstExactDay, days), block, companyCount, presentDay);
+    estimateRanges (daysBetween (firstDayOfLargestCompanies, firstDayOfAllCompanies, days), block, numLargestCompanies, presentDay);
+    estimateRanges (daysBetween (firstDayOfAllCompanies, firstExactDay, days), block, companyCount, presentDay);
     for (auto& day : daysBetween (firstExactDay, presentDay, days))
-    {
-        if (day.bar.traded && ! day.isComplete)
-            findExactRange (day.bar, block, presentDay);
-        day.isComplete = true;
-    }
+        if (! day.isComplete)
+            findExactRange (day, block, presentDay);
 }
 
 const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
@@ -502,23 +505,23 @@ const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
     return model.fixedHistory().empty() ? nullptr : model.fixedHistory().fixedBarsOf (directory.block (block).code);
 }
 
-// Adds earlier days to the history of an index. Its oldest day is made again, as the close before it wasn't known.
+// Adds earlier days to the history of an index, and makes its oldest day again, as the close before it is known only now.
 void BlockDays::extendHistory (State& state, int block, int first, int presentDay) const
 {
     constexpr int fewestNewDays = 20;
     auto& history = state.history;
     const int oldestDay = history.front().bar.day;
-    const int newOldestDay = std::max (1, std::min (first, oldestDay - fewestNewDays));
+    const int newOldestDay = std::max (earliestDay, std::min (first, oldestDay - fewestNewDays));
     const auto newDays = makeDays (block, newOldestDay, oldestDay, presentDay);
     history.erase (history.begin());
     history.insert (history.begin(), newDays.begin(), newDays.end());
 }
 
-// The daily bars of an index from `first` to yesterday. They are kept until the next day, or until somebody trades by hand, which changes prices.
+// The daily bars of an index from `first` to yesterday.
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
-    const int dayOfPreviousClose = std::max (1, first - 1);
+    const int dayOfPreviousClose = std::max (earliestDay, first - 1);
     if (! state.hasHistory (presentDay, shareDays.manualTradeCount()))
     {
         state.history = makeDays (block, dayOfPreviousClose, presentDay - 1, presentDay);
@@ -531,26 +534,26 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
     return { days.begin(), days.end() };
 }
 
-// Puts complete days in the place of the newest days in the history, unless somebody has traded by hand since.
+// Puts complete days in the place of the newest days in the history, unless it has been made anew since.
 void BlockDays::State::keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
     if (hasHistory (presentDay, manualTradeCount) && history.size() >= days.size())
-        std::ranges::copy_backward (days, history.end());
+        std::ranges::copy (days, history.end() - std::ssize (days));
 }
 
 // The daily bars of an index from `first` to yesterday, with its true highest and lowest points on the days that are shown.
 std::vector<BlockDay> BlockDays::completeHistoryFrom (State& state, int block, int first, int presentDay, DaySpan shown) const
 {
     std::lock_guard lock (state.rangesMutex);
-    const auto manualTradesBefore = shareDays.manualTradeCount();
+    const auto manualTradeCount = shareDays.manualTradeCount();
     auto days = historyFrom (state, block, first, presentDay);
     completeDays (daysBetween (shown.first, shown.last + 1, days), block, presentDay);
-    state.keepDays (days, presentDay, manualTradesBefore);
+    state.keepDays (days, presentDay, manualTradeCount);
     return days;
 }
 
-// The daily bars of an index from `first` on. Its highest and lowest points take long to find, and are made up on days that aren't shown.
+// The daily bars of an index from `first` on.
 std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, DaySpan shown) const
 {
     if (const auto* file = fixedBarsOf (block))
@@ -560,18 +563,18 @@ std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, Day
             days.push_back ({ .bar = bar });
         return days;
     }
-    auto& state = states[block];
-    const bool isAnyDayShown = shown.first <= shown.last;
-    return isAnyDayShown ? completeHistoryFrom (state, block, first, presentDay, shown) : historyFrom (state, block, first, presentDay);
+    if (shown.isEmpty())
+        return historyFrom (states[block], block, first, presentDay);
+    return completeHistoryFrom (states[block], block, first, presentDay, shown);
 }
 
 // How much an index rose on each day from `first` to `last`: 0.01 is one percent.
 std::vector<double> BlockDays::changes (int block, int first, int last) const
 {
-    const int dayBefore = first - 1, dayAfter = last + 1;
+    const int dayOfPreviousClose = first - 1, presentDay = last + 1;
     std::vector<double> changes;
-    for (const auto& day : makeDays (block, dayBefore, last, dayAfter, DailyModel::Content::closesOnly))
-        if (day.bar.day != dayBefore)
+    for (const auto& day : makeDays (block, dayOfPreviousClose, last, presentDay, DailyModel::Content::closesOnly))
+        if (day.bar.day >= first)
             changes.push_back (day.bar.change());
     return changes;
 }
