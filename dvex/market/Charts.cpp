@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <optional>
 #include <ranges>
 
 #include "ChartRecords.h"
@@ -14,15 +13,19 @@ namespace market
 namespace
 {
 constexpr Scale scaleOfIndices { .stepsPerYuan = 100 };
+enum RandomNumbers : uint64_t { movesOfLeadingLine = 0x11, minutesOfIndex = 0x72 };
 
-// Whether this is one of the indices whose charts also have a leading line and a trend line.
-bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
+bool hasMinuteBegun (Progress now) { return now.slots > 0; }
+bool areKnown (const Flows& flows) { return flows != Flows(); }
+
+// Only the charts of the main indices have a trend line, and a leading line in which all shares weigh the same.
+bool hasExtraLines (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
 double nextAverage (double average, double price, int minuteCount) { return average + (price - average) * 2 / (minuteCount + 1); }
 
-// Fills in the trend line (DKX): how far the average price of the last minutes is above that of a longer time.
+// Fills in the trend line (DKX) of an index: how far its average price of 6 minutes is above that of 30 minutes.
 void fillTrendLine (std::vector<v1::HisQuote>& minutes)
 {
     if (minutes.empty())
@@ -67,78 +70,74 @@ struct AveragePrice
         return std::clamp<double> (average, lowest, highest) / scale.stepsPerYuan;
     }
 };
-
-// What was traded of a share since the day began.
-struct TradeSoFar
-{
-    int64_t lots = 0, amount = 0;         // the amount is counted in price steps times lots
-    int latestPrice = 0;
-
-    // Adds the next minute, and fills in what was traded in it.
-    void addMinute (const Minute& minute, const Scale& scale, v1::HisQuote& quote)
-    {
-        const double yuanBefore = scale.yuan (amount);
-        lots += minute.lots;
-        amount += minute.amount;
-        latestPrice = minute.last;
-        quote.volume = scale.shares (minute.lots);
-        quote.amount = scale.yuan (amount) - yuanBefore;
-        quote.averagePrice = averagePrice() / scale.stepsPerYuan;
-    }
-    double averagePrice() const { return lots > 0 ? static_cast<double> (amount) / static_cast<double> (lots) : latestPrice; }
-};
 } // namespace
 
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// What has been traded in a minute up to now. The first minute of a day is the opening auction, which is over at once.
-static Minute minuteUntilNow (const DayPath& path, int number, Progress now)
+// What has been traded of a share in a minute up to now. Without a trade, its price stays that of the minute before.
+static Minute minuteUntilNow (const DayPath& day, int number, Progress now)
 {
-    const bool isOver = number < now.minute;
-    if (isOver)
-        return path[number];
+    if (number < now.minute)
+        return day[number];
     SlotTrades trades;
-    path.fillTrades (number, trades);
+    day.fillTrades (number, trades);
     const auto tradesUntilNow = std::span (trades).first (static_cast<size_t> (now.slots));
-    auto minute = minuteOf (tradesUntilNow, path.firstPriceOf (number));
+    auto minute = minuteOf (tradesUntilNow, day.firstPriceOf (number));
     if (minute.lots == 0)
-        minute.last = minute.high = minute.low = path[number - 1].last;
+        minute.last = minute.high = minute.low = day[number - 1].last;
     return minute;
 }
 
-static void addShareMinutes (const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart)
+// Adds the minutes of a share up to now to its chart.
+static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
 {
-    const int minutesBegun = now.slots > 0 ? now.minute + 1 : now.minute;
-    TradeSoFar trade;
-    for (int m = 0; m < minutesBegun; ++m)
+    const int minuteCount = hasMinuteBegun (now) ? now.minute + 1 : now.minute;
+    int64_t lotsSoFar = 0, amountSoFar = 0;
+    for (int m = 0; m < minuteCount; ++m)
     {
-        const auto minute = minuteUntilNow (path, m, now);
-        const int open = minute.lots > 0 ? path.firstPriceOf (m) : minute.last;
+        const auto minute = minuteUntilNow (day, m, now);
+        const int open = minute.lots > 0 ? day.firstPriceOf (m) : minute.last;
         auto quote = quoteOf (minute, open, bar.scale, endOfMinute (midnightOf (bar.day), m));
-        trade.addMinute (minute, bar.scale, quote);
+        const double yuanBefore = bar.scale.yuan (amountSoFar);
+        lotsSoFar += minute.lots;
+        amountSoFar += minute.amount;
+        quote.volume = bar.scale.shares (minute.lots);
+        quote.amount = bar.scale.yuan (amountSoFar) - yuanBefore;
+        const double averagePrice = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
+        quote.averagePrice = averagePrice / bar.scale.stepsPerYuan;
         chart.push_back (quote);
     }
 }
 
-// Fills in how much money has flowed into and out of a share by the end of each minute. Of the present minute, only what was traded counts.
-void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart) const
+// The money that has flowed into and out of a share since the day began, when the latest minute may not be over.
+static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t amountUntilNow, int64_t amountOfWholeMinute)
+{
+    if (amountUntilNow == amountOfWholeMinute)
+        return flows.soFar();
+    auto sum = flows.soFar();
+    sum -= flows.ofLatestMinute();
+    sum += scaledFlows (flows.ofLatestMinute(), amountUntilNow, amountOfWholeMinute);
+    return sum;
+}
+
+// Fills in how much money has flowed into and out of a share by the end of each minute.
+void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
     auto flows = shares.flowsAtOpening (share, bar);
-    int64_t amountUntilNow = 0;
+    int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
-        const auto amountOfMinute = minuteUntilNow (path, m, now).amount;
-        auto flowsUntilNow = flows.soFar();
-        flows.addMinute (path[m], path.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        flowsUntilNow += m < now.minute ? flows.ofLatestMinute() : scaledFlows (flows.ofLatestMinute(), amountOfMinute, path[m].amount);
-        amountUntilNow += amountOfMinute;
-        setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsUntilNow, bar.scale, amountUntilNow));
+        const auto minute = minuteUntilNow (day, m, now);
+        amountSoFar += minute.amount;
+        flows.addMinute (day[m], day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
+        const auto flowsSoFar = flowsUntilNow (flows, minute.amount, day[m].amount);
+        setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsSoFar, bar.scale, amountSoFar));
     }
 }
 
 // Adds the first `count` minutes after the close, in which shares of the STAR board are still traded, at the closing price.
-void Charts::addMinutesAfterHours (const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list) const
+static void addMinutesAfterHours (const Quotes& quotes, const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list)
 {
     AfterHours before;
     for (int minute = 1; minute <= count; ++minute)
@@ -155,45 +154,29 @@ void Charts::addMinutesAfterHours (const Share& share, const DayBar& bar, int co
     }
 }
 
-// Fills in what has been traded in the present minute: the trade of the day without that of all earlier minutes.
-static void fillPresentMinute (FullDay& day)
+// Fills in what has been traded in the latest minute: the trade of the day without that of all earlier minutes.
+static void fillLatestMinute (std::vector<BlockMinute>& minutes, const BlockSnapshot& day)
 {
-    auto& present = day.minutes.back();
-    present.volume = day.total->volume;
-    present.amount = day.total->amount;
-    for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
+    auto& latest = minutes.back();
+    latest.volume = day.volume;
+    latest.amount = day.amount;
+    for (const auto& earlier : std::span (minutes).first (minutes.size() - 1))
     {
-        present.volume -= earlier.volume;
-        present.amount -= earlier.amount;
+        latest.volume -= earlier.volume;
+        latest.amount -= earlier.amount;
     }
-    day.flowsSoFar.push_back (day.total->flows);
 }
 
-// The present day of an index or a sector, minute by minute.
-FullDay Charts::presentMinutes (int block, const Present& present) const
-{
-    constexpr bool withRange = true;
-    FullDay day;
-    day.total = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange);
-    day.minutes = blocks.minutes (block, present.day, present.progress);
-    day.flowsSoFar = blocks.flowsByMinute (block, present.day, present.progress.minute);
-    const bool hasMinuteBegun = present.progress.slots > 0;
-    if (hasMinuteBegun)
-        fillPresentMinute (day);
-    return day;
-}
-
-static bool areKnown (const Flows& flows) { return flows != Flows(); }
-
-// Turns the minutes of an index or a sector into records for a chart. Each opens at the last price of the minute before, if it came there.
+// Turns the minutes of an index or a sector into records for a chart.
 static std::vector<v1::HisQuote> quotesOf (const std::vector<BlockMinute>& minutes, int64_t midnight)
 {
     std::vector<v1::HisQuote> quotes;
     AveragePrice average;
     for (size_t m = 0; m < minutes.size(); ++m)
     {
-        const auto& minute = minutes[m], &minuteBefore = minutes[m > 0 ? m - 1 : 0];
-        const int open = std::clamp (minuteBefore.last, minute.low, minute.high);
+        const auto& minute = minutes[m];
+        const int priceBefore = m == 0 ? minute.last : minutes[m - 1].last;
+        const int open = std::clamp (priceBefore, minute.low, minute.high);
         average.addMinute (minute, static_cast<double> (minute.volume));
         auto quote = quoteOf (minute, open, scaleOfIndices, endOfMinute (midnight, static_cast<int> (m)));
         quote.volume = minute.volume;
@@ -210,7 +193,7 @@ static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const FullDay
     auto chart = quotesOf (day.minutes, midnight);
     for (size_t m = 0; m < chart.size(); ++m)
     {
-        if (isMainIndex (info.code))
+        if (hasExtraLines (info.code))
             chart[m].leadingLine = scaleOfIndices.price (day.minutes[m].equalWeightLast);
         if (areKnown (day.total->flows))
             setFlows (chart[m], day.flowsSoFar[m]);
@@ -218,16 +201,15 @@ static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const FullDay
     return chart;
 }
 
-// Makes up the minutes of an index or a sector, so that they agree with the bar of the day.
-static DayPath makeUpMinutes (DayBar bar, uint64_t key, const IntradayShape& shape)
+// Makes up the minutes of an index or a sector, so that they agree with the prices of the day. An unknown volume is made up, too.
+static DayPath makeUpMinutes (DayBar bar, uint64_t seed, const IntradayShape& shape)
 {
-    const bool hasVolume = bar.lots != 0;
-    if (! hasVolume)
+    if (bar.lots == 0)
     {
         bar.lots = 10'000'000;
         bar.amount = bar.lots * (bar.open + bar.close) / 2;
     }
-    return DayPath (bar, key, shape, DayPath::Kind::index);
+    return DayPath (bar, seed, shape, DayPath::Kind::index);
 }
 
 // Turns the made-up minutes of an index or a sector into records for a chart.
@@ -251,26 +233,25 @@ static std::vector<v1::HisQuote> quotesOf (const DayPath& path, const DayBar& ba
     return quotes;
 }
 
-// Makes up an index's leading line, in which all shares weigh the same, for the minutes of a day long ago: it wanders a little away from the index.
-static void makeUpLeadingLine (std::vector<v1::HisQuote>& minutes, uint64_t keyOfDay, double previousClose)
+// Makes up an index's leading line, in which all shares weigh the same: it wanders a little away from the index.
+static void makeUpLeadingLine (std::vector<v1::HisQuote>& minutes, uint64_t seed, double previousClose)
 {
-    constexpr uint64_t stepsOfLeadingLine = 0x11;        // what the random numbers are for
-    constexpr double usualStep = 0.00012;                // away from the index in a minute, as a part of the previous close
+    constexpr double usualMove = 0.00012;                // in a minute, as a part of the previous close
     double distance = 0;
     for (size_t m = 0; m < minutes.size(); ++m)
     {
-        distance += usualStep * randomNormal (keyOfDay, stepsOfLeadingLine, static_cast<uint64_t> (m));
+        distance += usualMove * randomNormal (seed, movesOfLeadingLine, static_cast<uint64_t> (m));
         minutes[m].leadingLine = roundToHundredths (minutes[m].price + previousClose * distance);
     }
 }
 
-// Makes up the money flows since the day began for each minute of a chart, so that they end with those of the whole day.
-static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t keyOfDay, const DayPath& path, const Flows& flowsOfDay)
+// Splits the money flows of a day over its minutes, at random, and fills in how much has flowed by the end of each minute.
+static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t seed, const DayPath& minutes, const Flows& flowsOfDay)
 {
     FlowsByMinute flows (flowsOfDay);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        flows.addMinute (path[m], path.firstPriceOf (m), randomBits (keyOfDay, static_cast<uint64_t> (m)));
+        flows.addMinute (minutes[m], minutes.firstPriceOf (m), randomBits (seed, static_cast<uint64_t> (m)));
         setFlows (chart[static_cast<size_t> (m)], flows.soFar());
     }
 }
@@ -278,21 +259,22 @@ static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t keyOfDay, co
 // Makes up the chart of an index or a sector for a day of which only the daily prices are known.
 std::vector<v1::HisQuote> Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
 {
-    constexpr uint64_t minutesOfDay = 0x72;              // what the random numbers are for
     const auto& bar = day.bar;
-    const auto seed = randomBits (model.seedFor (hashText (info.code)), minutesOfDay, static_cast<uint64_t> (bar.day));
+    const auto seed = randomBits (model.seedFor (hashText (info.code)), minutesOfIndex, static_cast<uint64_t> (bar.day));
     const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
     auto chart = quotesOf (minutes, bar);
-    if (isMainIndex (info.code))
+    if (hasExtraLines (info.code))
         makeUpLeadingLine (chart, seed, bar.scale.price (bar.previousClose));
     if (day.hasFlows && areKnown (day.flows))
         makeUpFlows (chart, seed, minutes, day.flows);
     return chart;
 }
 
-// What was traded of a share on a past day: nothing if it wasn't listed yet.
-static DayBar findPastDay (const DailyModel& model, const Share& share, int day)
+// The prices and the volume of a share on a day. Before it was listed, nothing was traded.
+static DayBar findBar (const Share& share, int day, int today, const ShareDays& shares, const DailyModel& model)
 {
+    if (day == today)
+        return shares.facts (share, day).bar;
     const auto days = model.days (share, day, day);
     return days.empty() ? DayBar() : days[0];
 }
@@ -300,62 +282,78 @@ static DayBar findPastDay (const DailyModel& model, const Share& share, int day)
 // The minutes of a share on a day, with the trade after the close.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = day == present.day ? shares.facts (share, day).bar : findPastDay (model, share, day);
-    const auto path = shares.path (share, bar);
-    if (path == nullptr)
+    const auto bar = findBar (share, day, present.day, shares, model);
+    if (! bar.traded)
         return {};
+    const auto minutesOfDay = shares.path (share, bar);
     const auto now = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
     MinuteDay result { { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }, {} };
     result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
-    addShareMinutes (bar, *path, now, result.minutes);
+    addShareMinutes (*minutesOfDay, bar, now, result.minutes);
     if (! share.isBShare())
-        fillShareFlows (share, bar, *path, now, result.minutes);
+        fillShareFlows (share, bar, *minutesOfDay, now, result.minutes);
     if (share.board == Board::star)
-        addMinutesAfterHours (share, bar, day == present.day ? present.afterHoursMinutes : afterHoursMinutesPerDay, result.minutes);
+        addMinutesAfterHours (quotes, share, bar, day == present.day ? present.afterHoursMinutes : afterHoursMinutesPerDay, result.minutes);
     return result;
 }
 
-// A day of an index or a sector. Today is only asked for if a file has its days: then it is the last day of the file.
-static std::optional<BlockDay> findBlockDay (const BlockDays& blocks, int block, int day, int today)
+// The minutes of an index or a sector today, up to now.
+static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int block, const Present& present)
 {
-    const auto days = blocks.days (block, day == today ? 0 : day, today, { day, day });
-    if (days.empty())
-        return {};
-    if (day == today)
-        return days.back();
-    return days[0].bar.day == day ? std::optional (days[0]) : std::nullopt;
+    constexpr bool withRange = true;
+    FullDay today { .total = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange),
+                    .minutes = blocks.minutes (block, present.day, present.progress),
+                    .flowsSoFar = blocks.flowsByMinute (block, present.day, present.progress.minute) };
+    if (hasMinuteBegun (present.progress))
+    {
+        fillLatestMinute (today.minutes, *today.total);
+        today.flowsSoFar.push_back (today.total->flows);
+    }
+    return { { info.code, present.midnight, scaleOfIndices.price (today.total->previousClose) }, chartOf (info, today, present.midnight) };
 }
 
-MinuteDay Charts::blockMinutesUntilNow (const v1::ObjInfo& info, const Present& present) const
+// The newest day in the file of an index or a sector. It is shown in place of today.
+static BlockDay findNewestDay (const BlockDays& blocks, int block, int today)
 {
-    const auto today = presentMinutes (directory.findBlock (info.code), present);
-    const double previousClose = scaleOfIndices.price (today.total->previousClose);
-    return { { info.code, present.midnight, previousClose }, chartOf (info, today, present.midnight) };
+    const auto days = blocks.days (block, 0, today, { today, today });
+    return days.empty() ? BlockDay() : days.back();
+}
+
+// The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
+static BlockDay findPastDay (const BlockDays& blocks, int block, int day, int today)
+{
+    const auto daysSince = blocks.days (block, day, today, { day, day });
+    const bool hasDay = ! daysSince.empty() && daysSince[0].bar.day == day;
+    return hasDay ? daysSince[0] : BlockDay();
 }
 
 // The minutes of an index or a sector on a day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int block = directory.findBlock (info.code);
-    const bool hasOnlyDays = blocks.fixedBarsOf (block) != nullptr;      // read from a file
-    if (day == present.day && ! hasOnlyDays)
-        return blockMinutesUntilNow (info, present);
-    const auto found = findBlockDay (blocks, block, day, present.day);
-    if (! found || ! found->bar.traded)
+    const bool isSimulated = blocks.fixedBarsOf (block) == nullptr;
+    if (isSimulated && day == present.day)
+        return blockMinutesUntilNow (info, blocks, block, present);
+    const auto pastDay = day == present.day ? findNewestDay (blocks, block, day) : findPastDay (blocks, block, day, present.day);
+    const auto& bar = pastDay.bar;
+    if (! bar.traded)
         return {};
-    const auto& bar = found->bar;
-    const auto midnight = midnightOf (bar.day);
-    const auto knownMinutes = hasOnlyDays ? nullptr : blocks.fullDay (block, bar.day, present.day);
-    return { { info.code, midnight, bar.scale.price (bar.previousClose) },
-             knownMinutes != nullptr ? chartOf (info, *knownMinutes, midnight) : makeUpBlockMinutes (info, *found) };
+    MinuteDay result { { info.code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }, {} };
+    const auto knownMinutes = isSimulated ? blocks.fullDay (block, day, present.day) : nullptr;
+    if (knownMinutes != nullptr)
+        result.minutes = chartOf (info, *knownMinutes, midnightOf (day));
+    else
+        result.minutes = makeUpBlockMinutes (info, pastDay);
+    return result;
 }
+
+static bool hasTradeBegun (int day, const Present& present) { return day < present.day || present.progress.minute > 0; }
+static bool areMinutesKept (int day, const Present& present) { return day <= present.day && day > present.day - minuteDaysKept; }
 
 // The minutes of a share, an index or a sector on a day, for its chart.
 MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
-    const bool hasTradeBegun = day < present.day || present.progress.minute > 0;
-    const bool areMinutesKept = day <= present.day && day > present.day - minuteDaysKept;
-    if (! hasTradeBegun || ! areMinutesKept)
+    if (! areMinutesKept (day, present) || ! hasTradeBegun (day, present))
         return {};
     const auto* share = directory.findShare (info.code);
     auto result = share != nullptr ? shareMinutes (*share, present, day) : blockMinutes (info, present, day);
@@ -365,7 +363,7 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         minute.name = info.name;
         minute.previousClose = result.head.previousClose;
     }
-    if (isMainIndex (info.code))
+    if (hasExtraLines (info.code))
         fillTrendLine (result.minutes);
     return result;
 }

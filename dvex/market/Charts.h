@@ -40,12 +40,9 @@ private:
     std::vector<v1::HisQuote> longBarsFrom (int first, const Question& question) const;
     int estimateFirstDay (const Question& question) const;
     std::vector<v1::HisQuote> longBars (const Question& question) const;
-    void fillShareFlows (const Share& share, const DayBar& bar, const DayPath& path, Progress now, std::vector<v1::HisQuote>& chart) const;
-    void addMinutesAfterHours (const Share& share, const DayBar& bar, int count, std::vector<v1::HisQuote>& list) const;
+    void fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const;
     MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
-    MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const Present& present) const;
     MinuteDay blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const;
-    FullDay presentMinutes (int block, const Present& present) const;
     std::vector<v1::HisQuote> makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const;
 
     const Directory& directory;

@@ -16,12 +16,12 @@ static int64_t latestMorning()
     return midnightOf (latestTradingDay) + 10 * 3600 + 30 * 60;
 }
 
-// Starts the simulated exchange's clock, at `start` or, if this is 0, in the latest morning.
+// Starts the simulated exchange's clock at `start` or, if this is 0, in the latest morning. 300 trading days before and after it stay free.
 Clock::Clock (int64_t start, double newSpeed) : speed (withinLimits (newSpeed))
 {
-    constexpr int daysBefore = 300, daysAfter = 300;
-    const int dayCount = static_cast<int> (allTradingDays().size());
-    const auto earliest = midnightOf (daysBefore) + clock_times::dayChange, latest = midnightOf (dayCount - daysAfter);
+    constexpr int daysOfPast = 300, daysOfFuture = 300;
+    const int firstDay = daysOfPast, lastDay = static_cast<int> (allTradingDays().size()) - daysOfFuture;
+    const auto earliest = midnightOf (firstDay) + clock_times::dayChange, latest = midnightOf (lastDay);
     timeWhenSet = std::clamp (start == 0 ? latestMorning() : start, earliest, latest);
 }
 
@@ -56,7 +56,7 @@ Present presentAt (int64_t time)
     present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
-    const auto minutesBegun = (time - present.midnight - clock_times::afterHoursStart + 60) / 60;
+    const auto minuteBefore = present.midnight + clock_times::afterHoursStart - 60, minutesBegun = (time - minuteBefore) / 60;
     present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> (minutesBegun, 0, afterHoursMinutesPerDay));
     return present;
 }

@@ -18,11 +18,11 @@ enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingPro
                         debt = 20, currentLiabilities, currentAssets, fixedAssets, inventories, receivables, reserve, undistributedProfit,
                         cash, grossMargin };
 
-// From 0 to 1: where a company stands among all others.
-double traitOf (const Share& share, uint64_t trait) { return randomFraction (share.key, traits, trait); }
+// A random number from 0 to 1 that stays the same for a company.
+double randomOf (const Share& share, uint64_t trait) { return randomFraction (share.key, traits, trait); }
 
 // A random part between two percentages, always the same for a company. 35 percent is 0.35.
-double randomPart (int least, int most, const Share& share, Trait trait) { return least / 100.0 + (most - least) / 100.0 * traitOf (share, trait); }
+double randomPart (int least, int most, const Share& share, Trait trait) { return least / 100.0 + (most - least) / 100.0 * randomOf (share, trait); }
 
 const Industry& industryOf (const Share& share)
 {
@@ -36,18 +36,18 @@ bool isBank (const Industry& industry) { return industry.debt > 80; }    // bank
 double profitabilityOf (const Share& share) { return randomPart (67, 127, share, Trait::quality) + 0.01 * std::sqrt (share.usualPrice); }
 
 // Losses as parts of the profit that would be usual: of companies that lose money every year, and of others in a single year.
-constexpr double steadyLossRatio = 0.7, singleLossRatio = 0.9;
-constexpr double steadyLossGrowth = 0.12;                // a year
+constexpr double steadyLossRatio = 0.7, singleLossRatio = 0.9, steadyLossGrowth = 0.12;                  // growth: in a year
 double fluctuationOf (const Share& share) { return share.scenario == Scenario::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16; }
 double profitGrowthOf (const Share& share) { return randomPart (-6, 24, share, Trait::growth); }         // a year
+double equityGrowthOf (const Share& share) { return 0.03 + 0.5 * profitGrowthOf (share); }               // in a year with a profit
 
-// A factor near 1 that changes slowly from one report to the next. `reach` is its largest distance from 1.
+// A factor by which a company's figure slowly changes from one report to the next: from 1 - reach to 1 + reach.
 double slowChange (const Share& share, Trait figure, const Report& report, double reach)
 {
-    const double luckThisYear = traitOf (share, randomBits (figure, static_cast<uint64_t> (report.year)));
-    const double luckNextYear = traitOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
-    const double luck = std::lerp (luckThisYear, luckNextYear, report.quarter / 4.0);
-    return 1 + reach * (2 * luck - 1);
+    const double randomThisYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year)));
+    const double randomNextYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
+    const double random = std::lerp (randomThisYear, randomNextYear, report.quarter / 4.0);
+    return 1 + reach * (2 * random - 1);
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -67,19 +67,22 @@ double Company::earningsYield (const Share& share, int year)
 // What an ordinary company like this one earned in 2024, in yuan.
 static double usualProfit (const Share& share) { return share.usualPrice * share.totalShares * Company::earningsYield (share, 2024); }
 
+// What a simulated company would earn in a year if profits and losses didn't grow, in yuan. A loss is below 0.
+static double profitWithoutGrowth (const Share& share, int year, const DailyModel& model)
+{
+    if (share.losesEveryYear)
+        return usualProfit (share) * -steadyLossRatio;
+    return model.losesMoneyIn (share, year) ? usualProfit (share) * -singleLossRatio : usualProfit (share);
+}
+
 // Makes up what a simulated company earns in a quarter, in yuan. A loss is below 0.
 double Company::quarterProfit (const Share& share, int year, int quarter) const
 {
-    double yearlyProfit = usualProfit (share);
-    if (share.losesEveryYear)
-        yearlyProfit *= -steadyLossRatio;
-    else if (model.losesMoneyIn (share, year))
-        yearlyProfit *= -singleLossRatio;
     constexpr double partsOfYear[] = { 0.22, 0.26, 0.28, 0.24 };
     const double yearlyGrowth = share.losesEveryYear ? steadyLossGrowth : profitGrowthOf (share);
     const double growthSince2024 = exponential (yearlyGrowth * (year - 2024));
     const double luck = 1 + fluctuationOf (share) * randomNormal (model.seedOf (share), luckOfQuarter, static_cast<uint64_t> (year * 4 + quarter));
-    return rounded (yearlyProfit * partsOfYear[quarter - 1] * growthSince2024 * luck);
+    return rounded (profitWithoutGrowth (share, year, model) * partsOfYear[quarter - 1] * growthSince2024 * luck);
 }
 
 // The first and the last day on which a company may publish its report on a quarter.
@@ -95,13 +98,13 @@ static std::pair<int64_t, int64_t> daysToPublish (const Share& share, int year, 
     return { std::max (timeOfDate (year, 4, 12), dayAfterAnnualReport), timeOfDate (year, 4, 30) };
 }
 
-// Makes up the day on which a simulated company publishes its report on a quarter.
+// Makes up the day on which a simulated company publishes its report on a quarter. Most reports come late.
 int64_t Company::publishedOn (const Share& share, int year, int quarter)
 {
     const auto [firstDay, lastDay] = daysToPublish (share, year, quarter);
     const auto possibleDays = static_cast<double> ((lastDay - firstDay) / secondsPerDay + 1);
-    const double mostlyLate = std::sqrt (traitOf (share, Trait::dayOfReport + static_cast<uint64_t> (quarter)));
-    return firstDay + static_cast<int64_t> (mostlyLate * possibleDays) * secondsPerDay;
+    const double random = randomOf (share, Trait::dayOfReport + static_cast<uint64_t> (quarter)), lateness = std::sqrt (random);
+    return firstDay + static_cast<int64_t> (lateness * possibleDays) * secondsPerDay;
 }
 
 // The latest report that a simulated company has published at a time. If there is none, its quarter is 0.
@@ -124,51 +127,57 @@ static double incomeFor (double profitOrLoss, const Share& share, int year)
     return rounded (std::abs (profitOrLoss) / usualMargin * luck);
 }
 
-// Makes up what a simulated company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
-Report Company::reportOn (const Share& share, int year, int lastQuarter) const
-{
-    Report report { .year = year, .quarter = lastQuarter };
-    for (int quarter = 1; quarter <= lastQuarter; ++quarter)
-    {
-        report.profitYearToDate += quarterProfit (share, year, quarter);
-        report.profitYearToDateBefore += quarterProfit (share, year - 1, quarter);
-    }
-    report.profitOfFourQuarters = report.profitYearToDate;
-    for (int quarter = lastQuarter + 1; quarter <= 4; ++quarter)
-        report.profitOfFourQuarters += quarterProfit (share, year - 1, quarter);
-    report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
-    report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
-    const double operatingProfitPerYuan = randomPart (112, 122, share, Trait::operatingProfit);          // of profit, from which taxes are taken off
-    report.operatingProfitYearToDate = rounded (report.profitYearToDate * operatingProfitPerYuan);
-    report.equity = equityAfter (share, year, lastQuarter);
-    return report;
-}
-
 // Which part of a year lies between the beginning of 2024 and `time`. If `time` is earlier, the part is below 0.
 static double partOfYearSince2024 (int year, double time) { return std::clamp<double> (time, year, year + 1) - std::clamp (2024, year, year + 1); }
 
-// Makes up how much the money of a company's owners has grown from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
-double Company::equityGrowthSince2024 (const Share& share, double equityIn2024, double time) const
+// What a yearly amount that grows steadily adds up to in some years.
+static double sumOfGrowing (double amount, double growth, double years) { return amount * (exponential (growth * years) - 1) / growth; }
+
+// By how much the equity of a simulated company grows from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
+static double equityGrowthSince2024 (const Share& share, double equityIn2024, double time, const DailyModel& model)
 {
     const double yearsSince2024 = time - 2024, usualReturn = usualProfit (share) / equityIn2024;
     if (share.losesEveryYear)
-        return -(steadyLossRatio * usualReturn * (exponential (steadyLossGrowth * yearsSince2024) - 1) / steadyLossGrowth);
-    const double usualGrowth = 0.03 + 0.5 * profitGrowthOf (share), lossInBadYear = singleLossRatio * usualReturn;
-    double growth = usualGrowth * yearsSince2024;
+        return -sumOfGrowing (steadyLossRatio * usualReturn, steadyLossGrowth, yearsSince2024);
+    const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = singleLossRatio * usualReturn;
+    double growth = growthInGoodYear * yearsSince2024;
     const int yearOfTime = static_cast<int> (time), firstYear = std::min (yearOfTime, 2024), lastYear = std::max (yearOfTime, 2024);
     for (int year = firstYear; year <= lastYear; ++year)
         if (model.losesMoneyIn (share, year))
-            growth -= (usualGrowth + lossInBadYear) * partOfYearSince2024 (year, time);
+            growth -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
     return growth;
 }
 
-// Makes up how much of a company's money belongs to its owners at the end of a quarter, in yuan.
-double Company::equityAfter (const Share& share, int year, int quarter) const
+// Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.
+static double equityAfter (const Share& share, int year, int quarter, const DailyModel& model)
 {
     const double profitInPercentOfEquity = industryOf (share).equityReturn * profitabilityOf (share);
     const double equityIn2024 = 100 * usualProfit (share) / profitInPercentOfEquity;
-    const double endOfQuarter = year + quarter / 4.0;
-    return rounded (equityIn2024 * exponential (equityGrowthSince2024 (share, equityIn2024, endOfQuarter)));
+    const double endOfQuarter = year + quarter / 4.0, growth = equityGrowthSince2024 (share, equityIn2024, endOfQuarter, model);
+    return rounded (equityIn2024 * exponential (growth));
+}
+
+// What a simulated company earns from one quarter of a year to another, in yuan.
+double Company::profitOf (const Share& share, int year, int firstQuarter, int lastQuarter) const
+{
+    double profit = 0;
+    for (int quarter = firstQuarter; quarter <= lastQuarter; ++quarter)
+        profit += quarterProfit (share, year, quarter);
+    return profit;
+}
+
+// Makes up what a simulated company reports at the end of a quarter: on the year so far, and on the same quarters of the year before.
+Report Company::reportOn (const Share& share, int year, int quarter) const
+{
+    Report report { .year = year, .quarter = quarter };
+    report.profitYearToDate = profitOf (share, year, 1, quarter);
+    report.profitYearToDateBefore = profitOf (share, year - 1, 1, quarter);
+    report.profitOfFourQuarters = report.profitYearToDate + profitOf (share, year - 1, quarter + 1, 4);
+    report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
+    report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
+    report.operatingProfitYearToDate = rounded (report.profitYearToDate * randomPart (112, 122, share, Trait::operatingProfit));
+    report.equity = equityAfter (share, year, quarter, model);
+    return report;
 }
 
 // Makes up which part of its assets a simulated company owes to others.

@@ -26,9 +26,8 @@ public:
     static double earningsYield (const Share& share, int year);
 
 private:
-    Report reportOn (const Share& share, int year, int lastQuarter) const;
-    double equityAfter (const Share& share, int year, int quarter) const;
-    double equityGrowthSince2024 (const Share& share, double equityIn2024, double time) const;
+    double profitOf (const Share& share, int year, int firstQuarter, int lastQuarter) const;
+    Report reportOn (const Share& share, int year, int quarter) const;
 
     const DailyModel& model;
 };
