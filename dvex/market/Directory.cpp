@@ -16,7 +16,7 @@ namespace market
 {
 namespace
 {
-constexpr uint64_t directoryKey = 0x7a11c0de;
+uint64_t seedOf (std::string_view code) { return randomBits (0x7a11c0de, hashText (code)); }
 
 // Code ranges of the boards, how many percent of their codes are in use, and how large their companies are compared with others.
 struct CodeRange { const char* prefix; int first, last, percentUsed; Board board; double companySize; int firstYear; };
@@ -137,57 +137,55 @@ const PresetShare* findPreset (std::string_view code)    // null: an ordinary co
     return found == std::end (presetShares) ? nullptr : found;
 }
 
-// Makes up a share's usual price, which it keeps coming back to. `luck` makes it dearer (above 0) or cheaper (below) than others of its industry.
+// Makes up a share's usual price: in yuan, or for B shares in US dollars in Shanghai and in Hong Kong dollars in Shenzhen.
 double choosePrice (const Share& share, const Industry& industry, double luck, Random& random)
 {
-    const double usualBSharePrice = share.isInShanghai ? 0.5 : 4;        // in US dollars in Shanghai, in Hong Kong dollars in Shenzhen
+    const double typicalBSharePrice = share.isInShanghai ? 0.5 : 4;
     if (share.isBShare())
-        return std::max (0.2, usualBSharePrice * exponential (0.4 * random.normal()));
+        return std::max (0.2, typicalBSharePrice * exponential (0.4 * random.normal()));
     if (share.hasRiskWarning)
-        return 2.2 + 4 * random.fraction();              // cheap: at most 6.2 yuan
-    const double usualPrice = 13 * (0.5 + industry.priceEarnings / 50);
-    const double price = usualPrice * exponential (0.6 * luck);
-    return std::max (1.8, share.board == Board::star ? 1.7 * price : price);             // shares of the STAR board are dearer
+        return 2.2 + 4 * random.fraction();
+    const double typicalPrice = 13 * (0.5 + industry.priceEarnings / 50);
+    const double price = typicalPrice * exponential (0.6 * luck);
+    return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
-// Makes up what a company is worth, in yuan. With a `luck` of 0, it is as usual in its industry. The luckiest are far larger than all others.
+// Makes up what a company is worth, in yuan. The more `luck`, the more it is.
 double chooseCompanyValue (const Industry& industry, double sizeOnBoard, double luck)
 {
     constexpr double hundredMillion = 1e8, largestCompany = 2e12;
-    const double usualValue = hundredMillion * industry.companyValue * sizeOnBoard;
+    const double typicalValue = hundredMillion * industry.companyValue * sizeOnBoard;
     if (luck < 0)
-        return usualValue * exponential (0.65 * luck);
+        return typicalValue * exponential (0.65 * luck);
     const bool hasGiants = industry.companyValue > 120;
-    const double spread = hasGiants ? 1.1 : 0.85, additionForLuckiest = 0.15 * luck;
-    return std::min (largestCompany, usualValue * exponential (luck * (spread + additionForLuckiest)));
+    const double effectOfLuck = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
+    return std::min (largestCompany, typicalValue * exponential (effectOfLuck * luck));
 }
 
-// Makes up a share's usual price, and how many shares there are. `sizeOnBoard`: how large companies of its board are, compared with others.
+// Makes up a share's usual price, and how many shares there are.
 void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
 {
     constexpr double mostLuck = 2.3, largestWithRiskWarning = 6e9, fewestShares = 6e7;
     const double luckWithPrice = random.normal(), luckWithSize = std::min (mostLuck, random.normal());
     share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
-    double value = chooseCompanyValue (industry, sizeOnBoard, luckWithSize);
+    double companyValue = chooseCompanyValue (industry, sizeOnBoard, luckWithSize);
     if (share.hasRiskWarning)
-        value = std::min (largestWithRiskWarning, 0.4 * value);
-    share.totalShares = std::max (fewestShares, value / share.usualPrice);
+        companyValue = std::min (largestWithRiskWarning, 0.4 * companyValue);
+    share.totalShares = std::max (fewestShares, companyValue / share.usualPrice);
     const bool doAllCirculate = random.below (100) < 45;
     share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
 }
 
-// Makes up the trading day on which a share was listed, often in the first year of its range of codes. 0 stands for all days before 2011.
+// Makes up the trading day on which a share was listed. All days before 2011 are day 0.
 int chooseListedDay (const CodeRange& range, Random& random)
 {
-    constexpr int percentInFirstYear = 45, latestYear = 2023;
-    const bool isInFirstYear = random.below (100) < percentInFirstYear;
-    const int year = isInFirstYear ? range.firstYear : range.firstYear + random.below (latestYear - range.firstYear + 1);
+    const bool isFirstYear = random.below (100) < 45;
+    const int year = isFirstYear ? range.firstYear : range.firstYear + random.below (2024 - range.firstYear);
     if (year < 2011)
         return 0;
     const auto newYear = timeOfDate (year, 1, 1), openingOfStarBoard = timeOfDate (2019, 7, 22);
-    const auto earliest = range.board == Board::star ? std::max (newYear, openingOfStarBoard) : newYear;
-    const int tradingDaysLater = random.below (100);
-    return firstTradingDayFrom (earliest) + tradingDaysLater;
+    const int firstDay = firstTradingDayFrom (range.board == Board::star ? std::max (newYear, openingOfStarBoard) : newYear);
+    return firstDay + random.below (100);
 }
 
 // Gives a well-known company, or an example of a rare event, the figures that are set for it. It was listed long ago if its board is old enough.
@@ -203,29 +201,27 @@ void applyPreset (Share& share, const PresetShare& preset)
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
-namespace subjects { constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3; }      // of random numbers
-
-// Lets a company that analysts leave alone turn from profit to loss and back. From then on, analysts follow it.
-void makeProfitUnsteady (Share& share)
+// Lets a company that analysts ignore lose money in some years, which makes them follow it.
+void drawAttention (Share& share)
 {
-    const bool isLeftAlone = ! share.isForecast && ! share.hasResearch;
-    share.mayLoseSomeYears = isLeftAlone && ! share.losesEveryYear && ! share.hasRiskWarning && ! share.isBShare();
-    if (share.mayLoseSomeYears)
-        share.isForecast = share.hasResearch = true;
+    const bool isIgnored = ! share.isForecast && ! share.hasResearch;
+    const bool isHealthy = ! share.losesEveryYear && ! share.hasRiskWarning;
+    if (isIgnored && isHealthy && ! share.isBShare())
+        share.mayLoseSomeYears = share.isForecast = share.hasResearch = true;
 }
 
 // Makes up whether a company loses money, and whether analysts write about it and forecast its profit.
 void setProspects (Share& share, const Industry& industry, std::string_view code)
 {
-    const bool isSafe = share.usualPrice * share.totalShares > 3e10 || industry.business == finance;
-    const double chanceOfLosses = share.hasRiskWarning ? 0.7 : isSafe ? 0 : 0.16;
-    const bool drewLosses = randomFraction (share.key, subjects::losses, subjects::everyYear) < chanceOfLosses;
+    constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3;     // subjects of random numbers
+    const bool isLarge = share.usualPrice * share.totalShares > 3e10, isSafe = isLarge || industry.business == finance;
+    const double usualChance = isSafe ? 0 : 0.16, chanceOfLosses = share.hasRiskWarning ? 0.7 : usualChance;
     const bool isExample = share.scenario != Scenario::none;
-    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : drewLosses;
-    share.isForecast = isExample || randomFraction (share.key, subjects::forecasts) >= 0.2;
-    share.hasResearch = randomBits (hashText (code), subjects::research) % 3 == 0;
+    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : randomFraction (share.key, losses, everyYear) < chanceOfLosses;
+    share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
+    share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
     if (! isSafe)
-        makeProfitUnsteady (share);
+        drawAttention (share);
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -266,7 +262,7 @@ void chooseWaysToTrade (Share& share, Random& random)
 
 double roundToTenThousand (double number) { return std::floor (number / 10000) * 10000; }
 
-// Makes up everything about a company but its name. `preset`: what is given for a well-known company or an example; null: nothing is.
+// Makes up a company without its name. `preset` holds what is given for a well-known company; it is null for all others.
 Share makeShare (const std::string& code, const CodeRange& range, const PresetShare* preset, Random& random)
 {
     Share share { .key = random.next(), .board = range.board, .isInShanghai = code.starts_with ("SH") };
@@ -347,7 +343,7 @@ Directory::Directory()
     addListsOfSectorsAndIndices();
 }
 
-// Makes up the name that lists show for a new share. Marks leave room for two characters: "B股", "ST" for a risk warning, "*ST" if it may be delisted.
+// The name that lists show for a share, with a mark if it is a B share or has a risk warning.
 static std::string makeShownName (const Share& share, const std::string& companyName, Random& random)
 {
     const auto shortName = companyName.substr (0, 2 * bytesOfCharacter);
@@ -367,10 +363,10 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
     const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
     const auto name = share.isReal ? preset->name : inventedName;
     const auto shownName = makeShownName (share, name, random);
-    if (share.isBShare())
-        share.industry = notInSectors;
-    else
+    if (isAShare (share))
         share.region = chooseRegion (name, random);
+    else
+        share.industry = notInSectors;
     return std::pair (share, infoOfShare (share, code, shownName));
 }
 
@@ -378,13 +374,13 @@ static auto makeCompany (const std::string& code, const CodeRange& range, std::u
 void Directory::makeShares()
 {
     std::unordered_set<std::string> namesSoFar;
-    shareList.reserve (5400);                            // entries point into both lists, so their records must not move
+    shareList.reserve (5400);                            // pointers to shares and securities must stay valid
     securityList.reserve (5900);
     for (const auto& range : codeRanges)
         for (int number = range.first; number <= range.last; ++number)
         {
-            const auto sixDigits = std::to_string (1000000 + number).substr (1), code = range.prefix + sixDigits;
-            Random random (randomBits (directoryKey, hashText (code)));
+            const auto digits = std::to_string (number), zeros = std::string (6 - digits.size(), '0'), code = range.prefix + zeros + digits;
+            Random random (seedOf (code));
             const bool isInUse = random.below (100) < range.percentUsed || findPreset (code) != nullptr;
             if (! isInUse)
                 continue;
@@ -443,17 +439,16 @@ Directory::Entry& Directory::addSecurity (const v1::ObjInfo& info)
 
 static bool isCounted (const Share& share) { return ! share.hasStagedDays(); }
 
-// Adds an index, a sector or a list with its shares. Its figures leave out the examples of rare events, such as a suspended share.
+// Adds an index, a sector or a list with its shares.
 void Directory::addBlock (v1::stBlock record, std::vector<int> shares)
 {
-    const int newNumber = blockCount();
-    entries[runtime::upperCase (record.id)].block = newNumber;
     auto& block = blocks.emplace_back();
     block.record = std::move (record);
-    for (const int share : shares)
-        if (isCounted (shareList[static_cast<size_t> (share)]))
-            block.countedShares.push_back (share);
+    for (const int number : shares)
+        if (isCounted (shareList[static_cast<size_t> (number)]))
+            block.countedShares.push_back (number);
     block.shares = std::move (shares);
+    entries[runtime::upperCase (block.record.id)].block = blockCount() - 1;
 }
 
 template <typename Condition> static std::vector<int> numbersOf (const std::vector<Share>& shares, const Condition& isWanted)
@@ -466,14 +461,15 @@ template <typename Condition> static std::vector<int> numbersOf (const std::vect
 }
 
 // Adds an industry, a region or a theme, with the numbers of its shares.
-void Directory::addSector (int number, const char* name, int kind, std::vector<int> shares)
+void Directory::addSector (int number, const char* name, int kind, const std::vector<int>& shares)
 {
     const auto code = "QZ" + std::to_string (number);
     addSecurity (infoOf (code, name, securityTypes::sector, searchKinds::sector));
     sectorCodes[kind].push_back (code);
+    addBlock ({ .id = code, .name = name, .code = code, .kind = kind }, shares);
+    const int sector = findBlock (code);
     for (const int share : shares)
-        sectorsOfShares[static_cast<size_t> (share)].push_back (blockCount());
-    addBlock ({ .id = code, .name = name, .code = code, .kind = kind }, std::move (shares));
+        sectorsOfShares[static_cast<size_t> (share)].push_back (sector);
 }
 
 // Adds a sector for each industry and each region, with the shares of its companies. B shares belong to none of them.
@@ -491,9 +487,9 @@ void Directory::addIndustriesAndRegions()
         }
     sectorsOfShares.resize (shareList.size());
     for (size_t row = 0; row < industries.size(); ++row)
-        addSector (firstIndustry + static_cast<int> (row), industries[row].name, blockKinds::industry, std::move (sharesByIndustry[row]));
+        addSector (firstIndustry + static_cast<int> (row), industries[row].name, blockKinds::industry, sharesByIndustry[row]);
     for (size_t row = 0; row < regions.size(); ++row)
-        addSector (firstRegion + static_cast<int> (row), regions[row], blockKinds::region, std::move (sharesByRegion[row]));
+        addSector (firstRegion + static_cast<int> (row), regions[row], blockKinds::region, sharesByRegion[row]);
 }
 
 // The themes that fit each industry. Likely ones stand there several times.
@@ -517,18 +513,18 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two for the shares that foreign investors may buy. The terminal knows these two by their codes.
+// Adds a sector for each theme, and two for the shares that foreign investors may buy.
 void Directory::addThemes()
 {
     constexpr int firstTheme = 885301, openInShanghai = 885520, openInShenzhen = 885694;
     const auto themes = themeTable();
-    auto sharesByTheme = chooseSharesOfThemes (shareList);
+    const auto sharesByTheme = chooseSharesOfThemes (shareList);
     int code = firstTheme;
     for (size_t row = 0; row < themes.size(); ++row)
     {
         if (code == openInShanghai)
             addSector (code++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
-        addSector (code++, themes[row].name, blockKinds::theme, std::move (sharesByTheme[row]));
+        addSector (code++, themes[row].name, blockKinds::theme, sharesByTheme[row]);
     }
     addSector (openInShenzhen, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
 }
@@ -557,13 +553,19 @@ static std::vector<const Share*> sortedBySize (const std::vector<Share>& shares)
     return sorted;
 }
 
+// The shares of an index that counts a whole market.
+static std::vector<int> allOfMarket (const Index& index, const std::vector<Share>& shares)
+{
+    return numbersOf (shares, [&] (const Share& share) { return index.isOfMarket (share) && isCounted (share); });
+}
+
+// Adds all stock indices with the shares that belong to them.
 void Directory::addIndices()
 {
     const auto largestFirst = sortedBySize (shareList);
     for (const auto& index : indices)
     {
-        const auto isMember = [&] (const Share& share) { return index.isOfMarket (share) && isCounted (share); };
-        auto shares = index.countsWholeMarket() ? numbersOf (shareList, isMember) : largestOfMarket (index, largestFirst);
+        auto shares = index.countsWholeMarket() ? allOfMarket (index, shareList) : largestOfMarket (index, largestFirst);
         addSecurity (infoOf (index.code, index.name, securityTypes::index, searchKinds::index));
         indexCodes.emplace_back (index.code);
         addBlock ({ .id = index.code, .name = index.name, .code = index.code }, std::move (shares));
@@ -592,10 +594,9 @@ void Directory::addListsOfSectorsAndIndices()
     for (const auto& [kind, codes] : sectorCodes)
         allSectors.insert (allSectors.end(), codes.begin(), codes.end());
     std::ranges::sort (allSectors);
-    const auto isOfShanghai = [] (const std::string& code) { return code.starts_with ("SH"); };
-    std::ranges::partition_copy (indexCodes, std::back_inserter (shanghaiIndices), std::back_inserter (shenzhenIndices), isOfShanghai);
-    using Codes = std::vector<std::string>;
-    const auto addCodes = [&] (auto id, auto name, const Codes& codes) { addBlock ({ .id = id, .name = name, .members = codes }, {}); };
+    for (const auto& code : indexCodes)
+        (code.starts_with ("SH") ? shanghaiIndices : shenzhenIndices).push_back (code);
+    const auto addCodes = [&] (auto id, auto name, std::vector<std::string> codes) { addBlock ({ .id = id, .name = name, .members = codes }, {}); };
     addCodes ("qz_1_sec_1", "全部板块", allSectors);
     addCodes ("qz_1_sec_3", "概念板块", sectorCodes[blockKinds::theme]);
     addCodes ("qz_1_sec_4", "地区板块", sectorCodes[blockKinds::region]);

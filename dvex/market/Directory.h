@@ -102,7 +102,7 @@ private:
     void addIndices();
     void addListsOfShares();
     void addListsOfSectorsAndIndices();
-    void addSector (int number, const char* name, int kind, std::vector<int> shares);
+    void addSector (int number, const char* name, int kind, const std::vector<int>& shares);
     void addBlock (v1::stBlock record, std::vector<int> shares);
     void addShare (Share share, const v1::ObjInfo& info);
     Entry& addSecurity (const v1::ObjInfo& info);

@@ -31,7 +31,7 @@ struct Exchange::Inside
         return days.empty() ? std::nullopt : std::optional (days[0]);
     }
 
-    // Replaces the made-up minutes of a share's day by those of a file. Its prices and volume become what these add up to.
+    // Replaces the made-up prices of a share's day by those of a file.
     void takeMinutesFromFile (const FixedHistory::MinuteFile& file, const Settings& settings)
     {
         const auto* share = directory.findShare (file.code);
@@ -39,11 +39,9 @@ struct Exchange::Inside
         const auto madeUpDay = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
         if (! madeUpDay)
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
-        StoredDay day;
-        day.bar = *madeUpDay;
-        day.path = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, day.bar, share->key));
-        day.flows = model.flowsOf (*share, day.bar);
-        model.storeDay (*share, std::move (day));
+        auto dayFromFile = *madeUpDay;
+        const auto minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, dayFromFile, share->key));
+        model.storeDay (*share, { dayFromFile, model.flowsOf (*share, dayFromFile), minutes });
     }
 
     // What a company gives for each share on an ex-rights day. The cash depends on the share's price on the day before.
@@ -63,8 +61,7 @@ struct Exchange::Inside
         {
             const auto* info = directory.find (codes[i]);
             auto quote = info != nullptr ? source.snapshot (*info, moment, withRanges).quote : v1::Dyna();
-            const bool isOfThatDay = quote.time >= moment.midnight;
-            if (isOfThatDay)
+            if (quote.time >= moment.midnight)
                 list[i] = std::move (quote);
         });
         return list;
@@ -77,26 +74,25 @@ struct Exchange::Inside
         return moment.midnight == beijingMidnight (time) ? std::optional (moment) : std::nullopt;
     }
 
-    // The quotes at a time, or the present ones if it is still to come today. `shares` and `blocks` remember the present, so the past needs its own.
+    // The quotes of securities at a time, or the present ones if the time is still to come today.
     std::vector<v1::Dyna> quotesAt (std::span<const std::string> codes, int64_t time, bool withRanges) const
     {
         const auto moment = momentAt (time);
         if (! moment)
             return std::vector<v1::Dyna> (codes.size());
-        const bool isStillToCome = time > moment->time;
-        if (isStillToCome)
+        if (time > moment->time)
             return readQuotes (quotes, codes, *moment, withRanges);
         const ShareDays pastShares (shares);
         const BlockDays pastBlocks (directory, model, pastShares);
         return readQuotes (Quotes (directory, model, pastShares, pastBlocks), codes, *moment, withRanges);
     }
 
-    // Whether no list of this day has been as long yet. The first one takes the most work.
+    // Whether a list is the first long one of the day, which takes much more work than the others.
     bool isFirstLongList (size_t length, int day) { return length >= 1000 && dayOfLatestLongList.exchange (day) != day; }
 
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
-    // What `read` finds of each share at a time. Codes that aren't shares, and shares that weren't traded on that day, keep an empty value.
+    // Calls `read` for each share that was traded on the day of a time, and lists the results. Those of all other codes are empty.
     template <typename Value, typename Read> std::vector<Value> readShares (std::span<const std::string> codes, int64_t time, const Read& read) const
     {
         std::vector<Value> list (codes.size());
@@ -113,12 +109,12 @@ struct Exchange::Inside
         return list;
     }
 
-    // The latest moment of today at which something about a security may have changed.
+    // The latest moment of today at which a security may have changed.
     Progress latestChange (const std::string& code, const Present& present) const
     {
-        constexpr Progress newDay { 0, 0 }, openingAuction { 0, 1 }, startOfTrade { 1, 0 };
+        constexpr Progress startOfDay { 0, 0 }, startOfAuction { 0, 1 }, startOfTrade { 1, 0 };
         if (present.progress.minute == 0)
-            return present.isTimeToClear() ? newDay : openingAuction;
+            return present.isTimeToClear() ? startOfDay : startOfAuction;
         const auto* share = directory.findShare (code);
         if (share != nullptr && shares.isAtRest (*share, present.day))
             return startOfTrade;
@@ -126,6 +122,9 @@ struct Exchange::Inside
         const int minutesAfterHours = isTradedAfterHours ? present.afterHoursMinutes : 0;
         return { present.progress.minute + minutesAfterHours, present.progress.slots };
     }
+
+    // An index or a sector follows its shares minute by minute on the latest two days, unless its prices come from a file.
+    bool followsShares (int group, int day, int today) const { return group >= 0 && day >= today - 1 && blocks.fixedBarsOf (group) == nullptr; }
 
     void addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const;
 
@@ -267,11 +266,12 @@ uint64_t Exchange::changeCount (const std::string& code) const
 {
     if (find (code) == nullptr)
         return 0;
-    constexpr int minutesOfDay = 300, slotsOfMinute = 32, manualTrades = 0x10000;        // more than there are
+    constexpr int mostMinutesOfDay = 300, mostMomentsOfMinute = 32, mostManualTrades = 0x10000;
     const auto present = inside->clock.present();
     const auto latest = inside->latestChange (code, present);
-    const auto slotsSoFar = static_cast<uint64_t> ((present.day * minutesOfDay + latest.minute) * slotsOfMinute + latest.slots);
-    return slotsSoFar * manualTrades + inside->shares.manualTradeCount();
+    const int minutes = present.day * mostMinutesOfDay + latest.minute;
+    const int moments = minutes * mostMomentsOfMinute + latest.slots;
+    return static_cast<uint64_t> (moments) * mostManualTrades + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -285,17 +285,18 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
     return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// The latest `count` bars that end before a time. Of an index, only the newest `barsWithTrueRange` have exact highest and lowest points.
+// The latest bars of a chart that end before a time.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
 {
     std::vector<v1::HisQuote> list;
     if (const auto* info = find (code))
         list = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
-    const size_t earlierBars = list.size() - std::min (list.size(), count);
-    list.erase (list.begin(), list.begin() + static_cast<std::ptrdiff_t> (earlierBars));
+    const bool areTooMany = list.size() > count;
+    if (areTooMany)
+        list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (count));
     if (hasEarlier != nullptr)
-        *hasEarlier = earlierBars > 0;
+        *hasEarlier = areTooMany;
     return list;
 }
 
@@ -316,18 +317,17 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
     return inside->charts.minutes (*info, present, tradingDayNumber (midnight));
 }
 
-// What was traded in each minute of a day, in yuan. On the latest two days, that of an index or a sector is the sum of its shares.
+// For how many yuan a security was traded in each minute of a day.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
     const auto* info = find (code);
     if (info == nullptr)
         return {};
     const auto present = inside->clock.present();
-    const int dayNumber = tradingDayNumber (day), block = inside->directory.findBlock (info->code);
-    const bool isSumOfShares = block >= 0 && dayNumber >= present.day - 1 && inside->blocks.fixedBarsOf (block) == nullptr;
-    if (isSumOfShares)
+    const int dayNumber = tradingDayNumber (day), group = inside->directory.findBlock (info->code);
+    if (inside->followsShares (group, dayNumber, present.day))
     {
-        const auto amounts = inside->blocks.amounts (block, dayNumber, dayNumber == present.day ? present.progress : wholeDay);
+        const auto amounts = inside->blocks.amounts (group, dayNumber, dayNumber == present.day ? present.progress : wholeDay);
         return { amounts.begin(), amounts.end() };
     }
     std::vector<double> list;
@@ -393,12 +393,14 @@ std::shared_ptr<v1::Financial> Exchange::financial (const std::string& code) con
     return share == nullptr ? nullptr : inside->company.financial (*share, now());
 }
 
+static bool publishesReports (const Share& share) { return share.scenario != Scenario::newcomer; }
+
 // The latest annual reports of a company, newest first. Last year's comes out in spring.
 std::vector<AnnualReport> Exchange::annualReports (const std::string& code, int count) const
 {
     std::vector<AnnualReport> reports;
     const auto* share = inside->directory.findShare (code);
-    if (share == nullptr || share->scenario == Scenario::newcomer)       // a newcomer has published nothing yet
+    if (share == nullptr || ! publishesReports (*share))
         return reports;
     constexpr int fourthQuarter = 4;                     // its report is the annual one
     const auto publishedOn = [&] (int year) { return inside->company.publishedOn (*share, year, fourthQuarter); };
@@ -426,22 +428,21 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     return list;
 }
 
-// What a company pays on a share in a year: its latest dividend, unless that is older than 14 months.
+// The cash of a share's latest dividend before a time, or 0 if that was more than 14 months ago.
 double Exchange::yearlyDividend (const std::string& code, int64_t time) const
 {
     constexpr int64_t fourteenMonths = 427 * secondsPerDay;
-    for (const auto& dividend : dividends (code, 8))
-        if (dividend.day <= time)
-        {
-            const double sharesForEachOldOne = 1 + dividend.newSharesPerTen / 10.0;
-            return dividend.day > time - fourteenMonths ? dividend.cash / sharesForEachOldOne : 0;
-        }
-    return 0;
+    const auto newestFirst = dividends (code, 8);
+    const auto latest = std::ranges::find_if (newestFirst, [&] (const Dividend& dividend) { return dividend.day <= time; });
+    if (latest == newestFirst.end() || latest->day <= time - fourteenMonths)
+        return 0;
+    const double sharesForEachOldOne = 1 + latest->newSharesPerTen / 10.0;
+    return latest->cash / sharesForEachOldOne;
 }
 
 static bool isTradedOn (int day, const DailyModel& model, const Share& share) { return model.latestTradingDay (share, day) == day; }
 
-// How many trading days a suspension lasts that includes a day.
+// For how many trading days a share is suspended around a day on which it isn't traded.
 static int lengthOfSuspension (const DailyModel& model, const Share& share, int day)
 {
     const int lastDayBefore = model.latestTradingDay (share, day);
@@ -457,14 +458,14 @@ static void addSuspensions (std::vector<CompanyEvent>& list, const DailyModel& m
     bool wasTraded = isTradedOn (first - 1, model, share);
     for (int day = first; day <= last; ++day)
     {
-        const bool isTraded = isTradedOn (day, model, share), hasChanged = isTraded != wasTraded;
+        const bool isTraded = isTradedOn (day, model, share);
+        if (wasTraded && ! isTraded)
+            list.push_back ({ .kind = CompanyEvent::Kind::suspension, .code = share.info->code, .day = midnightOf (day),
+                              .daysSuspended = lengthOfSuspension (model, share, day) });
+        if (isTraded && ! wasTraded)
+            list.push_back ({ .kind = CompanyEvent::Kind::resumption, .code = share.info->code, .day = midnightOf (day),
+                              .daysSuspended = lengthOfSuspension (model, share, day - 1) });
         wasTraded = isTraded;
-        if (! hasChanged)
-            continue;
-        const auto kind = isTraded ? CompanyEvent::Kind::resumption : CompanyEvent::Kind::suspension;
-        const int suspendedDay = isTraded ? day - 1 : day;
-        list.push_back ({ .kind = kind, .code = share.info->code, .day = midnightOf (day),
-                          .daysSuspended = lengthOfSuspension (model, share, suspendedDay) });
     }
 }
 
@@ -484,21 +485,18 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& company,
 // Adds what happens to a company from one day to another: dividends, its listing, suspensions and reports.
 void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
 {
-    using Kind = CompanyEvent::Kind;
     constexpr int daysAnnouncedAhead = 10;
-    const int firstTradingDay = std::max (1, firstTradingDayFrom (firstDay)), lastTradingDay = tradingDayNumber (lastDay);
-    const auto& code = share.info->code;
-    for (const auto& event : model.exRights (share, firstTradingDay, std::min (lastTradingDay, today + daysAnnouncedAhead)))
+    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    for (const auto& event : model.exRights (share, first, std::min (last, today + daysAnnouncedAhead)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
-            list.push_back ({ .kind = Kind::exRights, .code = code, .day = dividend.day, .dividend = dividend });
+            list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
     const int listedDay = model.listedDay (share);
-    if (listedDay >= firstTradingDay && listedDay <= lastTradingDay)
-        list.push_back ({ .kind = Kind::listing, .code = code, .day = midnightOf (listedDay) });
-    const bool mayLackDays = model.isFromFile (share);   // that aren't suspensions
-    if (! mayLackDays)
-        addSuspensions (list, model, share, std::max (firstTradingDay, listedDay + 1), std::min (lastTradingDay, today));
-    const bool publishesReports = share.scenario != Scenario::newcomer;
-    if (publishesReports)
+    if (listedDay >= first && listedDay <= last)
+        list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
+    const bool areSuspensionsKnown = ! model.isFromFile (share);
+    if (areSuspensionsKnown)
+        addSuspensions (list, model, share, std::max (first, listedDay + 1), std::min (last, today));
+    if (publishesReports (share))
         addReports (list, company, share, firstDay, lastDay);
 }
 

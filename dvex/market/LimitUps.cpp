@@ -8,7 +8,6 @@ namespace market
 {
 constexpr auto indexOfAllShares = "SH000001";
 constexpr double roundingError = 0.0005;  // prices that differ by less are equal
-constexpr double smallestFall = 0.02;     // away from a price limit
 
 // Whether a close is at the day's price limit. It may be a little off, as limits are rounded. If it is far `beyond` the limit, the day had none.
 static bool isAtLimit (double beyond, double previousClose) { return beyond > -0.0049 && beyond < previousClose / 100; }
@@ -45,27 +44,25 @@ void LimitUps::beginDay (int64_t midnight)
     latestDay = std::make_shared<Day> (Day { midnight, {}, {} });
     upperLimits = exchange.fieldValues (codes, fieldIds::limitUp);
     sharesAtLimit.clear();
-    latestChange.reset();
+    changesSeen.reset();
 }
 
-// What has happened today at the upper price limits. Until there is something new, each call returns the same object.
+// What has happened today at the upper price limits.
 std::shared_ptr<const LimitUps::Day> LimitUps::today()
 {
     const std::lock_guard lock (mutex);
     const auto midnight = exchange.currentDay();
     if (latestDay->midnight != midnight)
         beginDay (midnight);
-    const auto change = exchange.changeCount (indexOfAllShares);
-    if (latestChange != change)
-    {
-        latestChange = change;
-        addLatestTrades();
-    }
+    const auto changes = exchange.changeCount (indexOfAllShares);
+    if (changesSeen != changes)
+        updateLatestDay();
+    changesSeen = changes;
     return latestDay;
 }
 
 // Brings the day's events and the counts of each sector up to date.
-void LimitUps::addLatestTrades()
+void LimitUps::updateLatestDay()
 {
     findSharesAtLimit();
     const auto newEvents = findNewEvents();
@@ -108,7 +105,14 @@ void LimitUps::findSharesAtLimit()
     }
 }
 
-// Takes note of a share's next trade.
+// Whether a trade below the upper price limit is more than a small fall from which the price may recover today.
+static bool isLastingFall (const v1::Tick& trade, double limit)
+{
+    const auto endOfDay = beijingMidnight (trade.time) + clock_times::close;
+    return trade.price < limit * (1 - 0.02) || trade.time >= endOfDay;
+}
+
+// Updates what is known of a share by its next trade.
 void LimitUps::Share::update (const v1::Tick& trade)
 {
     isAtLimit = trade.price >= limit - roundingError;
@@ -118,10 +122,9 @@ void LimitUps::Share::update (const v1::Tick& trade)
         openedAtLimit = latestTrade == 0;
     }
     latestTrade = trade.time;
-    const bool isFarBelow = trade.price < limit * (1 - smallestFall), isDayOver = trade.time >= beijingMidnight (trade.time) + clock_times::close;
     if (isAtLimit)
         hasReachedLimit = true;
-    else if (isFarBelow || isDayOver)
+    else if (hasReachedLimit && isLastingFall (trade, limit))
         hasReachedLimit = false;
 }
 
@@ -144,8 +147,7 @@ static bool isTooBroad (const v1::stBlock& sector) { return sector.kind == block
 std::map<std::string, LimitSector> LimitUps::countSectors() const
 {
     std::map<std::string, LimitSector> sectors;
-    const auto leadersFirst = rankLeaders();
-    for (const auto* share : leadersFirst)
+    for (const auto* share : rankLeaders())
         for (const auto* sector : exchange.sectorsOf (share->code))
         {
             if (isTooBroad (*sector))

@@ -54,7 +54,7 @@ private:
     };
 
     void beginDay (int64_t midnight);
-    void addLatestTrades();
+    void updateLatestDay();
     void findSharesAtLimit();
     std::vector<LimitEvent> findNewEvents();
     std::vector<const Share*> rankLeaders() const;
@@ -64,7 +64,7 @@ private:
     std::vector<std::string> codes;                  // of all shares
 
     std::mutex mutex;
-    std::optional<uint64_t> latestChange;            // change count of the market when its trades were looked at last; none: not on this day
+    std::optional<uint64_t> changesSeen;             // change count of the market when its trades were looked at last; none: not on this day
     std::shared_ptr<const Day> latestDay = std::make_shared<Day>();
     std::vector<double> upperLimits;                 // of the prices, by `codes`
     std::map<std::string, Share> sharesAtLimit;      // by code; those that broke away again, too

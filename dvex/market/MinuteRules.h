@@ -13,8 +13,7 @@ constexpr bool isAuction (int minute) { return minute == 0 || minute == lastMinu
 
 inline size_t at (int minute) { return static_cast<size_t> (minute); }
 
-// A minute with fewer lots has one price. The others have at most one slot with trade for every six lots: enough lots to be dearer
-// or cheaper than the slot's last price.
+// A minute with fewer lots has one price. The others have at most one trade for every six lots.
 constexpr uint32_t fewLots = 24, lotsPerSlot = 6;
 constexpr bool hasOnePrice (int number, const Minute& minute) { return isAuction (number) || minute.lots < fewLots; }
 
@@ -26,16 +25,20 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The price that is `count` steps above another one, or below it if `count` is negative. Dear shares have larger steps, of random sizes.
+// The only price in a stretch at which dear shares are traded. It is chosen at random.
+inline int priceInStretch (int stretch, int stretchLength)
+{
+    const auto place = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
+    return stretch * stretchLength + static_cast<int> (place);
+}
+
+// The price that is `count` steps above another one, or below it if `count` is negative.
 inline int levelBeside (int price, int count)
 {
-    const int bits = stretchBits (price), stretchLength = 1 << bits;
-    const bool areStepsLarger = stretchLength > 1;
-    if (! areStepsLarger || count == 0)
+    const int bits = stretchBits (price);
+    if (bits == 0 || count == 0)
         return price + count;
-    const int stretch = (price >> bits) + count;
-    const auto placeInStretch = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
-    return stretch * stretchLength + static_cast<int> (placeInStretch);
+    return priceInStretch ((price >> bits) + count, 1 << bits);
 }
 
 } // namespace market
