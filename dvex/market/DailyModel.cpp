@@ -35,10 +35,11 @@ size_t at (int place) { return static_cast<size_t> (place); }
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
 int withinLimits (double price, const DayBar& bar) { return std::clamp (roundHalfUp (price), bar.lowerLimit, bar.upperLimit); }
 bool isNearlyWhole (double number) { return std::abs (number - std::floor (number + 0.5)) <= 1e-4; }
+uint64_t keyOfPeriod (int period) { return static_cast<uint64_t> (period + 64); }
 int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 1000 : 100; }
 
-// A few shares have a scenario: something happens to them whenever the program starts, so that users can look at it.
-bool hasScenario (const Share& share) { return share.scenario != Scenario::none; }
+// A few shares are examples: something happens to them whenever the program starts, so that users can look at it.
+bool isExample (const Share& share) { return share.scenario != Scenario::none; }
 
 // Something happens to all shares whose luck, a number from 0 to 1, lies between two numbers. The more luck, the later in the period.
 struct LuckRange
@@ -47,7 +48,7 @@ struct LuckRange
     bool   has (double luck) const { return luck >= from && luck < end; }
     int    dayFor (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * daysPerPeriod); }
 };
-constexpr LuckRange luckOfRise { 0, 0.25 }, luckOfFall { 0.25, 0.285 }, luckOfShortRise { 0.285, 0.395 }, luckOfSuspension { 0, 1 / 32.0 };
+constexpr LuckRange luckOfRise { 0, 0.25 }, luckOfFall { 0.25, 0.285 }, luckOfShortRise { 0.285, 0.395 }, oneIn32 { 0, 1 / 32.0 };
 
 // Makes up for how many days running buyers push a simulated share to its upper limit: mostly one, now and then up to five.
 int daysAtUpperLimit (uint64_t shareSeed, int period)
@@ -60,51 +61,49 @@ int daysAtUpperLimit (uint64_t shareSeed, int period)
 // A sudden change of a share's price: it closes at its daily limit for a day or more, or only touches it.
 struct DailyModel::Jump
 {
-    enum class Kind { none, up, down, touch };
-    Kind kind = Kind::none;
-    int  firstDay = 0, days = 0;
+    int    firstDay = -1, days = 0;
+    double partOfLimit = 0;           // how far the price moves on each of these days: 1 is as far as it may rise, -1 as far as it may fall
+    double extra = 0;                 // added on the first day, and taken back on the day after the last
 
-    bool touchesLimitOn (int day) const { return kind == Kind::touch && day == firstDay; }
+    bool isOn (int day) const { return day >= firstDay && day < firstDay + days; }
+    bool touchesLimitOn (int day) const { return isOn (day) && partOfLimit > 0 && partOfLimit < 1; }
 
-    // How far the price moves on a day, as a logarithm. A jump begins a little beyond the daily limit, and the day after it takes this back.
+    // How far people want to move the price on a day, as a logarithm. Without the jump, this would be `usualMove`.
     double moveOn (int day, double usualMove, double limit) const
     {
-        if (touchesLimitOn (day))
-            return 0.55 * limit;
-        const int dayAfter = firstDay + days;
-        if (kind == Kind::none || kind == Kind::touch || day < firstDay || day > dayAfter)
-            return usualMove;
-        const int direction = kind == Kind::up ? 1 : -1;
-        const double excess = direction * 0.04;
+        const double move = isOn (day) ? partOfLimit * limit : usualMove;
         if (day == firstDay)
-            return direction * limit + excess;
-        return day == dayAfter ? usualMove - excess : direction * limit;
+            return move + extra;
+        if (day == firstDay + days)
+            return move - extra;
+        return move;
     }
 };
 
-// What happens to a share in a period of 64 days. Prices are logarithms that say how far they are from the share's usual price.
+// How the prices of a market move the price of a share. `path` says how far they are from normal on each day, as logarithms.
+struct Influence { const float* path = nullptr; double weight = 0; double on (int day) const { return path != nullptr ? weight * path[day] : 0; } };
+
+// What happens to a share in a period of 64 days. Each distance says how far its price is from its usual price, as a logarithm.
 struct DailyModel::Period
 {
-    Jump jump, earlierJump;
     Stretch days, suspension, earlierSuspension;
+    Jump jump, earlierJump;
     std::vector<ExRights> dividends;
-    double priceAtStart, priceAtEnd, partOfMarketMove, partOfIndustryMove, usualTurnover;
-    const float* industryPath;                                 // null if the industry isn't known
-    std::array<double, daysPerPeriod + 1> randomWalk;
-    std::array<double, daysPerPeriod> closesWithoutLimits;     // in price steps
+    Influence market, industry;
+    double usualTurnover = 0, distanceAtStart = 0, distanceAtEnd = 0;
+    std::array<double, daysPerPeriod + 1> randomWalk {};
 
-    bool   touchesLimitOn (int day) const { return jump.touchesLimitOn (day) || earlierJump.touchesLimitOn (day); }
-    bool   isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
-    double closeWithoutLimitsOn (int day) const { return closesWithoutLimits[at (day % daysPerPeriod)]; }
+    bool touchesLimitOn (int day) const { return jump.touchesLimitOn (day) || earlierJump.touchesLimitOn (day); }
+    bool isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
 
-    // The price on a random way from the start of the period to its end. The random walk is corrected day by day, so that it ends there.
-    double priceOn (int day) const
+    // The distance on a random way from `distanceAtStart` to `distanceAtEnd`.
+    double distanceOn (int day) const
     {
-        const int daysSinceStart = day % daysPerPeriod;
-        const double partOfPeriod = static_cast<double> (daysSinceStart) / daysPerPeriod;
-        const double straightWay = priceAtStart + (priceAtEnd - priceAtStart) * partOfPeriod;
-        const double correction = randomWalk.back() * partOfPeriod;
-        return straightWay + randomWalk[at (daysSinceStart)] - correction;
+        const int daysSinceStart = day - days.first;
+        const double partOfWay = static_cast<double> (daysSinceStart) / daysPerPeriod;
+        const double straightWay = distanceAtStart + (distanceAtEnd - distanceAtStart) * partOfWay;
+        const double walkMissesEndBy = randomWalk.back();
+        return straightWay + randomWalk[at (daysSinceStart)] - walkMissesEndBy * partOfWay;
     }
 };
 
@@ -115,18 +114,19 @@ constexpr CommonMoves movesOfMarket { 0.0125, 0.9975 }, movesOfIndustry { 0.0075
 // Makes up how nervous a market is for some weeks: mostly less than 1, but every ninth time much more.
 static double makeUpNervousness (Random& r) { return 0.55 + 0.9 * r.fraction() * r.fraction() + (r.below (9) == 0 ? 0.7 : 0); }
 
-// Makes up how far the prices of a market are from normal on each day, as logarithms.
+// Makes up how far the prices of a market are from normal on each day, as logarithms. They move at random, but tend back to normal.
 static std::vector<float> makeCommonPath (uint64_t key, const CommonMoves& moves)
 {
-    constexpr int daysOfSameMood = 32;
+    constexpr int daysOfSameNervousness = 32;
     std::vector<float> path (allTradingDays().size());
     Random random (key);
     double distance = 8 * moves.dailyMove * random.normal(), nervousness = 1;
     for (size_t day = 0; day < path.size(); ++day)
     {
-        if (day % daysOfSameMood == 0)
+        if (day % daysOfSameNervousness == 0)
             nervousness = makeUpNervousness (random);
-        distance = distance * moves.remainingPart + moves.dailyMove * nervousness * random.normal();
+        const double randomMove = moves.dailyMove * nervousness * random.normal();
+        distance = distance * moves.remainingPart + randomMove;
         path[day] = static_cast<float> (distance);
     }
     return path;
@@ -139,19 +139,19 @@ DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchang
     marketPath = makeCommonPath (randomBits (seed, marketMoves), movesOfMarket);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
     for (int year = firstYear; year <= lastYear; ++year)
-        firstPaymentDays.push_back (tradingDayNumber (timeOfDate (year, 5, 20)) + 1);
+        dividendSeasons.push_back ({ .year = year, .firstDay = tradingDayNumber (timeOfDate (year, 5, 20)) + 1 });
 }
 
-// How far the prices of an industry are from normal on each day, as logarithms.
+// How far the prices of an industry are from normal on each day, as logarithms. They are made up when they are first needed.
 const float* DailyModel::industryPath (int industry) const
 {
-    auto& found = industryPaths[at (industry)];
+    auto& prices = industryPaths[at (industry)];
     const auto key = randomBits (seed, industryMoves, static_cast<uint64_t> (industry));
-    std::call_once (found.isDrawn, [&] { found.path = makeCommonPath (key, movesOfIndustry); });
-    return found.path.data();
+    std::call_once (prices.isMade, [&] { prices.path = makeCommonPath (key, movesOfIndustry); });
+    return prices.path.data();
 }
 
-// The first day on which a simulated share was traded. All but the newcomer are old enough for a long chart, also in the pictures of the manual.
+// The first day on which a simulated share was traded. It is early enough for a long chart, also in the pictures of the program's manual.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
@@ -195,15 +195,15 @@ std::optional<ExRights> DailyModel::dividendIn (const Share& share, int year, in
     return dividend;
 }
 
-// Makes up the dividends of an example company, also for the manual's pictures: money every 240 trading days, but every eighth time new shares.
+// Makes up the dividends of an example company until `lastDay`: money every 240 trading days, but every eighth time new shares.
 static std::vector<ExRights> dividendsOfExample (int lastDay)
 {
-    constexpr int interval = 240, intervalOfNewShares = 8 * interval;
-    const int anyDayOfMoney = dayOfPictures() - 60, anyDayOfNewShares = anyDayOfMoney - interval;
+    constexpr int interval = 240;
+    const int dayOfNewShares = dayOfPictures() - 300;
     std::vector<ExRights> dividends;
-    for (int day = anyDayOfMoney % interval; day <= lastDay; day += interval)
+    for (int day = dayOfNewShares % interval; day <= lastDay; day += interval)
     {
-        const bool givesNewShares = day % intervalOfNewShares == anyDayOfNewShares % intervalOfNewShares;
+        const bool givesNewShares = (day - dayOfNewShares) % (8 * interval) == 0;
         dividends.push_back (givesNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
     }
     return dividends;
@@ -213,17 +213,14 @@ static std::vector<ExRights> dividendsOfExample (int lastDay)
 std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDay, int lastDay) const
 {
     std::vector<ExRights> dividends;
-    for (int year = firstYear; year <= lastYear; ++year)
-    {
-        const int startOfSeason = firstPaymentDays[at (year - firstYear)], endOfSeason = startOfSeason + paymentSeason;
-        const bool isInSeason = startOfSeason <= lastDay && endOfSeason >= firstDay;
-        if (const auto dividend = isInSeason ? dividendIn (share, year, startOfSeason) : std::nullopt)
-            dividends.push_back (*dividend);
-    }
+    for (const auto& season : dividendSeasons)
+        if (season.firstDay <= lastDay && season.firstDay + paymentSeason >= firstDay)
+            if (const auto dividend = dividendIn (share, season.year, season.firstDay))
+                dividends.push_back (*dividend);
     return dividends;
 }
 
-// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares.
+// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares. New companies pay none for some weeks.
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
     if (isFromFile (share))
@@ -248,41 +245,40 @@ DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day
     return day < startOf2024 ? CapitalChange { 1 / change.shareFactor, -change.dividends } : change;
 }
 
-// Makes up how far a share is from its usual price at the start of a period, as a logarithm. Random moves of earlier periods still count a little.
-double DailyModel::priceAtStart (const Share& share, int period) const
+// Makes up how far a share's price is from its usual price when a period begins, as a logarithm. Earlier periods count less and less.
+double DailyModel::distanceAtStart (const Share& share, int period) const
 {
-    constexpr int numberOfFirstPeriod = 64;              // so that none is below 0
     const auto key = randomBits (seedOf (share), starts);
-    double price = 0, weight = hasScenario (share) ? 0.05 : 0.16;
+    double distance = 0, weight = isExample (share) ? 0.05 : 0.16;
     for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
     {
-        price += weight * randomNormal (key, static_cast<uint64_t> (numberOfFirstPeriod + period - periodsAgo));
+        distance += weight * randomNormal (key, keyOfPeriod (period - periodsAgo));
         weight *= 0.8;
     }
-    return price;
+    return distance;
 }
 
-// Makes up a share's luck in a period, from 0 to 1. Multiples of an irrational number spread it evenly over all shares. Each subject has its own.
+// Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares.
 double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
 {
-    const double irrationalNumber = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
-    const double luck = share.number * irrationalNumber + randomFraction (seed, subject, static_cast<uint64_t> (period));
+    const double distanceBetweenShares = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
+    const double luck = share.number * distanceBetweenShares + randomFraction (seed, subject, static_cast<uint64_t> (period));
     return luck - std::floor (luck);
 }
 
-// Makes up whether a share's price suddenly rises or falls in a period.
+// Makes up whether a share's price suddenly rises or falls in a period, and on which days.
 DailyModel::Jump DailyModel::jumpOf (const Share& share, int period) const
 {
-    if (period < 0 || hasScenario (share) || share.isBShare())
+    if (period < 0 || isExample (share) || share.isBShare())
         return {};
     const double luck = evenLuckOf (share, jumps, period);
-    const int earliestDay = period * daysPerPeriod + 1;
+    const int start = period * daysPerPeriod + 1;
     if (luckOfRise.has (luck))
-        return { Jump::Kind::up, luckOfRise.dayFor (luck, earliestDay), daysAtUpperLimit (seedOf (share), period) };
+        return { .firstDay = luckOfRise.dayFor (luck, start), .days = daysAtUpperLimit (seedOf (share), period), .partOfLimit = 1, .extra = 0.04 };
     if (luckOfFall.has (luck))
-        return { Jump::Kind::down, luckOfFall.dayFor (luck, earliestDay), 1 };
+        return { .firstDay = luckOfFall.dayFor (luck, start), .days = 1, .partOfLimit = -1, .extra = -0.04 };
     if (luckOfShortRise.has (luck))
-        return { Jump::Kind::touch, luckOfShortRise.dayFor (luck, earliestDay), 1 };
+        return { .firstDay = luckOfShortRise.dayFor (luck, start), .days = 1, .partOfLimit = 0.55 };
     return {};
 }
 
@@ -299,15 +295,15 @@ static bool hasNews (uint64_t keyOfDay, int dayOfPeriod) { return keyOfDay % 61 
 // Makes up how far a share's price has moved by itself until each day of a period, as logarithms. On days with news, it moves much further.
 void DailyModel::makeWalk (const Share& share, int periodNumber, Period& period) const
 {
-    constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };     // of 0, 5, 10, 15 and 20 percent
-    const double limit = logsOfLimits[share.limitPercent / 5], usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
+    constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };       // of 0, 5, 10, 15 and 20 percent
+    const double limit = logsOfLimits[share.limitPercent / 5];
+    const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
     const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (periodNumber));
-    period.randomWalk[0] = 0;
     for (int day = 1; day <= daysPerPeriod; ++day)
     {
         const auto keyOfDay = randomBits (key, static_cast<uint64_t> (day));
         const double move = usualMove * (hasNews (keyOfDay, day) ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
-        period.randomWalk[at (day)] = period.randomWalk[at (day - 1)] + period.jump.moveOn (periodNumber * daysPerPeriod + day, move, limit);
+        period.randomWalk[at (day)] = period.randomWalk[at (day - 1)] + period.jump.moveOn (period.days.first + day, move, limit);
     }
 }
 
@@ -318,55 +314,46 @@ static double effectOf (const ExRights& event, int day)
     return priceFallOf (event) * (partRegained - partLost);
 }
 
-// How far buyers push up the price of an example share, as a logarithm: for three days, until the program starts. Then most of this is lost.
+// How far buyers push up the price of an example share, as a logarithm: more on each day until the program starts, and then less and less.
 static double pushToUpperLimit (int daysSinceProgramStart)
 {
     if (daysSinceProgramStart < -2)
         return 0;
     if (daysSinceProgramStart <= 0)
         return 0.16 * (daysSinceProgramStart + 3) + 0.2;
-    return 0.30 / (1 + 0.1 * daysSinceProgramStart);
+    return 0.3 / (1 + 0.1 * daysSinceProgramStart);
 }
 
-// Makes up what happens to a share in a period. Jumps and suspensions of the period before may still go on.
-void DailyModel::makeEvents (const Share& share, int periodNumber, Period& period) const
+// Makes up what happens to a share in the period of 64 days to which a day belongs. Some of it began in the period before.
+DailyModel::Period DailyModel::makePeriod (const Share& share, int day) const
 {
-    const int firstDay = periodNumber * daysPerPeriod;
-    period.days = { .first = firstDay, .end = firstDay + daysPerPeriod };
-    period.jump = jumpOf (share, periodNumber);
-    period.earlierJump = jumpOf (share, periodNumber - 1);
-    period.suspension = suspensionOf (share, periodNumber);
-    period.earlierSuspension = suspensionOf (share, periodNumber - 1);
-    period.dividends = exRights (share, firstDay, period.days.end - 1);
-    period.priceAtStart = priceAtStart (share, periodNumber);
-    period.priceAtEnd = priceAtStart (share, periodNumber + 1);
-    makeWalk (share, periodNumber, period);
+    const int number = day / daysPerPeriod, firstDay = number * daysPerPeriod, end = firstDay + daysPerPeriod;
+    Period period;
+    period.days = { .first = firstDay, .end = end };
+    period.suspension = suspensionOf (share, number);
+    period.earlierSuspension = suspensionOf (share, number - 1);
+    period.dividends = exRights (share, firstDay, end - 1);
+    period.usualTurnover = usualTurnover (share);
+    period.jump = jumpOf (share, number);
+    period.earlierJump = jumpOf (share, number - 1);
+    period.distanceAtStart = distanceAtStart (share, number);
+    period.distanceAtEnd = distanceAtStart (share, number + 1);
+    makeWalk (share, number, period);
+    period.market = { marketPath.data(), partBetween (70, 130, traitOf (share, moveWithMarket)) * restlessnessOf (share) };
+    if (share.industry >= 0)
+        period.industry = { industryPath (share.industry), partBetween (60, 140, traitOf (share, moveWithIndustry)) * restlessnessOf (share) };
+    return period;
 }
 
-// How far a share is from its usual price on a day, as a logarithm, if prices had no daily limits.
-double DailyModel::distanceFromUsualPrice (const Share& share, int day, const Period& period) const
+// What a share would cost at the end of a day, in price steps, if prices had no daily limits.
+double DailyModel::closeWithoutLimits (const Share& share, int day, const Period& period) const
 {
-    double distance = period.priceOn (day) + period.partOfMarketMove * marketPath[at (day)];
-    if (period.industryPath != nullptr)
-        distance += period.partOfIndustryMove * period.industryPath[day];
+    double distance = period.distanceOn (day) + period.market.on (day) + period.industry.on (day);
     for (const auto& dividend : period.dividends)
         distance += effectOf (dividend, day);
     if (share.scenario == Scenario::limitRun)
         distance += pushToUpperLimit (day - programStartDay);
-    return distance;
-}
-
-// Makes up how a share's price would move in a period if it had no daily limits: from `firstDay` to `lastDay`, or to the end of the period.
-void DailyModel::fillPeriod (const Share& share, int firstDay, int lastDay, Period& period) const
-{
-    makeEvents (share, firstDay / daysPerPeriod, period);
-    period.usualTurnover = usualTurnover (share);
-    period.partOfMarketMove = partBetween (70, 130, traitOf (share, moveWithMarket)) * restlessnessOf (share);
-    period.partOfIndustryMove = partBetween (60, 140, traitOf (share, moveWithIndustry)) * restlessnessOf (share);
-    period.industryPath = share.industry >= 0 ? industryPath (share.industry) : nullptr;
-    const double usualPrice = share.usualPrice * stepsPerYuanOf (share);
-    for (int day = firstDay; day <= lastDay && period.days.has (day); ++day)
-        period.closesWithoutLimits[at (day % daysPerPeriod)] = usualPrice * exponential (distanceFromUsualPrice (share, day, period));
+    return share.usualPrice * stepsPerYuanOf (share) * exponential (distance);
 }
 
 // Makes up on which days of a period trade in a share is suspended. This happens to one share in 32.
@@ -375,11 +362,11 @@ DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int period) co
     if (share.scenario == Scenario::suspended)
         return { .first = programStartDay - 9, .end = programStartDay + 6 };
     const double luck = evenLuckOf (share, suspensions, period);
-    if (hasScenario (share) || ! luckOfSuspension.has (luck))
+    if (isExample (share) || ! oneIn32.has (luck))
         return {};
-    const int first = luckOfSuspension.dayFor (luck, period * daysPerPeriod);
+    const int firstDay = oneIn32.dayFor (luck, period * daysPerPeriod);
     const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9);
-    return { .first = first, .end = first + days };
+    return { .first = firstDay, .end = firstDay + days };
 }
 
 bool DailyModel::isSuspendedOn (const Share& share, int day) const
@@ -396,22 +383,23 @@ int DailyModel::latestTradingDay (const Share& share, int day) const
     return day;
 }
 
+// Moves a price a little away from the highest and the lowest price that are allowed on its day.
 static int awayFromLimits (int price, const DayBar& bar)
 {
-    const int distance = std::max (1, bar.previousClose / 200);
+    const int halfPercent = std::max (1, bar.previousClose / 200);
     if (price == bar.upperLimit)
-        return price - distance;
-    return price == bar.lowerLimit ? price + distance : price;
+        return price - halfPercent;
+    return price == bar.lowerLimit ? price + halfPercent : price;
 }
 
 // Makes up the last price of a day. Example shares don't close at a daily limit, unless they are an example of just this.
-int DailyModel::closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const
+int DailyModel::closeOf (const Share& share, const DayBar& bar, const Period& period) const
 {
     if (fallsBackFromLimitOn (bar.day, share))
         return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
-    const int close = withinLimits (closeWithoutLimits, bar);
+    const int close = withinLimits (closeWithoutLimits (share, bar.day, period), bar);
     const bool isExampleOfLimit = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
-    return hasScenario (share) && ! isExampleOfLimit ? awayFromLimits (close, bar) : close;
+    return isExample (share) && ! isExampleOfLimit ? awayFromLimits (close, bar) : close;
 }
 
 // Which part of a simulated company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
@@ -423,8 +411,8 @@ double DailyModel::usualTurnover (const Share& share)
     return partInSmallCompany / (1 + std::sqrt (share.usualValue() / valueOfLargeCompany));
 }
 
-// Most shares with a scenario trade at many prices, so that there is something to be seen.
-static bool isLively (const Share& s) { return hasScenario (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
+// Most example shares trade at many prices, so that there is something to be seen.
+static bool isLively (const Share& s) { return isExample (s) && s.scenario != Scenario::suspended && s.scenario != Scenario::limitRun; }
 
 // Widens the range of a simulated day's prices, as far as its price limits allow, so that users see trades at many prices.
 static void makeRoomForManyPrices (DayBar& bar)
@@ -436,11 +424,11 @@ static void makeRoomForManyPrices (DayBar& bar)
 }
 
 // Makes up the first, the highest and the lowest price of a day from its last one. The further the price has moved, the wider is their range.
-static void addPrices (const Share& share, Random& random, DayBar& bar)
+static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
 {
     const double change = bar.change(), restlessness = share.limitPercent == 5 ? 0.6 : 1;
-    const double changeAtOpening = 0.3 * change, surpriseAtOpening = 0.005 * restlessness * random.normal();
-    bar.open = withinLimits (bar.previousClose * (1 + changeAtOpening + surpriseAtOpening), bar);
+    const double surpriseAtOpening = 0.005 * restlessness * random.normal();
+    bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + surpriseAtOpening), bar);
     const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);
     bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + range * random.fraction() * 1.4), bar);
     bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - range * random.fraction() * 1.4), bar);
@@ -448,69 +436,76 @@ static void addPrices (const Share& share, Random& random, DayBar& bar)
         makeRoomForManyPrices (bar);
 }
 
-// Makes up how many people trade a share on a day: 1 is usual. The further its price moves, the more they are.
-static double makeUpInterest (uint64_t shareSeed, const DayBar& bar, Random& random)
+// Makes up how busy trade in a share is on a day: 1 is usual. The further its price moves, the busier it is.
+static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& random)
 {
     const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    const auto twoWeeks = static_cast<uint64_t> (bar.day / 12);
-    const double moodOfWeeks = randomNormal (shareSeed, moods, twoWeeks), moodOfDay = random.normal();
-    return (0.45 + 9 * change + 8 * range) * exponential (0.35 * moodOfWeeks + 0.22 * moodOfDay);
+    const double activityFromPrices = 0.45 + 9 * change + 8 * range;
+    const int fortnight = bar.day / 12;
+    const double luckOfFortnight = randomNormal (shareSeed, moods, static_cast<uint64_t> (fortnight)), luckOfDay = random.normal();
+    return activityFromPrices * exponential (0.35 * luckOfFortnight + 0.22 * luckOfDay);
 }
 
-static double makeUpLots (const Share& share, double usualTurnover, double interest, bool hasFewSellers)
+// Makes up how many lots of 100 shares are traded on a day. The busier trade is, the more they are.
+static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
-    const double allLots = share.circulatingShares / 100, mostLots = 0.35 * allLots;
-    const double wantedLots = allLots * usualTurnover * interest * (hasFewSellers ? 0.2 : 1);
-    const double fewestLots = (isLively (share) ? 30000 : 6500) + 5000 * interest, extraLots = isLively (share) ? 22000 : 0;
-    return std::max (fewestLots, std::min (wantedLots, mostLots) + extraLots);
+    const double allLots = share.circulatingShares / 100;
+    const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
+    const double lots = std::min (wantedLots, 0.35 * allLots);
+    return isLively (share) ? std::max (30000 + 5000 * activity, lots + 22000) : std::max (6500 + 5000 * activity, lots);
 }
 
-// Makes up how many lots of a share are traded on a day, and for how much money.
-static void addVolume (const Share& share, double usualTurnover, double interest, bool hasFewSellers, Random& random, DayBar& bar)
+// Makes up for how much money a day's lots were traded.
+static int64_t makeUpAmount (const DayBar& bar, Random& random)
 {
-    bar.lots = static_cast<int64_t> (makeUpLots (share, usualTurnover, interest, hasFewSellers));
-    const double averagePrice = (bar.open + bar.high + bar.low + bar.close) / 4.0 + 0.05 * (bar.high - bar.low) * random.normal();
-    bar.amount = static_cast<int64_t> (std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots));
+    const double middle = (bar.open + bar.high + bar.low + bar.close) / 4.0;
+    const double averagePrice = middle + 0.05 * (bar.high - bar.low) * random.normal();
+    return static_cast<int64_t> (std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots));
 }
 
-enum Chance : uint64_t { oneIn16 = 1, threeIn16 = 3 };
-// Makes up whether a share that closes at its upper limit has been there since the morning.
-static bool isAtLimitEarly (const Share& share, uint64_t key, const DayBar& bar, Chance chance)
+// Makes up whether a share that closes at its upper limit has been there since the morning. This happens `chance` times in 16.
+static bool isAtLimitEarly (const Share& share, uint64_t shareSeed, const DayBar& bar, uint64_t chance)
 {
-    return ! hasScenario (share) && bar.close == bar.upperLimit && randomBits (key, sealedDays, static_cast<uint64_t> (bar.day)) % 16 < chance;
+    return bar.close == bar.upperLimit && ! isExample (share) && randomBits (shareSeed, sealedDays, static_cast<uint64_t> (bar.day)) % 16 < chance;
+}
+
+// Makes up the first, the highest and the lowest price of a day whose last price is known.
+void DailyModel::addPrices (const Share& share, const Period& period, Random& random, DayBar& bar) const
+{
+    addUsualPrices (share, random, bar);
+    if (isAtLimitEarly (share, seedOf (share), bar, 3))
+        bar.open = bar.high = bar.upperLimit;
+    else if (period.touchesLimitOn (bar.day) || fallsBackFromLimitOn (bar.day, share))
+        bar.high = bar.upperLimit;
 }
 
 // Makes up the prices and the volume of a day whose last price is known.
 void DailyModel::completeDay (const Share& share, const Period& period, DayBar& bar) const
 {
     const auto key = seedOf (share);
-    const bool isAtLimitAllDay = isAtLimitEarly (share, key, bar, oneIn16), opensAtLimit = isAtLimitEarly (share, key, bar, threeIn16);
-    const bool isExampleAtLimit = share.scenario == Scenario::limitRun && bar.day == programStartDay;
     Random random (randomBits (key, shapes, static_cast<uint64_t> (bar.day)));
-    if (isAtLimitAllDay || isExampleAtLimit)
+    const bool staysAtLimit = isAtLimitEarly (share, key, bar, 1);
+    if (staysAtLimit || isExampleAtLimitOn (bar.day, share))
         bar.open = bar.high = bar.low = bar.close;
     else
-        addPrices (share, random, bar);
-    if (opensAtLimit)
-        bar.open = bar.high = bar.upperLimit;
-    if (period.touchesLimitOn (bar.day) || fallsBackFromLimitOn (bar.day, share))
-        bar.high = bar.upperLimit;
-    const double interest = makeUpInterest (key, bar, random);
-    addVolume (share, period.usualTurnover, interest, isAtLimitAllDay, random, bar);
+        addPrices (share, period, random, bar);
+    const double activity = makeUpActivity (key, bar, random);
+    bar.lots = static_cast<int64_t> (makeUpLots (share, period.usualTurnover, activity, staysAtLimit));
+    bar.amount = makeUpAmount (bar, random);
 }
 
-// The days of a share, from `first` on, that are stored instead of made up.
+// Copies the days of a share, from `first` on, that are stored instead of made up.
 DailyModel::StoredDays DailyModel::storedDaysOf (const Share& share, int first) const
 {
     if (! isAnyDayStored)
         return {};
     std::shared_lock lock (mutex);
-    const std::pair firstDay (share.number, first), firstDayOfNextShare (share.number + 1, 0);
-    return StoredDays (storedDays.lower_bound (firstDay), storedDays.lower_bound (firstDayOfNextShare));
+    const auto begin = storedDays.lower_bound ({ share.number, first }), end = storedDays.lower_bound ({ share.number + 1, 0 });
+    return StoredDays (begin, end);
 }
 
-// A day of a share on which nothing has been traded yet.
-static DayBar dayWithoutTrade (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
+// A day of a share before its first trade. After a dividend, the share is worth less than on the day before.
+static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
 {
     DayBar bar { .day = day, .scale = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
     const auto dividend = std::ranges::find (dividends, day, &ExRights::day);
@@ -542,15 +537,15 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
 // What a simulated share costs before its first made-up day. A new share is issued for less than it is worth.
 static int firstPrice (double worth, bool isNew) { return std::max (1, roundHalfUp (worth * (isNew ? 0.9 : 1))); }
 
-// Makes up a day of a share, or only its last price, from the last price of the day before.
+// Makes up a day of a share from the last price of the day before.
 DayBar DailyModel::makeDay (const Share& share, int day, int closeBefore, const Period& period, Content content) const
 {
-    auto bar = dayWithoutTrade (share, day, closeBefore, period.dividends);
+    auto bar = beginDay (share, day, closeBefore, period.dividends);
     if (period.isSuspendedOn (day))
         return bar;
     bar.traded = true;
-    bar.close = closeOf (share, bar, period.closeWithoutLimitsOn (day));
-    if (content == Content::wholeBars)
+    bar.close = closeOf (share, bar, period);
+    if (content != Content::closesOnly)
         completeDay (share, period, bar);
     return bar;
 }
@@ -560,36 +555,35 @@ std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, i
 {
     const int listed = listedDay (share), firstDay = std::max (listed, firstWanted - settlingDays);
     const auto stored = storedDaysOf (share, firstDay);
-    Period period;
-    fillPeriod (share, firstDay, lastWanted, period);
-    int latestPrice = firstPrice (period.closeWithoutLimitsOn (firstDay), firstDay == listed);
+    auto period = makePeriod (share, firstDay);
+    int latestPrice = firstPrice (closeWithoutLimits (share, firstDay, period), firstDay == listed);
     std::vector<DayBar> bars;
-    bars.reserve (static_cast<size_t> (lastWanted - firstWanted + 1));
+    bars.reserve (at (lastWanted - firstWanted + 1));
     for (int day = firstDay; day <= lastWanted; ++day)
     {
-        if (! period.days.has (day))
-            fillPeriod (share, day, lastWanted, period);
-        const auto neededContent = day < firstWanted ? Content::closesOnly : content;
+        if (day == period.days.end)
+            period = makePeriod (share, day);
+        const bool isWanted = day >= firstWanted;
+        const auto neededContent = isWanted ? content : Content::closesOnly;
         const auto storedDay = stored.find ({ share.number, day });
         const auto bar = storedDay != stored.end() ? storedDay->second->bar : makeDay (share, day, latestPrice, period, neededContent);
         latestPrice = bar.lastPrice();
-        if (day >= firstWanted)
+        if (isWanted)
             bars.push_back (bar);
     }
     return bars;
 }
 
 // Divides a day's money among orders of four sizes, and the money of each size into purchases and sales.
-static Flows divideAmount (int64_t amount, const double (&weights)[4], const double (&surplusOfPurchases)[4])
+static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights, const std::array<double, 4>& surplusOfPurchases)
 {
-    const double sumOfWeights = std::accumulate (std::begin (weights), std::end (weights), 0.0);
+    const double sumOfWeights = std::accumulate (weights.begin(), weights.end(), 0.0);
     Flows flows;
-    auto flow = flows.begin();
-    for (size_t size = 0; size < 4; ++size)
+    for (size_t size = 0; size < weights.size(); ++size)
     {
         const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
-        *flow++ = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
-        *flow++ = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
+        flows[2 * size] = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
+        flows[2 * size + 1] = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
     }
     const int64_t lostByRounding = amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
     flows.back() += lostByRounding;
@@ -604,12 +598,13 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     if (const auto storedDay = findStoredDay (share, bar.day))
         return storedDay->flows;
     Random random (randomBits (seedOf (share), flowSizes, static_cast<uint64_t> (bar.day)));
-    const double usualSurplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
-    const double surplus = fallsBackFromLimitOn (bar.day, share) ? 0.26 : usualSurplus;
+    double surplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
+    if (fallsBackFromLimitOn (bar.day, share))
+        surplus = 0.26;
     const double largest = partBetween (12, 22, traitOf (share, largeOrders)) * partBetween (60, 140, random.fraction());
     const double large = partBetween (20, 28, random.fraction()), medium = partBetween (27, 32, random.fraction()), small = 0.3;
-    const double surplusOfLarge = surplus * 0.8 + 0.02 * random.normal(), surplusOfMedium = -0.25 * surplus + 0.02 * random.normal();
-    return divideAmount (bar.amount, { largest, large, medium, small }, { surplus * 1.3, surplusOfLarge, surplusOfMedium, -0.7 * surplus });
+    const double surplusOfLarge = 0.8 * surplus + 0.02 * random.normal(), surplusOfMedium = -0.25 * surplus + 0.02 * random.normal();
+    return divideAmount (bar.amount, { largest, large, medium, small }, { 1.3 * surplus, surplusOfLarge, surplusOfMedium, -0.7 * surplus });
 }
 
 void DailyModel::storeDay (const Share& share, StoredDay day)
@@ -640,13 +635,21 @@ static Scale scaleOf (const std::vector<FixedBar>& rows)
     return scale;
 }
 
-// Gives a day from a file the usual price limits, a little wider if its prices need it. If they lie far outside, it has none.
+// Gives a day from a file the usual price limits, unless its prices lie far outside.
 static void setLimits (DayBar& bar, int limitPercent)
 {
     const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent), margin = bar.previousClose / 100;
-    const bool hasLimits = bar.high <= upper + margin && bar.low >= lower - margin;
-    bar.upperLimit = hasLimits ? std::max (upper, bar.high) : DayBar::noLimit;
-    bar.lowerLimit = hasLimits ? std::min (lower, bar.low) : 0;
+    const bool isFarOutside = bar.high > upper + margin || bar.low < lower - margin;
+    bar.upperLimit = isFarOutside ? DayBar::noLimit : std::max (upper, bar.high);
+    bar.lowerLimit = isFarOutside ? 0 : std::min (lower, bar.low);
+}
+
+// Turns a row of a file into a bar, with prices in whole steps.
+static DayBar barOfRow (const FixedBar& row, const Scale& scale, int previousClose)
+{
+    return { .day = tradingDayNumber (row.time), .traded = true, .scale = scale, .previousClose = previousClose,
+             .open = scale.inSteps (row.open), .high = scale.inSteps (row.high), .low = scale.inSteps (row.low), .close = scale.inSteps (row.close),
+             .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5) };
 }
 
 // The days of a file from `first` to `last`, as bars. `limitPercent` is how far the security may move in a day.
@@ -657,11 +660,9 @@ std::vector<DayBar> barsOfFile (const std::vector<FixedBar>& rows, int limitPerc
     int previousClose = scale.inSteps (rows.front().open);
     for (const auto& row : rows)
     {
-        DayBar bar { .day = tradingDayNumber (row.time), .traded = true, .scale = scale, .previousClose = previousClose,
-            .open = scale.inSteps (row.open), .high = scale.inSteps (row.high), .low = scale.inSteps (row.low), .close = scale.inSteps (row.close),
-            .lots = static_cast<int64_t> (row.volume + 0.5), .amount = static_cast<int64_t> (row.amount * scale.stepsPerYuan + 0.5) };
-        setLimits (bar, limitPercent);
+        auto bar = barOfRow (row, scale, previousClose);
         previousClose = bar.close;
+        setLimits (bar, limitPercent);
         if (bar.day >= first && bar.day <= last)
             bars.push_back (bar);
     }

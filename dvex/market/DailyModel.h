@@ -108,7 +108,7 @@ public:
     const FixedHistory& fixedHistory() const { return files; }
     bool   isFromFile (const Share& share) const { return files.fixedBarsOf (share.info->code) != nullptr; }     // all its days are
 
-    const int programStartDay;                                   // when something happens to the shares with a scenario
+    const int programStartDay;                                   // when something happens to the example shares
 
     void storeDay (const Share& share, StoredDay day);
     std::shared_ptr<const StoredDay> findStoredDay (const Share& share, int day) const;
@@ -119,10 +119,9 @@ private:
     Jump   jumpOf (const Share& share, int period) const;
     const float* industryPath (int industry) const;
     void   makeWalk (const Share& share, int periodNumber, Period& period) const;
-    void   makeEvents (const Share& share, int periodNumber, Period& period) const;
-    double distanceFromUsualPrice (const Share& share, int day, const Period& period) const;
-    void   fillPeriod (const Share& share, int firstDay, int lastDay, Period& period) const;
-    double priceAtStart (const Share& share, int period) const;
+    Period makePeriod (const Share& share, int day) const;
+    double closeWithoutLimits (const Share& share, int day, const Period& period) const;
+    double distanceAtStart (const Share& share, int period) const;
     double evenLuckOf (const Share& share, uint64_t subject, int period) const;
     std::optional<ExRights> dividendIn (const Share& share, int year, int startOfSeason) const;
     std::vector<ExRights> makeDividends (const Share& share, int firstDay, int lastDay) const;
@@ -130,9 +129,11 @@ private:
     Stretch suspensionOf (const Share& share, int period) const;        // the only one that begins in this period; it may end in the next
     bool   isSuspendedOn (const Share& share, int day) const;
     bool   fallsBackFromLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
-    int    closeOf (const Share& share, const DayBar& bar, double closeWithoutLimits) const;
+    bool   isExampleAtLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day == programStartDay; }
+    int    closeOf (const Share& share, const DayBar& bar, const Period& period) const;
     std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
     DayBar makeDay (const Share& share, int day, int closeBefore, const Period& period, Content content) const;
+    void   addPrices (const Share& share, const Period& period, Random& random, DayBar& bar) const;
     void   completeDay (const Share& share, const Period& period, DayBar& bar) const;
     using StoredDays = std::map<std::pair<int, int>, std::shared_ptr<const StoredDay>>;                    // by share and day
     StoredDays storedDaysOf (const Share& share, int first) const;
@@ -140,9 +141,10 @@ private:
     const FixedHistory& files;
     const uint64_t seed;
     std::vector<float> marketPath;                   // how all prices rise and fall together: a logarithm for each day
-    struct IndustryPath { std::once_flag isDrawn; std::vector<float> path; };
+    struct IndustryPath { std::once_flag isMade; std::vector<float> path; };
     std::unique_ptr<IndustryPath[]> industryPaths;   // made when a share of the industry is first looked at
-    std::vector<int> firstPaymentDays;               // by year: when the season of dividends begins
+    struct DividendSeason { int year = 0, firstDay = 0; };
+    std::vector<DividendSeason> dividendSeasons;     // one in each year
     mutable std::shared_mutex mutex;
     StoredDays storedDays;
     std::atomic<bool> isAnyDayStored { false };
