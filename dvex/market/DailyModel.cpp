@@ -151,7 +151,7 @@ const float* DailyModel::industryPath (int industry) const
     return prices.path.data();
 }
 
-// The first day on which a simulated share was traded. It is early enough for a long chart, also in the pictures of the program's manual.
+// The first day on which a simulated share was traded. All but newcomers have a long chart, also in the pictures of the manual.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
@@ -500,8 +500,8 @@ DailyModel::StoredDays DailyModel::storedDaysOf (const Share& share, int first) 
     if (! isAnyDayStored)
         return {};
     std::shared_lock lock (mutex);
-    const auto begin = storedDays.lower_bound ({ share.number, first }), end = storedDays.lower_bound ({ share.number + 1, 0 });
-    return StoredDays (begin, end);
+    const std::pair firstDay (share.number, first), firstDayOfNextShare (share.number + 1, 0);
+    return StoredDays (storedDays.lower_bound (firstDay), storedDays.lower_bound (firstDayOfNextShare));
 }
 
 // A day of a share before its first trade. After a dividend, the share is worth less than on the day before.
