@@ -33,25 +33,27 @@ struct ExecutivePlan
     size_t postOf (size_t executive) const { return (firstPost + executive) % posts.size(); }
 };
 
-// One share shows users what the program can do: all kinds of buyers buy it on the day before the exchange was started.
-bool isDemoShare (const Share& share) { return share.scenario == Scenario::limitBroken; }
-bool isDemoDay (const DailyModel& m, const Share& share, int day) { return isDemoShare (share) && day == m.programStartDay - 1; }
+// One share is an example for users: buyers of all kinds buy it on the day before the exchange was started.
+bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
+bool isExampleForUsers (const DailyModel& m, const Share& share, int day) { return isExampleForUsers (share) && day == m.programStartDay - 1; }
 
+// Turns each number below `count` into another one. No two become the same, as 7919 is a prime number that doesn't divide `count`.
+size_t shuffled (size_t number, size_t count) { return number * 7919 % count; }
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
-    enum Choice : uint64_t { oneBuysForDays, severalBuy, oneBuys, oneSells, nobodyTrades = 12, choiceCount = 200 };
-    const auto choice = bits % choiceCount;
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
-    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
-    plan.areBuying = choice < oneSells;
-    plan.executives = choice < nobodyTrades ? 1 : 0;
-    if (choice == severalBuy)
+    const auto chance = bits % 200;
+    const bool isPurchase = chance < 3, isSale = chance >= 3 && chance < 12, isLongPurchase = chance == 0, isPurchaseBySeveral = chance == 1;
+    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay, .areBuying = isPurchase };
+    if (isPurchase || isSale)
+        plan.executives = 1;
+    if (isPurchaseBySeveral)
         plan.executives = 2 + (bits >> 32) % 3;
-    if (choice == oneBuysForDays)
-        plan.lastDay = firstDay + 1 + randomByte (bits, 4) % 3;
+    if (isLongPurchase)
+        plan.lastDay += 1 + randomByte (bits, 4) % 3;
     return plan;
 }
 
@@ -60,8 +62,8 @@ ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
     const int tenDays = day / ExecutivePlan::dayCount;
     const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (tenDays));
-    const bool isDemo = isDemoDay (model, share, day) || isDemoDay (model, share, day - 1);
-    if (isDemo)
+    const bool isOneOfTwoExampleDays = isExampleForUsers (model, share, day) || isExampleForUsers (model, share, day - 1);
+    if (isOneOfTwoExampleDays)
         return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
     return makeUpPlan (bits, tenDays * ExecutivePlan::dayCount);
 }
@@ -78,7 +80,7 @@ std::string executiveName (const Share& share, size_t post)
                                   "林", "芳", "琪", "伟", "涛", "杰", "珍", "辉", "轩", "英", "荣", "成", "敏" };
     constexpr size_t nameCount = families.size() * first.size() * second.size();
     const auto executive = static_cast<size_t> (share.number) * posts.size() + post;
-    const auto name = executive * 7919 % nameCount;      // 7919 has no factor in common with `nameCount`, so each executive has another name
+    const auto name = shuffled (executive, nameCount);
     const auto givenName = name / families.size();
     return std::string (families[name % families.size()]) + first[givenName % first.size()] + second[givenName / first.size()];
 }
@@ -114,11 +116,11 @@ static const Share* findAShare (const Directory& directory, const std::string& c
 // Makes up which part of a company's circulating shares is held by northbound investors (who buy through Hong Kong) at the end of a day: 1% to 8%.
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    constexpr double lowest = 0.01, range = 0.07;
+    constexpr double least = 0.01, range = 0.07;
     const auto seed = model.seedOf (share);
-    const double rangeOfShare = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double lowestOfShare = lowest + (range - rangeOfShare) * randomFraction (seed, Subject::holding);
-    return lowestOfShare + rangeOfShare * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double mostThatChanges = std::min (range, 1.5 * DailyModel::usualTurnover (share));
+    const double steadyPart = least + (range - mostThatChanges) * randomFraction (seed, Subject::holding);
+    return steadyPart + mostThatChanges * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -146,22 +148,20 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
 Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto progress = progressAt (midnightOf (bar.day), time);
-    const bool isDayOver = progress == wholeDay;
-    const auto trade = isDayOver ? ShareSnapshot { .amount = bar.amount, .flows = model.flowsOf (share, bar) }
-                                 : shares.snapshot (share, bar.day, progress, ShareDays::flows);
+    const auto trade = progress == wholeDay ? ShareSnapshot { .amount = bar.amount, .flows = model.flowsOf (share, bar) }
+                                            : shares.snapshot (share, bar.day, progress, ShareDays::flows);
+    const auto bought = trade.flows[superLargeIn] + trade.flows[largeIn], sold = trade.flows[superLargeOut] + trade.flows[largeOut];
     const auto inYuan = [&] (int64_t amount) { return bar.scale.yuan (1) * static_cast<double> (amount); };
-    return { .bought = inYuan (trade.flows[superLargeIn] + trade.flows[largeIn]),
-             .boughtLessSold = inYuan (mainForceNetOf (trade.flows)), .amountOfAll = inYuan (trade.amount) };
+    return { .bought = inYuan (bought), .boughtLessSold = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
 }
 
-// Computes how far the indices of Shenzhen and Shanghai moved on some days, unless this is known.
-void Buyers::prepareIndexChanges (int first, int last) const
+// Computes how far the indices of Shenzhen and Shanghai moved on some days, and keeps it.
+void Buyers::cacheIndexChanges (int first, int last) const
 {
-    const auto isKnown = [this] (int day) { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); };
     std::lock_guard lock (indexMutex);
-    while (first <= last && isKnown (first))
+    while (first <= last && isIndexChangeCached (first))
         ++first;
-    while (first <= last && isKnown (last))
+    while (first <= last && isIndexChangeCached (last))
         --last;
     if (first > last)
         return;
@@ -178,18 +178,18 @@ void Buyers::prepareIndexChanges (int first, int last) const
 // How far the index that a share is measured against moved on a day.
 double Buyers::indexChange (const Share& share, int day) const
 {
+    if (! isIndexChangeCached (day))
+        cacheIndexChanges (day, day);
     const auto& changes = indexChanges[static_cast<size_t> (day)];
-    if (std::isnan (changes.shanghai))
-        prepareIndexChanges (day, day);
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Whether at least this part of a company's circulating shares was traded on a day. The part must be 0.2 or more.
-static bool isTurnoverAtLeast (double part, const DailyModel& model, const Share& share, const DayBar& bar)
+// Which part of a company's circulating shares was traded on a day. A quiet day counts as 0, which saves computing how many shares there were.
+static double turnoverOf (const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
     const bool isQuietDay = traded < 0.04 * share.circulatingShares;
-    return ! isQuietDay && traded / model.circulatingShares (share, bar.day) >= part;
+    return isQuietDay ? 0 : traded / model.circulatingShares (share, bar.day);
 }
 
 // How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
@@ -200,24 +200,23 @@ double Buyers::deviationFromIndex (const Share& share, const DayBar& bar) const
 }
 
 // From which change, range and turnover on the exchange publishes who traded a share, and the reasons that it gives.
-struct PublicationRule { double change, range, turnover; const char *rise, *fall, *wideRange, *highTurnover; };
-static constexpr PublicationRule usualRule { 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
-static constexpr PublicationRule ruleForWideLimits { 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
+struct PublicationRule { bool comparesWithIndex; double change, range, turnover; const char *riseText, *fallText, *rangeText, *turnoverText; };
+static constexpr PublicationRule usualRule { true, 0.07, 0.15, 0.2, "日涨幅偏离值达7%", "日跌幅偏离值达7%", "日振幅值达15%", "日换手率达20%" };
+static constexpr PublicationRule ruleForWideLimits { false, 0.15, 0.3, 0.3, "日涨幅达15%", "日跌幅达15%", "日振幅值达30%", "日换手率达30%" };
 
 // Why the exchange publishes who traded most of a share on a day; null: it doesn't.
 const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar) const
 {
     if (! bar.traded || bar.previousClose <= 0)
         return nullptr;
-    const bool hasWideLimits = share.limitPercent == 20;
-    const auto& rule = hasWideLimits ? ruleForWideLimits : usualRule;
-    const double change = hasWideLimits ? bar.change() : deviationFromIndex (share, bar);
+    const auto& rule = share.limitPercent == 20 ? ruleForWideLimits : usualRule;
+    const double change = rule.comparesWithIndex ? deviationFromIndex (share, bar) : bar.change();
     const double range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
-    if (change >= rule.change) return rule.rise;
-    if (change <= -rule.change) return rule.fall;
-    if (range >= rule.range) return rule.wideRange;
-    if (isTurnoverAtLeast (rule.turnover, model, share, bar)) return rule.highTurnover;
-    return isDemoDay (model, share, bar.day) ? "重点监控证券" : nullptr;
+    if (change >= rule.change) return rule.riseText;
+    if (change <= -rule.change) return rule.fallText;
+    if (range >= rule.range) return rule.rangeText;
+    if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
+    return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -245,16 +244,16 @@ static bool isListed (const std::string& name, const std::vector<ShareWithSeats:
     return name != institutionSeat && std::ranges::find (list, name, &ShareWithSeats::Seat::name) != list.end();
 }
 
-// Makes up the five branches of brokers that bought or sold most of a share on a day, the largest first.
+// Makes up the five trading seats (branches of brokers) that bought or sold most of a share on a day, the largest first.
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
-    constexpr double partOfLargestOrders = 0.9;
-    double moneyLeft = partOfLargestOrders * bar.scale.yuan (flows[side == buyers ? superLargeIn : superLargeOut]);
+    const auto largestOrders = flows[side == buyers ? superLargeIn : superLargeOut];
+    double moneyLeft = 0.9 * bar.scale.yuan (largestOrders);
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        const auto numberOfAttempt = bitsOf (bar.day) * 64 + attempt * 2 + side;
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, numberOfAttempt);
+        const auto keyOfAttempt = bitsOf (bar.day) * 64 + attempt * 2 + side;
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, keyOfAttempt);
         const auto name = makeUpSeatName (bits, side);
         if (isListed (name, seats))
             continue;
@@ -295,9 +294,9 @@ void Buyers::addDaysWithSeats (const Share& share, int first, int last, std::vec
 // The shares whose largest trading seats the exchange published on a day. The share with the largest amount comes first.
 std::vector<ShareWithSeats> Buyers::sharesWithSeats (int64_t day) const
 {
-    const int dayNumber = tradingDayNumber (day);
-    const auto addDay = [&] (const Share& share, auto& days) { addDaysWithSeats (share, dayNumber, dayNumber, days); };
-    auto list = searchAllShares<ShareWithSeats> (directory.shares(), addDay);
+    const int first = tradingDayNumber (day), last = first;
+    const auto addShare = [&] (const Share& share, std::vector<ShareWithSeats>& found) { addDaysWithSeats (share, first, last, found); };
+    auto list = searchAllShares<ShareWithSeats> (directory.shares(), addShare);
     std::ranges::stable_sort (list, std::greater(), &ShareWithSeats::amount);
     return list;
 }
@@ -309,7 +308,7 @@ std::vector<ShareWithSeats> Buyers::sharesWithSeats (const std::string& code, in
     if (share == nullptr)
         return {};
     const int first = std::max (0, tradingDayNumber (firstDay)), last = tradingDayNumber (lastDay);
-    prepareIndexChanges (first, last);
+    cacheIndexChanges (first, last);
     std::vector<ShareWithSeats> list;
     addDaysWithSeats (*share, first, last, list);
     return list;
@@ -338,33 +337,35 @@ static double unusualPercentOf (const Share& share)
 // Where the search for swings begins. No day belongs to two of them, so it depends on earlier swings where the next one begins.
 static int startOfSearch (int first) { return std::max (0, first - 12); }
 
-// Adds a share's swings: two or three days on which it moved unusually far away from its index.
+// Adds the times when a share moved unusually far away from its index within two or three days.
 void Buyers::addSwings (const Share& share, int first, int last, std::vector<Swing>& list) const
 {
-    std::vector<double> deviationsSinceSwing;
-    for (const auto& bar : model.days (share, startOfSearch (first), last, DailyModel::Content::closesOnly))
+    std::vector<double> deviations;                      // since the latest swing
+    for (const auto& bar : model.days (share, first, last, DailyModel::Content::closesOnly))
     {
         if (! bar.traded)
             continue;
-        deviationsSinceSwing.push_back (100 * (bar.change() - indexChange (share, bar.day)));
-        const auto swing = findSwingAtEnd (deviationsSinceSwing, unusualPercentOf (share));
-        if (swing && bar.day >= first)
+        deviations.push_back (100 * (bar.change() - indexChange (share, bar.day)));
+        if (const auto swing = findSwingAtEnd (deviations, unusualPercentOf (share)))
+        {
             list.push_back ({ share.info->code, midnightOf (bar.day), swing->days, swing->deviation });
-        if (swing)
-            deviationsSinceSwing.clear();
+            deviations.clear();
+        }
     }
 }
 
 // The times when a share moved unusually far away from its index within two or three days. Without a code, those of all shares.
 std::vector<Swing> Buyers::swings (int64_t firstDay, int64_t lastDay, const std::string& code) const
 {
-    const int first = firstTradingDayFrom (firstDay), last = tradingDayNumber (lastDay);
-    prepareIndexChanges (startOfSearch (first), last);
-    if (code.empty())
-        return searchAllShares<Swing> (directory.shares(), [&] (const Share& share, auto& list) { addSwings (share, first, last, list); });
+    const int first = startOfSearch (firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    cacheIndexChanges (first, last);
+    const auto addShare = [&] (const Share& share, std::vector<Swing>& found) { addSwings (share, first, last, found); };
     std::vector<Swing> list;
-    if (const auto* share = findAShare (directory, code))
-        addSwings (*share, first, last, list);
+    if (code.empty())
+        list = searchAllShares<Swing> (directory.shares(), addShare);
+    else if (const auto* share = findAShare (directory, code))
+        addShare (*share, list);
+    std::erase_if (list, [&] (const Swing& swing) { return swing.day < firstDay; });
     return list;
 }
 
@@ -376,40 +377,36 @@ double Buyers::indexChangeOf (const std::string& code, int64_t day) const
 // The latest day whose trade has begun by `time`: this happens when the opening auction ends.
 static int newestDayWithTrade (int64_t time) { return std::max (0, tradingDayNumber (time - clock_times::auctionEnd)); }
 
-// Makes up how many shares an executive buys on a day; below 0: sells.
-static double makeUpShareCount (const ExecutivePlan& plan, int day, size_t post)
+// Makes up what an executive bought or sold on a day, at the opening price.
+static ExecutiveTrade makeUpTrade (const ExecutivePlan& plan, const Share& share, const DayBar& bar, size_t post)
 {
-    const auto hundreds = 50 + randomBits (plan.bits, bitsOf (day), post) % 5000;
-    return (plan.areBuying ? 100 : -100) * static_cast<double> (hundreds);
+    const auto hundreds = 50 + randomBits (plan.bits, bitsOf (bar.day), post) % 5000;
+    const double shareCount = 100 * static_cast<double> (hundreds);
+    return { .code = share.info->code, .day = midnightOf (bar.day), .name = executiveName (share, post), .post = posts[post],
+             .shares = plan.areBuying ? shareCount : -shareCount, .price = bar.scale.price (bar.open) };
 }
 
 // Makes up what the executives of a company bought or sold of its share on a day.
 static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const auto plan = planOf (model, share, bar.day);
-    if (! plan.includes (bar.day) || bar.lots == 0)
-        return {};
     std::vector<ExecutiveTrade> trades;
-    for (size_t i = 0; i < plan.executives; ++i)
-    {
-        const auto post = plan.postOf (i);
-        trades.push_back ({ .code = share.info->code, .day = midnightOf (bar.day), .name = executiveName (share, post), .post = posts[post],
-                            .shares = makeUpShareCount (plan, bar.day, post), .price = bar.scale.price (bar.open) });
-    }
+    if (plan.includes (bar.day) && bar.lots > 0)
+        for (size_t i = 0; i < plan.executives; ++i)
+            trades.push_back (makeUpTrade (plan, share, bar, plan.postOf (i)));
     return trades;
 }
 
-// Adds what the executives of a company traded from one day to another, the oldest trade first. They have a plan for each ten days.
+// Adds what the executives of a company traded from one day to another, the oldest trade first.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
-    constexpr int daysOfPlan = ExecutivePlan::dayCount;
-    for (int start = first - first % daysOfPlan; start <= last; start += daysOfPlan)
+    while (first <= last)
     {
-        const bool mayTrade = isDemoShare (share) || planOf (model, share, start).executives > 0;
-        if (! mayTrade)
-            continue;
-        for (const auto& bar : model.days (share, std::max (first, start), std::min (last, start + daysOfPlan - 1)))
-            std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
+        const int firstOfNextPlan = (first / ExecutivePlan::dayCount + 1) * ExecutivePlan::dayCount;
+        if (isExampleForUsers (share) || planOf (model, share, first).executives > 0)
+            for (const auto& bar : model.days (share, first, std::min (last, firstOfNextPlan - 1)))
+                std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
+        first = firstOfNextPlan;
     }
 }
 
@@ -447,13 +444,12 @@ std::optional<Purchase> Buyers::purchaseOf (Buyer kind, const Share& share, cons
 std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto trade = mainForceTrade (share, bar, time);
-    const bool hasBoughtMuch = trade.boughtLessSold > 0.13 * trade.amountOfAll;
-    const bool hasBoughtVeryMuch = trade.boughtLessSold > 0.17 * trade.amountOfAll;
-    const bool hasLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
-    if (! hasBoughtMuch)
+    if (trade.boughtLessSold <= 0.13 * trade.amountOfAll)
         return {};
+    const bool haveBoughtVeryMuch = trade.boughtLessSold > 0.17 * trade.amountOfAll;
+    const bool haveLedTheTrade = trade.bought > 0.29 * trade.amountOfAll;
     return Purchase { .day = midnightOf (bar.day), .money = trade.boughtLessSold,
-                      .meetsFirstCondition = hasBoughtVeryMuch, .meetsSecondCondition = hasLedTheTrade };
+                      .meetsFirstCondition = haveBoughtVeryMuch, .meetsSecondCondition = haveLedTheTrade };
 }
 
 struct SeatSuccess { bool isShortTerm = false, isMediumTerm = false; };
@@ -466,13 +462,13 @@ static SeatSuccess makeUpSuccess (const std::string& seat, int day)
     return { .isShortTerm = bits % 8 == 0, .isMediumTerm = (bits >> 8) % 8 == 0 };
 }
 
-// What the largest buyers of a share spent on a day, if the exchange has published it.
+// Makes up what the largest buyers of a share spent on a day, once the exchange has published it.
 std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (reasonToPublishSeats (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
-    const bool isDemo = isDemoDay (model, share, bar.day);
-    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isDemo, .meetsSecondCondition = isDemo };
+    const bool isExample = isExampleForUsers (model, share, bar.day);
+    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isExample, .meetsSecondCondition = isExample };
     for (const auto& buyer : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
     {
         if (buyer.money <= 0)
@@ -487,11 +483,11 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
 
 static bool hasExecutiveBought (const std::string& name, const DailyModel& model, const Share& share, int day)
 {
-    const auto barOfDay = model.days (share, day, day);  // none if the share wasn't listed yet
-    if (barOfDay.empty())
-        return false;
-    const auto trades = executiveTradesOn (model, share, barOfDay[0]);
-    return std::ranges::any_of (trades, [&] (const ExecutiveTrade& trade) { return trade.name == name && trade.shares > 0; });   // below 0: sold
+    for (const auto& bar : model.days (share, day, day))
+        for (const auto& trade : executiveTradesOn (model, share, bar))
+            if (trade.name == name && trade.shares > 0)
+                return true;
+    return false;
 }
 
 // What a company's executives bought of its share on a day. Users can choose two conditions: one also bought the day before, or several bought.
@@ -499,16 +495,16 @@ std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const 
 {
     if (bar.day > newestDayWithTrade (time))
         return {};
-    const auto trades = executiveTradesOn (model, share, bar);
-    const bool haveAllSold = ! trades.empty() && trades[0].shares < 0;   // they never buy and sell on the same day
-    if (trades.empty() || haveAllSold)
+    auto purchases = executiveTradesOn (model, share, bar);
+    std::erase_if (purchases, [] (const ExecutiveTrade& trade) { return trade.shares < 0; });
+    if (purchases.empty())
         return {};
-    double money = 0;
-    for (const auto& trade : trades)
-        money += trade.shares * trade.price;
-    const bool hasBoughtOnDayBefore = hasExecutiveBought (trades[0].name, model, share, bar.day - 1);
-    const bool haveSeveralBought = trades.size() > 1;
-    return Purchase { .day = trades[0].day, .money = money, .meetsFirstCondition = hasBoughtOnDayBefore, .meetsSecondCondition = haveSeveralBought };
+    Purchase sum { .day = midnightOf (bar.day) };
+    for (const auto& purchase : purchases)
+        sum.money += purchase.shares * purchase.price;
+    sum.meetsFirstCondition = hasExecutiveBought (purchases[0].name, model, share, bar.day - 1);
+    sum.meetsSecondCondition = purchases.size() > 1;
+    return sum;
 }
 
 // Whether the main force (all who place large orders) bought clearly more of a share than it sold, on these days together.
@@ -537,13 +533,15 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
     constexpr int daysBefore = 4;
     const auto bars = model.days (share, std::max (0, first - daysBefore), last);
     for (const auto& bar : selectDays (bars, first, last))
-        if (auto purchase = purchaseOf (kind, share, bar, time))
-        {
-            const auto latestFiveDays = selectDays (bars, bar.day - daysBefore, bar.day);
-            purchase->code = share.info->code;
-            purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
-            list.push_back (std::move (*purchase));
-        }
+    {
+        auto purchase = purchaseOf (kind, share, bar, time);
+        if (! purchase)
+            continue;
+        const auto latestFiveDays = selectDays (bars, bar.day - daysBefore, bar.day);
+        purchase->code = share.info->code;
+        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
+        list.push_back (std::move (*purchase));
+    }
 }
 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`: share by share, the oldest first.
@@ -551,31 +549,35 @@ std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t l
 {
     constexpr int oldestDay = 2;
     const int first = std::max (oldestDay, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
-    const bool areComparedWithIndex = kind == Buyer::seats;
-    if (areComparedWithIndex)
-        prepareIndexChanges (first, last);
-    const auto addPurchasesOf = [&] (const Share& share, auto& list) { addPurchases (kind, share, first, last, time, list); };
-    return searchAllShares<Purchase> (directory.shares(), addPurchasesOf);
+    if (kind == Buyer::seats)
+        cacheIndexChanges (first, last);
+    const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
+    return searchAllShares<Purchase> (directory.shares(), addShare);
 }
 
 // Adds up the purchases of each share. In the list, those of the same share follow each other.
-static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchases)
+static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::vector<Purchase> sums;
     for (const auto& purchase : purchases)
+    {
         if (! sums.empty() && sums.back().code == purchase.code)
             sums.back() += purchase;
         else
             sums.push_back (purchase);
+        if (purchase.day == newestDay)
+            sums.back().moneyOfNewestDay = purchase.money;
+    }
     return sums;
 }
 
-// Removes purchases before the newest day by buyers without success in the medium term. Success in the short term only counts on the newest day.
+// Before the newest day, only purchases by buyers who are successful in the medium term count. Removes the others.
 static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
 {
-    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondCondition; });
     for (auto& purchase : purchases)
-        purchase.meetsFirstCondition &= purchase.day == newestDay;
+        if (purchase.day != newestDay)
+            purchase.meetsFirstCondition = false;
+    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondCondition; });
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases.
@@ -587,18 +589,15 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
     auto latestPurchases = purchases (kind, firstDay, newestDay, time);
     if (kind == Buyer::seats)
         removeOutdated (latestPurchases, newestDay);
-    for (auto& purchase : latestPurchases)
-        if (purchase.day == newestDay)
-            purchase.moneyOfNewestDay = purchase.money;
-    return addUpByShare (latestPurchases);
+    return addUpByShare (latestPurchases, newestDay);
 }
 
 // Who bought a share on a day, as far as it is known at `time`: a sum of flags.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     constexpr int northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256;
-    const bool isNorthboundTradeKnown = bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time);
-    const bool hasNorthboundPurchase = isNorthboundTradeKnown && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day);
+    const bool isDayOver = bar.day < tradingDayNumber (time), hasDayBefore = bar.day > 0;
+    const bool hasNorthboundPurchase = bar.traded && isDayOver && hasDayBefore && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day);
     return (hasNorthboundPurchase ? northboundFlag : 0)
          | (purchaseOf (Buyer::seats, share, bar, time) ? seatsFlag : 0)
          | (purchaseOf (Buyer::mainForce, share, bar, time) ? mainForceFlag : 0)

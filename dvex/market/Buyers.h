@@ -32,7 +32,6 @@ struct Purchase
     {
         day = later.day;
         money += later.money;
-        moneyOfNewestDay += later.moneyOfNewestDay;
         meetsFirstCondition |= later.meetsFirstCondition;
         meetsSecondCondition |= later.meetsSecondCondition;
         isBestChoice |= later.isBestChoice;
@@ -83,7 +82,8 @@ private:
     struct MainForceTrade { double bought = 0, boughtLessSold = 0, amountOfAll = 0; };   // in yuan; amountOfAll: of everybody's trade
     MainForceTrade mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const;
     bool   haveNorthboundInvestorsBought (const Share& share, int earlierDay, int day) const;
-    void   prepareIndexChanges (int first, int last) const;
+    bool   isIndexChangeCached (int day) const { return ! std::isnan (indexChanges[static_cast<size_t> (day)].shanghai); }
+    void   cacheIndexChanges (int first, int last) const;
     double indexChange (const Share& share, int day) const;
     double deviationFromIndex (const Share& share, const DayBar& bar) const;
     const char* reasonToPublishSeats (const Share& share, const DayBar& bar) const;

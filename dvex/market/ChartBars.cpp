@@ -1,7 +1,7 @@
 #include "Charts.h"
 
 #include <algorithm>
-#include <ranges>
+#include <deque>
 
 #include "ChartRecords.h"
 
@@ -29,40 +29,38 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
         bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
 }
 
-enum class Average { ofTrades, ofFourPrices };
+// Whether the bars of a security show the prices that were paid. An index has no buyers, and nobody paid adjusted prices.
+bool showsPricesPaid (const v1::ObjInfo& security, Adjustment adjustment) { return ! security.isIndex() && adjustment == Adjustment::none; }
 
-// Sets the average price of a bar: that of its trades, or for lack of them that of its four prices.
-void setAverage (v1::HisQuote& bar, Average kind)
+// Sets the average price of a bar: that of its trades if its prices were paid, or else that of its four prices.
+void setAverage (v1::HisQuote& bar, bool arePricesPaid)
 {
-    const bool isPricePaidKnown = kind == Average::ofTrades && bar.volume > 0;
-    const double average = isPricePaidKnown ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
+    const bool isAverageOfTrades = arePricesPaid && bar.volume > 0;
+    const double average = isAverageOfTrades ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
 // The number of the week, month or quarter that a day belongs to.
 int calendarPeriodOf (int64_t midnight, int period)
 {
-    static const auto anyMonday = timeOfDate (1969, 12, 29);
+    static const auto firstMonday = timeOfDate (1969, 12, 29);
     if (period == weekPeriod)
-        return static_cast<int> ((midnight - anyMonday) / (7 * secondsPerDay));
+        return static_cast<int> ((midnight - firstMonday) / (7 * secondsPerDay));
     const int month = monthNumber (midnight);
-    return period == monthPeriod ? month : month / 3;
+    return period == quarterPeriod ? month / 3 : month;
 }
 
 // Joins the bars of days to bars of weeks, months or quarters.
-std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int period, Average kindOfAverage)
+std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int period, bool arePricesPaid)
 {
     std::vector<v1::HisQuote> bars;
     for (const auto& day : days)
-    {
-        const bool isInSamePeriod = ! bars.empty() && calendarPeriodOf (day.time, period) == calendarPeriodOf (bars.back().time, period);
-        if (isInSamePeriod)
+        if (! bars.empty() && calendarPeriodOf (day.time, period) == calendarPeriodOf (bars.back().time, period))
             append (bars.back(), day);
         else
             bars.push_back (day);
-    }
     for (auto& bar : bars)
-        setAverage (bar, kindOfAverage);
+        setAverage (bar, arePricesPaid);
     return bars;
 }
 } // namespace
@@ -73,30 +71,33 @@ std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& p
     return share != nullptr ? daysOfShare (*share, present, first) : daysOfBlock (directory.findBlock (info.code), present, first, last, shown);
 }
 
+// Whether it is known who bought and sold a share on a day. Of B shares, which are traded in foreign money, it never is.
+static bool areFlowsKnown (const Share& share, int day, const Present& present) { return ! share.isBShare() && day > present.day - flowDays; }
+
 // What has been traded of a share today: an empty day before its first trade.
 Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const
 {
     const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
     if (! now.opened)
         return {};
-    Day day { .bar = barAtClose, .flows = inWholeYuan (now.flows, barAtClose.scale, now.amount), .hasFlows = ! share.isBShare() };
-    day.bar.open = now.open;
-    day.bar.high = now.high;
-    day.bar.low = now.low;
-    day.bar.close = now.last;
-    day.bar.lots = now.lots;
-    day.bar.amount = now.amount;
-    day.after = quotes.afterHours (share, barAtClose, present.afterHoursMinutes);
-    return day;
+    auto bar = barAtClose;
+    bar.open = now.open;
+    bar.high = now.high;
+    bar.low = now.low;
+    bar.close = now.last;
+    bar.lots = now.lots;
+    bar.amount = now.amount;
+    return { .bar = bar, .flows = inWholeYuan (now.flows, bar.scale, now.amount), .hasFlows = areFlowsKnown (share, present.day, present),
+             .afterHours = quotes.afterHours (share, barAtClose, present.afterHoursMinutes) };
 }
 
 // What was traded of a share on a day that is over.
 Charts::Day Charts::pastDay (const Share& share, const DayBar& bar, const Present& present) const
 {
-    Day day { .bar = bar, .hasFlows = ! share.isBShare() && bar.day > present.day - flowDays };
+    Day day { .bar = bar, .hasFlows = areFlowsKnown (share, bar.day, present) };
+    day.afterHours = quotes.afterHours (share, bar, afterHoursMinutesPerDay);
     if (day.hasFlows)
         day.flows = inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount);
-    day.after = quotes.afterHours (share, bar, afterHoursMinutesPerDay);
     return day;
 }
 
@@ -110,7 +111,7 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
     return list;
 }
 
-// What an index has done today. If its highest and lowest points aren't wanted, open and close take their place.
+// What an index has done today. Its highest and lowest points take long to find, so open and close can take their place.
 BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withHighAndLow) const
 {
     const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withHighAndLow);
@@ -123,12 +124,12 @@ BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withH
     return today;
 }
 
-// The days of an index from `first` to `last`. How high and how low it went is exact on the days that are shown.
+// The days of an index from `first` to `last`. Only on the days that are shown, its highest and lowest points are exact.
 std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
 {
     auto blockDays = blocks.days (block, first, present.day, shown);
-    const bool isTodayMissing = blocks.fixedBarsOf (block) == nullptr && present.progress.minute > 0;
-    if (isTodayMissing && last >= present.day)
+    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr, hasTradeBegun = present.progress.minute > 0;
+    if (last >= present.day && hasTradeBegun && ! isFromFile)
     {
         const bool isTodayShown = shown.first <= present.day && shown.last >= present.day;
         blockDays.push_back (blockDayUntilNow (block, present, isTodayShown));
@@ -139,9 +140,9 @@ std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present,
     return list;
 }
 
-struct PriceDrop { int day = 0; double factor = 1; };    // after a dividend or new shares
+struct PriceDrop { int day = 0; double partLeft = 1; };  // of the price, after a dividend or new shares
 
-// Which bars somebody asks for, and what their prices are adjusted by.
+// Which bars somebody asks for, and how dividends changed their prices.
 struct Charts::Question
 {
     const v1::ObjInfo& info;
@@ -150,24 +151,23 @@ struct Charts::Question
     int oldestDay = 0;                                   // there are no bars before it
     std::vector<PriceDrop> priceDrops;
     int lastDay() const { return std::min (present.day, tradingDayNumber (request.before - 1)); }
+    bool isEnough (size_t barCount) const { return barCount > request.count; }           // one more tells that there are earlier ones
     double priceFactorOn (int day) const;
     DaySpan daysWithExactRange (int first) const;
     bool showsMinutesOf (int day) const;
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days of a chart it must be exact how high and how low an index went.
+// On which days of a chart the highest and lowest points of an index must be exact.
 DaySpan Charts::Question::daysWithExactRange (int first) const
 {
-    const int last = lastDay();
     if (request.period > dayPeriod)
-        return { first, last };
-    const auto barCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
-    if (barCount == 0)
+        return { first, lastDay() };
+    const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
+    if (dayCount == 0)
         return {};
-    const bool mayTodayHaveNoBar = last == present.day;
-    const int dayCount = mayTodayHaveNoBar ? barCount + 1 : barCount;
-    return { last - dayCount + 1, last };
+    const int yesterday = present.day - 1, lastFinishedDay = std::min (lastDay(), yesterday);
+    return { lastFinishedDay - dayCount + 1, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -177,19 +177,18 @@ bool Charts::Question::showsMinutesOf (int day) const
     return day > present.day - dayCount && midnightOf (day) < request.before;
 }
 
-// What the prices of a day are multiplied by, so that dividends and new shares make no jump in a chart.
+// What the prices of a day are multiplied by, so that a chart doesn't fall when a dividend lowers the price of a share.
 double Charts::Question::priceFactorOn (int day) const
 {
-    const bool areOldPricesLowered = request.adjustment == Adjustment::forward;
-    const bool areNewPricesRaised = request.adjustment == Adjustment::backward;
+    const bool areOldPricesLowered = request.adjustment == Adjustment::forward, areNewPricesRaised = request.adjustment == Adjustment::backward;
     double factor = 1;
     for (const auto& drop : priceDrops)
     {
         const bool isOldPrice = day < drop.day;
         if (isOldPrice && areOldPricesLowered)
-            factor *= drop.factor;
+            factor *= drop.partLeft;
         if (! isOldPrice && areNewPricesRaised)
-            factor /= drop.factor;
+            factor /= drop.partLeft;
     }
     return factor;
 }
@@ -214,34 +213,36 @@ static void multiplyPrices (v1::HisQuote& bar, double factor)
         *price *= factor;
 }
 
-// The bar that a chart shows for a day on which a security was traded, in adjusted prices.
+// Makes the bar that a chart shows for a day.
 v1::HisQuote Charts::Question::barOf (const Day& day) const
 {
     auto quote = quoteOf (day.bar);
     quote.code = info.code;
     quote.name = info.name;
-    quote.afterHoursVolume = day.after.volume;
-    quote.afterHoursAmount = day.after.amount;
-    setAverage (quote, info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
-    multiplyPrices (quote, priceFactorOn (day.bar.day));
+    quote.afterHoursVolume = day.afterHours.volume;
+    quote.afterHoursAmount = day.afterHours.amount;
     if (day.hasFlows)
         setFlows (quote, day.flows);
+    setAverage (quote, showsPricesPaid (info, Adjustment::none));
+    multiplyPrices (quote, priceFactorOn (day.bar.day));
     return quote;
 }
 
-// The bars of all days from `first` on, in adjusted prices.
+// Makes the bars of all days from `first` on.
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first) const
 {
     std::vector<v1::HisQuote> bars;
-    for (const auto& day : days (question.info, question.present, first, question.lastDay(), question.daysWithExactRange (first)))
+    const auto daysWithExactRange = question.daysWithExactRange (first);
+    for (const auto& day : days (question.info, question.present, first, question.lastDay(), daysWithExactRange))
         if (day.bar.traded)
             bars.push_back (question.barOf (day));
     return bars;
 }
 
-// A minute with its own money flows. In a chart of minutes, they are counted from the opening on.
-static v1::HisQuote withOwnFlows (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
+// Turns a minute of a day's chart into a bar. The chart counts money flows from the opening on, but a bar only has its own.
+static v1::HisQuote barOf (v1::HisQuote minute, const v1::HisQuote& minuteBefore)
 {
+    minute.previousClose = minuteBefore.close;
     if (hasFlows (minute))
         for (const auto field : flowFields)
             minute.*field -= minuteBefore.*field;
@@ -256,7 +257,7 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     std::vector<v1::HisQuote> bars { minutes[0] };
     for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
-        const auto minute = withOwnFlows (minutes[m], minutes[m - 1]);
+        const auto minute = barOf (minutes[m], minutes[m - 1]);
         const bool isBarFull = m > bars.size() * minutesPerBar;
         if (isBarFull)
             bars.push_back (minute);
@@ -266,56 +267,53 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     return bars;
 }
 
-// The bars of one day, each of some minutes, in adjusted prices.
+static void removeMinuteLines (v1::HisQuote& bar) { bar.dkx = bar.leadingLine = 0; }     // that only the chart of a day has
+
+// Makes the bars of one day, each of some minutes.
 std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
 {
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
     const int minutesPerBar = minutesByPeriod[question.request.period];
     auto bars = joinMinutes (minutes (question.info, question.present, day).minutes, static_cast<size_t> (minutesPerBar));
-    for (size_t i = 1; i < bars.size(); ++i)
-        bars[i].previousClose = bars[i - 1].close;
     const double priceFactor = question.priceFactorOn (day);
     int lastMinute = 0;
     for (auto& bar : bars)
     {
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        bar.dkx = bar.leadingLine = 0;
-        setAverage (bar, question.info.isIndex() ? Average::ofFourPrices : Average::ofTrades);
+        removeMinuteLines (bar);
+        setAverage (bar, showsPricesPaid (question.info, Adjustment::none));
         multiplyPrices (bar, priceFactor);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= question.request.before; });
     return bars;
 }
 
-// Bars of some minutes each, with some earlier ones than asked for if there are any.
+// Makes bars of some minutes each, day by day from the newest one back until there are enough.
 std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
 {
-    std::vector<std::vector<v1::HisQuote>> newestDayFirst;
+    std::deque<std::vector<v1::HisQuote>> barsByDay;
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
-        if (question.showsMinutesOf (day) && barCount <= question.request.count)
+        if (question.showsMinutesOf (day) && ! question.isEnough (barCount))
         {
-            newestDayFirst.push_back (barsWithinDay (question, day));
-            barCount += newestDayFirst.back().size();
+            barsByDay.push_front (barsWithinDay (question, day));
+            barCount += barsByDay.front().size();
         }
     std::vector<v1::HisQuote> bars;
     bars.reserve (barCount);
-    for (auto& barsOfDay : std::views::reverse (newestDayFirst))
-        std::ranges::move (barsOfDay, std::back_inserter (bars));
+    for (const auto& barsOfDay : barsByDay)
+        bars.insert (bars.end(), barsOfDay.begin(), barsOfDay.end());
     return bars;
 }
 
-// Bars of days, weeks, months or quarters from `first` on.
+// Makes bars of days, weeks, months or quarters from `first` on.
 std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& question) const
 {
     const auto& request = question.request;
     auto bars = dayBars (question, first);
     if (request.period > dayPeriod)
-    {
-        const bool arePricesThosePaid = request.adjustment == Adjustment::none && ! question.info.isIndex();
-        bars = joinDays (bars, request.period, arePricesThosePaid ? Average::ofTrades : Average::ofFourPrices);
-    }
+        bars = joinDays (bars, request.period, showsPricesPaid (question.info, request.adjustment));
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
     return bars;
 }
@@ -324,28 +322,34 @@ std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& quest
 int Charts::estimateFirstDay (const Question& question) const
 {
     constexpr int mostDaysPerBar[] = { 1, 5, 23, 66 };   // of a day, a week, a month and a quarter
-    constexpr int daysOfSuspension = 70;                 // on which a share may not have been traded
+    constexpr int longestSuspension = 70;                // days on which a share isn't traded
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
     const bool isShare = directory.findShare (question.info.code) != nullptr;
-    return question.lastDay() - barCount * daysPerBar - (isShare ? daysOfSuspension : daysPerBar + 1);
+    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;
+    return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
-// Bars of days, weeks, months or quarters, with some earlier ones than asked for if there are any.
+// Removes the first week, month or quarter, as the days may begin in the middle of it.
+static void removeIncompleteBar (std::vector<v1::HisQuote>& bars, int period)
+{
+    if (period > dayPeriod && ! bars.empty())
+        bars.erase (bars.begin());
+}
+
+// Makes bars of days, weeks, months or quarters: only the newest ones if these are enough, or else all.
 std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 {
     const int firstDay = estimateFirstDay (question);
-    if (firstDay <= question.oldestDay)
-        return longBarsFrom (question.oldestDay, question);
-    auto bars = longBarsFrom (firstDay, question);
-    const bool mayFirstBeIncomplete = question.request.period > dayPeriod && ! bars.empty();
-    if (mayFirstBeIncomplete)
-        bars.erase (bars.begin());
-    const bool areEnough = bars.size() > question.request.count;
-    if (! areEnough)
-        bars = longBarsFrom (question.oldestDay, question);
-    return bars;
+    if (firstDay > question.oldestDay)
+    {
+        auto newestBars = longBarsFrom (firstDay, question);
+        removeIncompleteBar (newestBars, question.request.period);
+        if (question.isEnough (newestBars.size()))
+            return newestBars;
+    }
+    return longBarsFrom (question.oldestDay, question);
 }
 
 // Finds when dividends and new shares lowered the price of a share.
@@ -358,14 +362,14 @@ static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Sha
     return drops;
 }
 
-// The bars of a chart, with some earlier ones than asked for if there are any.
+// Makes the bars of a chart: those asked for, and some earlier ones if there are any.
 std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& present, const BarRequest& request) const
 {
     if (request.period < 0 || request.period > quarterPeriod)
         return {};
     const bool isFromFile = model.fixedHistory().fixedBarsOf (info.code) != nullptr;
     const int oldestDay = isFromFile ? 0 : tenYearsBefore (present.day);
-    Question question { info, present, request, oldestDay, {} };
+    Question question { .info = info, .present = present, .request = request, .oldestDay = oldestDay, .priceDrops = {} };
     const auto* share = directory.findShare (info.code);
     if (share != nullptr && request.adjustment != Adjustment::none)
         question.priceDrops = findPriceDrops (model, *share, oldestDay + 1, present.day);

@@ -26,7 +26,7 @@ public:
 
 private:
     struct Question;
-    struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours after; };   // flows in yuan
+    struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours afterHours; };   // flows in yuan
     std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
     Day dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const;
     Day pastDay (const Share& share, const DayBar& bar, const Present& present) const;
