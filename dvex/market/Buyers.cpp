@@ -46,9 +46,9 @@ ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
     const auto chance = bits % 200;
-    const bool isPurchase = chance < 3, isSale = chance >= 3 && chance < 12, isLongPurchase = chance == 0, isPurchaseBySeveral = chance == 1;
+    const bool isLongPurchase = chance == 0, isPurchaseBySeveral = chance == 1, isPurchase = chance < 3, isTrade = chance < 12;
     ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay, .areBuying = isPurchase };
-    if (isPurchase || isSale)
+    if (isTrade)
         plan.executives = 1;
     if (isPurchaseBySeveral)
         plan.executives = 2 + (bits >> 32) % 3;
@@ -118,9 +118,9 @@ double Buyers::northboundPart (const Share& share, int day) const
 {
     constexpr double least = 0.01, range = 0.07;
     const auto seed = model.seedOf (share);
-    const double mostThatChanges = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = least + (range - mostThatChanges) * randomFraction (seed, Subject::holding);
-    return steadyPart + mostThatChanges * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double largestChange = std::min (range, 1.5 * DailyModel::usualTurnover (share));
+    const double steadyPart = least + (range - largestChange) * randomFraction (seed, Subject::holding);
+    return steadyPart + largestChange * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -252,8 +252,8 @@ static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, cons
     std::vector<ShareWithSeats::Seat> seats;
     for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
     {
-        const auto keyOfAttempt = bitsOf (bar.day) * 64 + attempt * 2 + side;
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, keyOfAttempt);
+        const auto uniqueNumber = bitsOf (bar.day) * 64 + attempt * 2 + side;
+        const auto bits = randomBits (seedOfShare, Subject::seatNames, uniqueNumber);
         const auto name = makeUpSeatName (bits, side);
         if (isListed (name, seats))
             continue;
@@ -414,8 +414,8 @@ void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::v
 std::vector<ExecutiveTrade> Buyers::executiveTrades (int64_t firstDay, int64_t now) const
 {
     const int first = firstTradingDayFrom (firstDay), last = newestDayWithTrade (now);
-    const auto addTrades = [&] (const Share& share, auto& trades) { addExecutiveTrades (share, first, last, trades); };
-    auto list = searchAllShares<ExecutiveTrade> (directory.shares(), addTrades);
+    const auto addShare = [&] (const Share& share, std::vector<ExecutiveTrade>& found) { addExecutiveTrades (share, first, last, found); };
+    auto list = searchAllShares<ExecutiveTrade> (directory.shares(), addShare);
     std::ranges::stable_sort (list, std::greater(), &ExecutiveTrade::day);
     return list;
 }
@@ -547,8 +547,8 @@ void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, 
 // Every purchase by one kind of buyer from one day to another, as far as it is known at `time`: share by share, the oldest first.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const
 {
-    constexpr int oldestDay = 2;
-    const int first = std::max (oldestDay, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
+    constexpr int firstDayWithPurchases = 2;
+    const int first = std::max (firstDayWithPurchases, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
     if (kind == Buyer::seats)
         cacheIndexChanges (first, last);
     const auto addShare = [&] (const Share& share, std::vector<Purchase>& found) { addPurchases (kind, share, first, last, time, found); };
@@ -571,13 +571,13 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Before the newest day, only purchases by buyers who are successful in the medium term count. Removes the others.
+// Success in the short term only counts on the newest day. Forgets that of earlier buyers, and removes their purchases if they had no other.
 static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
             purchase.meetsFirstCondition = false;
-    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondCondition; });
+    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsAnyCondition(); });
 }
 
 // The shares that one kind of buyer bought lately, each with the sum of its purchases.
