@@ -43,7 +43,7 @@ uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t sh
 // While the exchange is closed, one of six articles appears, but none in the middle of a holiday.
 bool canAppear (const PlannedDay& day, uint64_t random) { return day.hasTrade || (! day.isMiddleOfHoliday && (random >> 32) % 6 == 0); }
 
-// Decides at random whether an article on a share appears on this day.
+// Decides at random whether an article on a share appears on this day. Only one day of each interval can bring one.
 bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareKey, uint64_t seed)
 {
     const auto today = shiftedDay (day, interval, shareKey), intervalNumber = today / interval.days;
@@ -63,19 +63,23 @@ bool buysBack (uint64_t shareKey) { return randomOfBuyback (shareKey) / monthsBe
 int monthsOfBuyback (uint64_t shareKey, int month)
 {
     constexpr int longestBuyback = 8;
-    const int shiftOfCompany = static_cast<int> (randomOfBuyback (shareKey) % monthsBetweenBuybacks);
-    const int monthOfCycle = (month + shiftOfCompany) % monthsBetweenBuybacks;
-    return monthOfCycle <= longestBuyback ? monthOfCycle : 0;
+    const int randomMonths = static_cast<int> (randomOfBuyback (shareKey) % monthsBetweenBuybacks);
+    const int monthsSinceBeginning = (month + randomMonths) % monthsBetweenBuybacks;
+    return monthsSinceBeginning <= longestBuyback ? monthsSinceBeginning : 0;
 }
 
-// How many stories there have been on the share with fixed news days: one in six trading days, and one more in each cycle.
-int countFixedStories (int tradingDay) { return tradingDay / 6 + tradingDay / tradingDaysOfCycle; }
+// Numbers the stories on the share with fixed news days. Some of these days have two, and the extra one comes first.
+int numberOfFixedStory (const PlannedDay& day, ArticleKind kind)
+{
+    const int latest = day.tradingDay / 6 + day.tradingDay / tradingDaysOfCycle;
+    return kind == ArticleKind::companyExtra ? latest - 1 : latest;
+}
 
 constexpr const char* openingArticleIndex = "SH000001";
 constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
 } // namespace
 
-// Days are counted at noon in Beijing, when it is the same date in London.
+// Finds the place of a day in the calendar of the stock exchange.
 PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
 {
     const auto yesterday = midnight - secondsPerDay, noon = midnight + secondsPerDay / 2, tomorrow = midnight + secondsPerDay;
@@ -84,9 +88,10 @@ PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
     calendarDay = static_cast<uint64_t> (noon / secondsPerDay);
     tradingDay = tradingDayNumber (midnight);
     month = monthNumber (midnight);
-    const auto firstOfMonth = firstDayOfMonth (month), endOfLastMonth = firstOfMonth - secondsPerDay;
+    const auto firstOfMonth = firstDayOfMonth (month);
+    const int lastTradingDayBeforeMonth = tradingDayNumber (firstOfMonth - secondsPerDay);
     dateOfMonth = 1 + static_cast<int> ((midnight - firstOfMonth) / secondsPerDay);
-    tradingDayOfMonth = tradingDay - tradingDayNumber (endOfLastMonth);
+    tradingDayOfMonth = tradingDay - lastTradingDayBeforeMonth;
 }
 
 bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
@@ -106,21 +111,20 @@ int monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day)
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
 {
     const PlannedDay day (midnight);
-    if (! hasFixedNewsDays (share.code))
-        return numberOfArticle (share, storyInterval, day);
-    const int latestStory = countFixedStories (day.tradingDay);
-    const bool isFirstOfTwo = kind == ArticleKind::companyExtra;
-    return static_cast<uint64_t> (isFirstOfTwo ? latestStory - 1 : latestStory);
+    if (hasFixedNewsDays (share.code))
+        return static_cast<uint64_t> (numberOfFixedStory (day, kind));
+    return numberOfArticle (share, storyInterval, day);
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
 
-// Numbers a company's routine announcements, such as those of meetings, so that two in a row are about different things.
+// Numbers a company's routine announcements, so that two in a row are about different things.
 uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day)
 {
     const PlannedDay today (day);
-    const bool hasOneInEachCycle = hasFixedNewsDays (share.code);
-    return hasOneInEachCycle ? static_cast<uint64_t> (today.tradingDay / tradingDaysOfCycle) : numberOfArticle (share, formalityInterval, today);
+    if (hasFixedNewsDays (share.code))
+        return static_cast<uint64_t> (today.tradingDay / tradingDaysOfCycle);
+    return numberOfArticle (share, formalityInterval, today);
 }
 
 // Finds the last day before `midnight` with an article on a share. The result is 0 if there was none for at least `days`.
@@ -128,16 +132,14 @@ static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, c
 {
     const auto shareKey = hashText (share.code);
     const auto today = shiftedDay (PlannedDay (midnight), interval, shareKey);
-    const auto latest = today / interval.days, earliest = latest - 1 - days / interval.days;
-    for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
+    const auto intervalsToSearch = days / interval.days + 2;
+    for (uint64_t i = 0; i < intervalsToSearch; ++i)
     {
-        const auto possibleDay = drawDay (interval, intervalNumber, shareKey, seed);
-        if (possibleDay >= today)
-            continue;
-        const auto daysAgo = static_cast<int64_t> (today - possibleDay);
-        const PlannedDay day (midnight - daysAgo * secondsPerDay);
-        if (appearsOn (day, interval, shareKey, seed))
-            return day.midnight;
+        const auto drawnDay = drawDay (interval, today / interval.days - i, shareKey, seed);
+        const auto daysAgo = static_cast<int64_t> (today) - static_cast<int64_t> (drawnDay);
+        const auto possibleDay = midnight - daysAgo * secondsPerDay;
+        if (daysAgo > 0 && appearsOn (PlannedDay (possibleDay), interval, shareKey, seed))
+            return possibleDay;
     }
     return 0;
 }
@@ -190,31 +192,29 @@ public:
             addBetween (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
     }
 
-    // Plans articles on a sector: on one of five trading days while there is trade, and on one of three after it.
+    // Plans articles on a sector, on some days during trade and on some days after it.
     void addArticlesOnSector() const
     {
-        if (day.hasTrade && randomOfDay % 5 == 0)
+        const auto randomDuringTrade = randomOfDay, randomAfterTrade = randomOfDay >> 8;
+        if (day.hasTrade && randomDuringTrade % 5 == 0)
             addDuringTrade (ArticleKind::sectorDuringTrade);
-        if (day.hasTrade && (randomOfDay >> 8) % 3 == 0)
+        if (day.hasTrade && randomAfterTrade % 3 == 0)
             addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
     }
 
-    // Plans the articles on a stock index: one after trade and, for the best known indices, another one during trade.
+    // Plans the articles on a stock index: one after trade and, for the best-known indices, another one during trade.
     void addArticlesOnIndex() const
     {
         if (! day.hasTrade)
             return;
-        struct Times { std::string_view code; int duringTrade, afterTrade; };
-        constexpr Times bestKnown[] {
-            { openingArticleIndex, minuteOfDay (9, 31), minuteOfDay (15, 2) },
-            { morningArticleIndex, minuteOfDay (10, 0), minuteOfDay (15, 35) },
-            { noonArticleIndex, minuteOfDay (11, 31), minuteOfDay (16, 35) }
-        };
-        const auto* times = std::ranges::find (bestKnown, about.code, &Times::code);
-        if (times == std::end (bestKnown))
-            return addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
-        addAt (times->duringTrade, ArticleKind::marketDuringTrade);
-        addAt (times->afterTrade, ArticleKind::marketClose);
+        if (about.code == openingArticleIndex)
+            addTwoOnIndex (minuteOfDay (9, 31), minuteOfDay (15, 2));
+        else if (about.code == morningArticleIndex)
+            addTwoOnIndex (minuteOfDay (10, 0), minuteOfDay (15, 35));
+        else if (about.code == noonArticleIndex)
+            addTwoOnIndex (minuteOfDay (11, 31), minuteOfDay (16, 35));
+        else
+            addAt (minuteOfDay (15, 12), ArticleKind::marketClose);
     }
 
     // Plans what is written about the share that has news on fixed days.
@@ -235,6 +235,11 @@ public:
 
 private:
     void addAt (int minute, ArticleKind kind) const { plan.push_back ({ day.midnight + minute * 60, &about, kind }); }
+    void addTwoOnIndex (int minuteDuringTrade, int minuteAfterTrade) const
+    {
+        addAt (minuteDuringTrade, ArticleKind::marketDuringTrade);
+        addAt (minuteAfterTrade, ArticleKind::marketClose);
+    }
     uint64_t randomFor (ArticleKind kind) const { return randomBits (randomOfDay, static_cast<uint64_t> (kind)); }
     void addBetween (int first, int last, ArticleKind kind) const
     {
@@ -295,8 +300,7 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
     if (about.type == securityTypes::bShare)
         return;
     DayPlan plan (about, day, seed, out);
-    const bool isOnFixedDays = hasFixedNewsDays (about.code) && subject != Subject::research;
-    if (isOnFixedDays)
+    if (hasFixedNewsDays (about.code) && subject != Subject::research)
         return plan.addOnFixedDays (subject);
     switch (subject)
     {
@@ -308,8 +312,8 @@ void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subj
     }
 }
 
-// Plans the news on a share whose largest buyers and sellers the exchange publishes in the evening. The caller knows that it does so on this day.
-void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out)
+// Plans an article on the largest buyers and sellers of a share, for the evening on which the exchange publishes them.
+void planNewsOfBuyers (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out)
 {
     if (hasFixedNewsDays (about.code))                   // its news appears on fixed days only
         return;
@@ -323,16 +327,20 @@ void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<Planned
 constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
 
-// Who writes the research papers on a company. Two analysts share the companies of related industries.
+// Chooses one of the two analysts who write about an industry. Neighbours in the list of industries share them.
+static size_t chooseAnalyst (const std::string& code, std::string_view industry)
+{
+    const auto industries = industryTable();
+    const auto place = static_cast<size_t> (std::ranges::find (industries, industry, &Industry::name) - industries.begin());
+    const size_t numPairs = analysts.size() / 2, pair = place * numPairs / industries.size();
+    return 2 * pair + randomBits (hashText (code), 4) % 2;
+}
+
+// Who writes the research papers on a company.
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
     const auto* industry = exchange.industryOf (code);
-    if (industry == nullptr)
-        return { analysts[0], researchHouses[0] };
-    const auto industries = industryTable();
-    const auto industryNumber = static_cast<size_t> (std::ranges::find (industries, industry->name, &Industry::name) - industries.begin());
-    const size_t pair = industryNumber * (analysts.size() / 2) / industries.size();
-    const size_t analyst = 2 * pair + randomBits (hashText (code), 4) % 2;
+    const size_t analyst = industry != nullptr ? chooseAnalyst (code, industry->name) : 0;
     return { analysts[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market

@@ -17,7 +17,7 @@ struct PlannedDay                         // what is the same for all securities
     int      tradingDay, month, dateOfMonth, tradingDayOfMonth;          // the first two as Calendar.h counts them
 };
 void planArticles (const v1::ObjInfo& about, const PlannedDay& day, Subject subject, uint64_t seed, std::vector<PlannedArticle>& out);
-void planNewsOfSeats (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out);  // for a share whose trading seats are published
+void planNewsOfBuyers (const v1::ObjInfo& about, int64_t day, std::vector<PlannedArticle>& out);  // for a share whose largest buyers are published
 // What happens to a company; no code: to all of them.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out);
 bool hasFixedNewsDays (std::string_view code);           // of a share whose articles appear on fixed days only

@@ -55,48 +55,41 @@ std::string idIn (const std::string& text)
     return hasId ? text.substr (lastDigit + 1 - idLength, idLength) : std::string();
 }
 
+bool contains (const std::vector<const v1::ObjInfo*>& list, const v1::ObjInfo* security) { return std::ranges::find (list, security) != list.end(); }
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
 
 // Industries and concepts. Regions and what most shares belong to have no articles.
-bool hasArticles (const v1::stBlock& block)
+bool hasArticles (const v1::stBlock* sector)
 {
-    return (block.kind == blockKinds::theme || block.kind == blockKinds::industry) && block.members.size() < membersOfBroadSector;
+    const bool isOfKind = sector != nullptr && (sector->kind == blockKinds::theme || sector->kind == blockKinds::industry);
+    return isOfKind && sector->members.size() < membersOfBroadSector;
 }
 } // namespace
 
-// Finds the securities that articles can be about, subject by subject.
+// Finds the securities that articles on each subject can be about.
 Articles::Articles (const Exchange& itsExchange, uint64_t itsSeed) : exchange (itsExchange), seed (itsSeed)
 {
-    for (const auto& info : exchange.securities())
+    for (const auto subject : { Subject::news, Subject::announcement, Subject::research, Subject::focus, Subject::markets })
     {
-        const bool isShare = info.type == securityTypes::share;
-        const bool hasResearch = exchange.hasResearch (info.code) || hasFixedNewsDays (info.code);       // the latter has articles of all kinds
-        if (isShare)
-            shares.push_back (&info);
-        if (isShare && hasResearch)
-            sharesWithResearch.push_back (&info);
-        if (isShare || info.type == securityTypes::bShare)
-            sharesAndBShares.push_back (&info);
-        const auto* sector = info.isBlock() ? exchange.findBlock (info.code) : nullptr;
-        if (sector != nullptr && hasArticles (*sector))
-            sectors.push_back (&info);
+        auto& possible = securities[subject];
+        for (const auto& security : exchange.securities())
+            if (canBeAbout (security, subject))
+                possible.push_back (&security);
     }
-    for (const auto* code : reportedIndices)
-        if (const auto* info = exchange.find (code))
-            indices.push_back (info);
 }
 
-const std::vector<const v1::ObjInfo*>& Articles::securitiesWith (Subject subject) const
+bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
 {
+    const bool isShare = security.type == securityTypes::share;
     switch (subject)
     {
-        case Subject::focus:        return sectors;
-        case Subject::markets:      return indices;
-        case Subject::announcement: return sharesAndBShares;
-        case Subject::research:     return sharesWithResearch;
-        case Subject::news:         break;
+        case Subject::news:         return isShare;
+        case Subject::announcement: return isShare || security.type == securityTypes::bShare;
+        case Subject::research:     return isShare && (exchange.hasResearch (security.code) || hasFixedNewsDays (security.code));
+        case Subject::focus:        return security.isBlock() && hasArticles (exchange.findBlock (security.code));
+        case Subject::markets:      return std::ranges::count (reportedIndices, security.code) > 0;
     }
-    return shares;
+    return false;
 }
 
 // An article without its headline, which takes longer to find.
@@ -107,14 +100,14 @@ Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
     return { .article = { .id = id, .subject = subjectOf (planned.kind), .code = code, .time = planned.time } };
 }
 
-// Adds news for each day on which the exchange named the largest buyers and sellers of a share.
+// Plans an article for each day on which the exchange named the largest buyers and sellers of a share.
 static void planNewsOfBuyers (const Exchange& exchange, const v1::ObjInfo& share, int64_t first, int64_t last, std::vector<PlannedArticle>& plan)
 {
     const auto& buyers = exchange.buyers();
-    const auto lastPublishedDay = std::min (last, buyers.newestDayWithSeats (exchange.now()));
-    for (const auto& published : buyers.sharesWithSeats (share.code, first, lastPublishedDay))
+    const auto lastPublished = std::min (last, buyers.newestDayWithSeats (exchange.now()));
+    for (const auto& published : buyers.sharesWithSeats (share.code, first, lastPublished))
         if (published.day >= first)
-            planNewsOfSeats (share, published.day, plan);
+            planNewsOfBuyers (share, published.day, plan);
 }
 
 // Plans what is written about a security from one day to another.
@@ -130,26 +123,26 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
 }
 
 // What was written about a security from the day `first` to the day `last`, newest first, without the headlines.
-std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const
+std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* about, Subject subject, int64_t first, int64_t last) const
 {
-    const auto& securities = securitiesWith (subject);
-    if (std::ranges::find (securities, &about) == securities.end())
-        return {};
     std::vector<Entry> entries;
-    for (const auto& planned : planAbout (about, subject, first, last))
-        if (planned.time <= exchange.now() && exchange.wasListed (about.code, beijingMidnight (planned.time)))
+    if (! contains (securities.at (subject), about))
+        return entries;
+    for (const auto& planned : planAbout (*about, subject, first, last))
+        if (planned.time <= exchange.now() && exchange.wasListed (about->code, beijingMidnight (planned.time)))
             entries.push_back (makeEntry (planned));
     std::ranges::sort (entries, isNewer, &Entry::article);
     return entries;
 }
 
-// Whether everything that has happened to companies on a day was looked up. The close of trade brings more.
+// Whether all events of a day are known. Some come only at the close of trade, and are looked up after it.
 bool Articles::areEventsKnown (int64_t day) const
 {
     const auto known = events.find (day);
+    if (known == events.end())
+        return false;
     const auto close = day + clock_times::close;
-    const bool hasClosedSince = known != events.end() && known->second.timeOfLookUp < close && exchange.now() >= close;
-    return known != events.end() && ! hasClosedSince;
+    return known->second.timeOfLookUp >= close || exchange.now() < close;
 }
 
 // Finds what all companies announced in the month before and the month after a day.
@@ -181,14 +174,14 @@ static void planNewsOfCompanies (const Exchange& exchange, const PlannedDay& day
     const bool areBuyersPublished = day.hasTrade && buyers.newestDayWithSeats (exchange.now()) >= day.midnight;
     if (areBuyersPublished)
         for (const auto& share : buyers.sharesWithSeats (day.midnight))
-            planNewsOfSeats (*exchange.find (share.code), day.midnight, plan);
+            planNewsOfBuyers (*exchange.find (share.code), day.midnight, plan);
 }
 
 std::vector<PlannedArticle> Articles::planOfDay (Subject subject, int64_t midnight) const
 {
     std::vector<PlannedArticle> plan;
     const PlannedDay day (midnight);
-    for (const auto* security : securitiesWith (subject))
+    for (const auto* security : securities.at (subject))
         planArticles (*security, day, subject, seed, plan);
     if (subject == Subject::announcement)
         std::ranges::copy (announcementsOn (midnight), std::back_inserter (plan));
@@ -202,14 +195,10 @@ std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t
 {
     std::vector<Entry> entries;
     for (const auto& planned : planOfDay (subject, midnight))
-    {
-        const bool isNew = planned.time > since && planned.time <= until;
-        if (isNew && exchange.wasListed (planned.about->code, midnight))
+        if (planned.time > since && planned.time <= until && exchange.wasListed (planned.about->code, midnight))
             entries.push_back (makeEntry (planned));
-    }
     if (alwaysHasHeadline (subject))
         return entries;
-
     parallelFor (entries.size(), [&] (size_t i) { findHeadline (entries[i]); });
     std::erase_if (entries, [] (const Entry& entry) { return entry.hasNoHeadline(); });
     return entries;
@@ -237,7 +226,7 @@ uint64_t Articles::seedOf (const Article& article) const { return randomBits (ha
 int64_t Articles::dayOfFormerPaper (const std::string& code, int64_t time) const
 {
     const auto* about = exchange.find (code);
-    if (std::ranges::find (sharesWithResearch, about) == sharesWithResearch.end())
+    if (! contains (securities.at (Subject::research), about))
         return 0;
     const auto day = dayOfPaperBefore (*about, beijingMidnight (time), seed);
     return exchange.wasListed (code, day) ? day : 0;
@@ -248,11 +237,10 @@ ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) con
 {
     std::vector<PlannedArticle> newsOfDay;
     planArticles (company, PlannedDay (day), Subject::news, seed, newsOfDay);
-    const auto companyNews = std::ranges::find (newsOfDay, ArticleKind::company, &PlannedArticle::kind);
-    if (companyNews == newsOfDay.end())
-        return {};
-    const auto article = makeEntry (*companyNews).article;
-    return findFacts (exchange, article, seedOf (article), Extent::headline);
+    for (const auto& news : newsOfDay)
+        if (news.kind == ArticleKind::company)
+            return factsOf (makeEntry (news).article, Extent::headline);
+    return {};
 }
 
 // Finds what a research paper can tell, also of earlier papers and news on the company.
@@ -260,9 +248,8 @@ ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
     const auto& company = *exchange.find (paper.code);
     const auto today = beijingMidnight (paper.time);
-    auto dayOfNews = dayOfStoryBefore (company, today, seed);
-    if (! exchange.wasListed (company.code, dayOfNews))
-        dayOfNews = 0;
+    const auto dayOfStory = dayOfStoryBefore (company, today, seed);
+    const auto dayOfNews = exchange.wasListed (company.code, dayOfStory) ? dayOfStory : 0;
     const Background background { .formerPaperDay = dayOfFormerPaper (company.code, today),
                                   .newsDay = dayOfNews,
                                   .findNews = [&] { return factsOfNews (company, dayOfNews); } };
@@ -341,102 +328,98 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
     return latest (wanted, 0, everything, { code }).articles;
 }
 
-// Collects one page of a long list of articles: `count` of them from the place `firstPlace` on.
-class Articles::PageBuilder
+// How many articles a list needs for a page: one after it shows that there is a next page. If they are found quickly, all are counted.
+static size_t countEnough (const std::vector<Subject>& subjects, size_t endOfPage)
 {
-public:
-    // Beside the page, one more article is counted, which shows that there is a next page. Some lists are counted to their end.
-    PageBuilder (const Articles& itsArticles, const std::vector<Subject>& subjects, size_t firstPlace, size_t count)
-        : articles (itsArticles), first (firstPlace), end (first + std::min (count, everything - first))
-    {
-        const bool isWholeListCounted = end == everything || std::ranges::all_of (subjects, alwaysHasHeadline);
-        mostCounted = isWholeListCounted ? everything : end + 1;
-    }
-
-    size_t countMissing() const { return mostCounted - std::min (mostCounted, page.total); }
-
-    // Takes the next articles of the list, and keeps those that belong to the page.
-    void add (std::vector<Entry*> next)
-    {
-        removeWithoutHeadline (next);
-        std::vector<Entry*> onPage;
-        for (auto* entry : next)
-        {
-            const auto place = page.total++;
-            if (place >= first && place < end)
-                onPage.push_back (entry);
-        }
-        articles.findHeadlines (onPage);
-        for (const auto* entry : onPage)
-            page.articles.push_back (entry->article);
-    }
-
-    // Takes articles until the page is complete. As some turn out to have no headline, more may have to follow.
-    void addUntilComplete (std::vector<Entry>& newestFirst)
-    {
-        size_t place = 0;
-        while (place < newestFirst.size() && countMissing() > 0)
-        {
-            std::vector<Entry*> next;
-            for (; place < newestFirst.size() && next.size() < countMissing(); ++place)
-                next.push_back (&newestFirst[place]);
-            add (std::move (next));
-        }
-    }
-
-    Part page;
-
-private:
-    void removeWithoutHeadline (std::vector<Entry*>& entries) const
-    {
-        std::vector<Entry*> uncertain;
-        std::ranges::copy_if (entries, std::back_inserter (uncertain), [] (auto* entry) { return ! alwaysHasHeadline (entry->article.subject); });
-        articles.findHeadlines (uncertain);
-        std::erase_if (entries, [] (const Entry* entry) { return entry->hasNoHeadline(); });
-    }
-
-    const Articles& articles;
-    const size_t first, end;
-    size_t mostCounted;
-};
+    const bool areAllCounted = endOfPage == everything || std::ranges::all_of (subjects, alwaysHasHeadline);
+    return areAllCounted ? everything : endOfPage + 1;
+}
 
 // One page of the articles on some subjects, newest first. Without codes, they are about the whole market.
 Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    PageBuilder builder (*this, wanted, first, count);
+    const size_t end = first + std::min (count, everything - first), enough = countEnough (wanted, end);
     if (codes.empty())
-        addOfWholeMarket (builder, wanted, since);
-    else
-        addOfSecurities (builder, codes, wanted, since);
-    return builder.page;
+    {
+        const std::lock_guard lock (mutex);
+        return makePage (newestOfMarket (wanted, since, enough), first, end);
+    }
+    auto entries = entriesSince (codes, wanted, since);
+    return makePage (firstWithHeadline (entries, enough), first, end);
+}
+
+// Cuts one page out of a list: the articles from the place `first` up to the place `end`.
+Articles::Part Articles::makePage (const std::vector<Entry*>& list, size_t first, size_t end) const
+{
+    std::vector<Entry*> page;
+    for (size_t place = first; place < std::min (end, list.size()); ++place)
+        page.push_back (list[place]);
+    return { .articles = articlesOf (page), .total = list.size() };
+}
+
+// Completes articles with their headlines.
+std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) const
+{
+    findHeadlines (entries);
+    std::vector<Article> articles;
+    for (const auto* entry : entries)
+        articles.push_back (entry->article);
+    return articles;
+}
+
+// The first articles of a list, until there are enough. Those that turn out to have no headline are left out.
+std::vector<Articles::Entry*> Articles::firstWithHeadline (std::vector<Entry>& list, size_t enough) const
+{
+    std::vector<Entry*> found;
+    for (size_t place = 0; place < list.size() && found.size() < enough;)
+    {
+        std::vector<Entry*> next;
+        for (; place < list.size() && found.size() + next.size() < enough; ++place)
+            next.push_back (&list[place]);
+        removeWithoutHeadline (next);
+        found.insert (found.end(), next.begin(), next.end());
+    }
+    return found;
+}
+
+void Articles::removeWithoutHeadline (std::vector<Entry*>& entries) const
+{
+    std::vector<Entry*> uncertain;
+    for (auto* entry : entries)
+        if (! alwaysHasHeadline (entry->article.subject))
+            uncertain.push_back (entry);
+    findHeadlines (uncertain);
+    std::erase_if (entries, [] (const Entry* entry) { return entry->hasNoHeadline(); });
 }
 
 // The first day of a list that goes back to the time `since`, but only as long as `length`.
 static int64_t oldestDay (int64_t since, int64_t today, int64_t length) { return std::max (beijingMidnight (since), today - length + secondsPerDay); }
 
-void Articles::addOfSecurities (PageBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
+// What was written about some securities since a time, but no longer ago than a year, newest first.
+std::vector<Articles::Entry> Articles::entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const
 {
-    const auto today = beijingMidnight (exchange.now()), firstDay = oldestDay (since, today, lengthOfYear);
+    const auto today = beijingMidnight (exchange.now());
+    const auto firstDay = oldestDay (since, today, lengthOfYear);
     std::vector<Entry> entries;
     for (const auto& code : codes)
-        if (const auto* about = exchange.find (code))
-            for (const auto subject : wanted)
-                std::ranges::move (entriesAbout (*about, subject, firstDay, today), std::back_inserter (entries));
+        for (const auto subject : wanted)
+            std::ranges::move (entriesAbout (exchange.find (code), subject, firstDay, today), std::back_inserter (entries));
     std::erase_if (entries, [since] (const Entry& entry) { return entry.article.time < since; });
     std::ranges::sort (entries, isNewer, &Entry::article);
-    builder.addUntilComplete (entries);
+    return entries;
 }
 
-// Adds what was written in the whole market since a time. Announcements go back a month, and everything else a year.
-void Articles::addOfWholeMarket (PageBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const
+// What was written in the whole market since a time, day by day, until there is enough. Lists of announcements go back only a month.
+std::vector<Articles::Entry*> Articles::newestOfMarket (const std::vector<Subject>& wanted, int64_t since, size_t enough) const
 {
     const bool hasOnlyAnnouncements = std::ranges::all_of (wanted, [] (Subject subject) { return subject == Subject::announcement; });
     const auto today = beijingMidnight (exchange.now());
     const auto firstDay = oldestDay (since, today, hasOnlyAnnouncements ? lengthOfMonth : lengthOfYear);
-    const std::lock_guard lock (mutex);
-    for (auto day = today; day >= firstDay && builder.countMissing() > 0; day -= secondsPerDay)
-        builder.add (newestOfDay (wanted, day, since));
+    std::vector<Entry*> list;
+    for (auto day = today; day >= firstDay && list.size() < enough; day -= secondsPerDay)
+        std::ranges::copy (newestOfDay (wanted, day, since), std::back_inserter (list));
+    return list;
 }
 
 // What was written on some subjects on a day since a time, newest first.
@@ -461,12 +444,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
         for (auto& entry : entriesOfDay (subject, day))
             if (entry.article.time >= first && entry.article.time < end)
                 entries.push_back (&entry);
-
-    findHeadlines (entries);
-    std::vector<Article> articles;
-    for (const auto* entry : entries)
-        articles.push_back (entry->article);
-    return articles;
+    return articlesOf (entries);
 }
 
 bool Articles::isFirstPaper (const Article& paper) const { return dayOfFormerPaper (paper.code, paper.time) == 0; }
@@ -475,19 +453,12 @@ bool Articles::isFirstPaper (const Article& paper) const { return dayOfFormerPap
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
 {
     const std::lock_guard lock (mutex);
-    std::vector<Article> articles;
-    for (auto day = beijingMidnight (until); day > until - lengthOfYear && articles.size() < count; day -= secondsPerDay)
+    std::vector<Entry*> papers;
+    for (auto day = beijingMidnight (until); day > until - lengthOfYear && papers.size() < count; day -= secondsPerDay)
         for (auto& entry : entriesOfDay (Subject::research, day))
-        {
-            if (articles.size() == count)
-                break;
-            const bool isWanted = entry.article.time <= until && isFirstPaper (entry.article);
-            if (! isWanted)
-                continue;
-            findHeadline (entry);
-            articles.push_back (entry.article);
-        }
-    return articles;
+            if (papers.size() < count && entry.article.time <= until && isFirstPaper (entry.article))
+                papers.push_back (&entry);
+    return articlesOf (papers);
 }
 
 size_t Articles::countOfDay (Subject subject, int64_t day) const
@@ -522,10 +493,9 @@ std::optional<Article> Articles::find (const std::string& idOrLink) const
     if (id.empty() || kindOf (id) > lastArticleKind)
         return {};
     const auto day = dayOf (id);
-    const auto* security = securityOf (id);
-    if (day == 0 || security == nullptr)
+    if (day == 0)
         return {};
-    for (auto& entry : entriesAbout (*security, subjectOf (kindOf (id)), day, day))
+    for (auto& entry : entriesAbout (securityOf (id), subjectOf (kindOf (id)), day, day))
         if (entry.article.id == id)
         {
             findHeadline (entry);
@@ -539,7 +509,7 @@ std::string Articles::numberOfAnnouncement (const Article& article) const
 {
     const auto day = beijingMidnight (article.time);
     const auto firstOfJanuary = timeOfDate (yearOf (day), 1, 1);
-    const auto ofThisYear = entriesAbout (*exchange.find (article.code), article.subject, firstOfJanuary, day);
+    const auto ofThisYear = entriesAbout (exchange.find (article.code), article.subject, firstOfJanuary, day);
     const auto number = std::ranges::count_if (ofThisYear, [&] (const Entry& entry) { return ! isNewer (entry.article, article); });
     return std::to_string (yearOf (day)) + "-" + withZeros (number, 3);
 }
@@ -567,11 +537,9 @@ std::vector<Passage> Articles::passages (const Article& article) const
     auto facts = factsOf (article, Extent::wholeText);
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
-    const auto wording = static_cast<unsigned> (kindOf (article));       // so that two articles about a share on one day are worded differently
-    auto texts = say (textsOf (article.subject).sentences, facts, seedOf (article), wording);
-
     std::vector<Passage> passages;
-    for (auto& text : texts)
+    const auto version = static_cast<unsigned> (kindOf (article));
+    for (auto& text : say (textsOf (article.subject).sentences, facts, seedOf (article), version))
         addPassage (passages, std::move (text), facts.exhibits);
     return passages;
 }

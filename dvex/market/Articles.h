@@ -1,5 +1,4 @@
-// What is written about the market: news, announcements, research papers and pieces on a sector. The one source of
-// headlines, chart marks, lists and article pages, so that all of them tell of the same things on the same days.
+// What is written about the market: news, announcements, research papers and articles on sectors.
 #pragma once
 
 #include <map>
@@ -76,8 +75,7 @@ public:
     // Of one security over the last year, newest first: news and announcements, or whatever is asked for.
     std::vector<Article> ofSecurity (const std::string& code, const std::vector<Subject>& subjects = { Subject::news, Subject::announcement }) const;
 
-    // A part of what was written in the last year, or since a time, newest first; no codes: on the whole market. `total` counts all announcements and
-    // research papers, but of the rest only those up to the end of this part, and one more if older ones may exist.
+    // One page of what was written in the last year, or since a time, newest first; no codes: on the whole market. `total` may leave out later pages.
     struct Part { std::vector<Article> articles; size_t total = 0; };
     Part latest (const std::vector<Subject>& subjects, size_t first, size_t count,
         const std::vector<std::string>& codes = {}, int64_t since = 0) const;
@@ -99,16 +97,18 @@ private:
     struct Entry { Article article; bool isHeadlineKnown = false; bool hasNoHeadline() const { return isHeadlineKnown && article.title.empty(); } };
     struct Day { int64_t knownUntil = 0; std::vector<Entry> entries; };     // newest first
     struct EventDay { int64_t timeOfLookUp = 0; std::vector<PlannedArticle> announcements; };
-    class PageBuilder;
 
-    const std::vector<const v1::ObjInfo*>& securitiesWith (Subject subject) const;
+    bool     canBeAbout (const v1::ObjInfo& security, Subject subject) const;
     Entry    makeEntry (const PlannedArticle& planned) const;
     std::vector<PlannedArticle> planAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;
-    std::vector<Entry> entriesAbout (const v1::ObjInfo& about, Subject subject, int64_t first, int64_t last) const;     // up to now
-    void     addOfSecurities (PageBuilder& builder, const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
-    void     addOfWholeMarket (PageBuilder& builder, const std::vector<Subject>& wanted, int64_t since) const;
+    std::vector<Entry> entriesAbout (const v1::ObjInfo* about, Subject subject, int64_t first, int64_t last) const;     // up to now
+    std::vector<Entry> entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
     void     findHeadline (Entry& entry) const;
     void     findHeadlines (std::vector<Entry*> entries) const;
+    void     removeWithoutHeadline (std::vector<Entry*>& entries) const;
+    std::vector<Entry*> firstWithHeadline (std::vector<Entry>& list, size_t enough) const;
+    std::vector<Article> articlesOf (const std::vector<Entry*>& entries) const;
+    Part     makePage (const std::vector<Entry*>& list, size_t first, size_t end) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
     ArticleFacts factsOfPaper (const Article& paper, Extent extent) const;
     ArticleFacts factsOfNews (const v1::ObjInfo& company, int64_t day) const;
@@ -124,11 +124,12 @@ private:
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
     std::vector<Entry>  newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const;
     std::vector<Entry>& entriesOfDay (Subject subject, int64_t midnight) const;
+    std::vector<Entry*> newestOfMarket (const std::vector<Subject>& wanted, int64_t since, size_t enough) const;
     std::vector<Entry*> newestOfDay (const std::vector<Subject>& subjects, int64_t day, int64_t since) const;
 
     const Exchange& exchange;
     const uint64_t  seed;
-    std::vector<const v1::ObjInfo*> shares, sharesAndBShares, sharesWithResearch, sectors, indices;
+    std::map<Subject, std::vector<const v1::ObjInfo*>> securities;           // that articles can be about
     mutable std::mutex mutex;
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
     mutable std::map<int64_t, EventDay> events;

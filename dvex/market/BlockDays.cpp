@@ -66,17 +66,16 @@ std::shared_ptr<const BlockDays::FormerDay> BlockDays::formerDay (int day) const
 // Yesterday's minutes of an index or a sector; null for any other day.
 std::shared_ptr<const FullDay> BlockDays::fullDay (int block, int day, int presentDay) const
 {
-    const int yesterday = presentDay - 1;
-    if (day != yesterday)
+    if (day != presentDay - 1)
         return nullptr;
-    const auto formerShares = formerDay (yesterday);
-    const auto& blocks = formerShares->blocks;
+    const auto yesterday = formerDay (day);
     constexpr bool withRange = true;
-    return std::make_shared<const FullDay> (FullDay { .total = blocks.snapshot (block, yesterday, wholeDay, ShareDays::flows, withRange),
-                                                      .minutes = blocks.minutes (block, yesterday, wholeDay),
-                                                      .flowsSoFar = blocks.flowsByMinute (block, yesterday, tradingMinutesPerDay) });
+    return std::make_shared<const FullDay> (FullDay { .total = yesterday->blocks.snapshot (block, day, wholeDay, ShareDays::flows, withRange),
+                                                      .minutes = yesterday->blocks.minutes (block, day, wholeDay),
+                                                      .flowsSoFar = yesterday->blocks.flowsByMinute (block, day, tradingMinutesPerDay) });
 }
 
+// Forgets what was computed of a day.
 void BlockDays::State::forgetDay()
 {
     members.clear();
@@ -86,7 +85,7 @@ void BlockDays::State::forgetDay()
     latest = {};
 }
 
-// What is kept of a block holds for one day, and as long as nobody makes a manual trade.
+// Whether what is kept of an index or a sector is of this day. A user's own trade makes it outdated.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
 // What all members of an index or a sector were worth one, three and five days ago, and the dividends that they have paid.
@@ -95,6 +94,7 @@ struct FormerValues
     double dividends = 0;                                // as a part of what all members are worth
     std::array<DayFacts::Past, 3> days;
 
+    // Adds a member whose shares are worth this part of all.
     void add (const DayFacts& member, double partOfAll)
     {
         dividends += member.dividends * partOfAll;
@@ -107,6 +107,7 @@ struct FormerValues
 };
 
 static bool isListed (const DayFacts& share) { return share.bar.previousClose != 0; }
+static bool hasFlows (const Share& share) { return ! share.isBShare(); }
 
 // Finds the shares that belong to an index or a sector on a new day.
 void BlockDays::findMembers (State& state, int block) const
@@ -116,7 +117,8 @@ void BlockDays::findMembers (State& state, int block) const
         const auto facts = shareDays.facts (shareOf (number), state.day);
         const auto& bar = facts.bar;
         if (isListed (facts))
-            state.members.push_back ({ number, bar.traded, valueOfPriceStep (facts), bar.previousClose, bar.scale, facts.isFromFile });
+            state.members.push_back ({ .share = number, .traded = bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
+                                       .previousClose = bar.previousClose, .scale = bar.scale, .isFromFile = facts.isFromFile });
     }
 }
 
@@ -126,12 +128,12 @@ static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundr
 // Finds the points with which an index or a sector closed one, three and five days ago.
 void BlockDays::findFormerPoints (State& state, int block) const
 {
-    const double usualValue = usualValueOf (block), pointsPerYuan = startingPoints (block) / usualValue;
+    const double valueOfAll = usualValueOf (block), pointsPerYuan = startingPoints (block) / valueOfAll;
     FormerValues former;
     for (const int number : directory.memberShares (block))
     {
         const auto& share = shareOf (number);
-        former.add (shareDays.facts (share, state.day), share.usualValue() / usualValue);
+        former.add (shareDays.facts (share, state.day), share.usualValue() / valueOfAll);
     }
     state.pointsPerValue = pointsPerValue (block, former.dividends);
     state.previousClose = std::max (1, pointsOn (former.days[0], pointsPerYuan));
@@ -139,7 +141,7 @@ void BlockDays::findFormerPoints (State& state, int block) const
     state.close5Days = pointsOn (former.days[2], pointsPerYuan);
 }
 
-// Prepares an index or a sector for a day. After a manual trade, the day is computed anew.
+// Prepares an index or a sector for a day, unless that has been done.
 void BlockDays::beginDay (State& state, int block, int day) const
 {
     if (isUpToDate (state, day))
@@ -151,26 +153,21 @@ void BlockDays::beginDay (State& state, int block, int day) const
     findFormerPoints (state, block);
 }
 
-template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more)
-{
-    for (size_t i = 0; i < sums.size(); ++i)
-        sums[i] += more[i];
-}
+template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
 
-// Adds up the members of an index or a sector with add (sums, member), from zero. Several threads may share the work.
+// Adds up all members of an index or a sector with add (sums, member). Several threads may share the work.
 template <typename Sums, typename Member, typename Add>
 static Sums sumUpMembers (const std::vector<Member>& members, const Sums& zeros, const Add& add, bool isMuchWork = true)
 {
-    std::vector<Sums> sumsOfThreads (numParallelParts, zeros);
-    parallelForParts (members.size(), [&] (size_t thread, size_t first, size_t end)
+    std::vector<Sums> sums (numParallelParts, zeros);
+    parallelForParts (members.size(), [&] (size_t part, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
-            add (sumsOfThreads[thread], members[i]);
+            add (sums[part], members[i]);
     }, isMuchWork);
-    Sums sums = zeros;
-    for (const auto& more : sumsOfThreads)
-        sums += more;
-    return sums;
+    for (size_t part = 1; part < sums.size(); ++part)
+        sums[0] += sums[part];
+    return std::move (sums[0]);
 }
 
 // Some minutes of a share. They are valid until the same thread asks for others.
@@ -184,24 +181,20 @@ const PathView& BlockDays::minutesOf (const Share& share, int day, int first, in
 // A price compared with the close of the day before.
 static int64_t relativePrice (int price, const BlockMember& member) { return relativePriceSteps * price / member.previousClose; }
 
+static void addToEach (auto& sums, int64_t number) { for (auto& sum : sums) sum += number; }
+
 // Adds a member whose price is the same in all minutes.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int price)
 {
     for (auto& valuesInMinute : sums.values)
-        for (auto& value : valuesInMinute)
-            value += member.valueOfPriceStep * price;
-    for (auto* relativePrices : { &sums.relativePrices, &sums.relativePricesInMinute })
-        for (auto& sum : *relativePrices)
-            sum += relativePrice (price, member);
+        addToEach (valuesInMinute, member.valueOfPriceStep * price);
+    addToEach (sums.relativePrices, relativePrice (price, member));
+    addToEach (sums.relativePricesInMinute, relativePrice (price, member));
 }
 
-// Adds a member of which only the whole day is known, as if all its trade had been in the first minute.
-static void addWholeDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
+// Adds what was traded of a member on a whole day to the first minute.
+static void addTradeOfDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
 {
-    const int close = day[tradingMinutesPerDay - 1].last;
-    addSteadyPrice (sums, member, close);
-    if (sums.firstMinute > 0)
-        return;
     int64_t lots = 0, amount = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
@@ -212,31 +205,39 @@ static void addWholeDay (MinuteSums& sums, const BlockMember& member, const Path
     sums.amount[0] += member.scale.wholeYuan (amount);
 }
 
-// The price of a share after each slot of three seconds in a minute.
-static SlotPrices pricesInMinute (const PathView& minutes, int minute, int priceBefore)
+// Adds a member of which only the whole day is known, as if all its trade had been in the first minute.
+static void addWholeDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
+{
+    addSteadyPrice (sums, member, day[tradingMinutesPerDay - 1].last);
+    if (sums.firstMinute == 0)
+        addTradeOfDay (sums, member, day);
+}
+
+// The latest price of a share after each three seconds of a minute.
+static SlotPrices pricesInMinute (const PathView& minutes, int minute, int latestPrice)
 {
     SlotPrices prices;
     minutes.fillPrices (minute, prices);
-    int latestPrice = priceBefore;
     for (auto& price : prices)
     {
-        if (price == 0)                                  // no trade in this slot
-            price = latestPrice;
-        latestPrice = price;
+        if (price != 0)
+            latestPrice = price;
+        price = latestPrice;
     }
     return prices;
 }
 
+// Adds the prices of a member in the course of one minute.
 static void addPricesInMinute (MinuteSums& sums, size_t minute, const BlockMember& member, const SlotPrices& prices)
 {
     for (size_t i = 0; i < prices.size(); ++i)
         sums.values[minute][i] += member.valueOfPriceStep * prices[i];
+    for (size_t i = 0; i < sums.relativePricesInMinute.size(); ++i)
+        sums.relativePricesInMinute[i] += relativePrice (prices[i], member);
     sums.relativePrices[minute] += relativePrice (prices.back(), member);
-    if (sums.isRunning())
-        for (size_t i = 0; i < prices.size(); ++i)
-            sums.relativePricesInMinute[i] += relativePrice (prices[i], member);
 }
 
+// Adds the prices of a member in all minutes.
 static void addPrices (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
     int latestPrice = sums.firstMinute > 0 ? minutes[sums.firstMinute - 1].last : member.previousClose;
@@ -248,25 +249,37 @@ static void addPrices (MinuteSums& sums, const BlockMember& member, const PathVi
     }
 }
 
-// The amount of one minute in whole yuan. What rounding leaves over from the minutes before counts, too.
-static int64_t yuanOf (int64_t amount, int64_t before, const Scale& scale) { return scale.wholeYuan (before + amount) - scale.wholeYuan (before); }
+// Rounds the amounts of one minute after the other to whole yuan. What rounding leaves over counts in the next minute.
+struct YuanByMinute
+{
+    const Scale& scale;
+    int64_t amountBefore = 0;
+    int64_t next (int64_t amount)
+    {
+        const auto yuanBefore = scale.wholeYuan (amountBefore);
+        amountBefore += amount;
+        return scale.wholeYuan (amountBefore) - yuanBefore;
+    }
+};
 
 // Adds what was traded of a member in each minute: the number of shares, and the amount in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
-    int64_t amountBefore = 0;
+    YuanByMinute yuan { member.scale };
     for (int m = minutes.firstMinute; m < sums.firstMinute; ++m)
-        amountBefore += minutes[m].amount;
+        yuan.amountBefore += minutes[m].amount;
     for (size_t i = 0; i < sums.volume.size(); ++i)
     {
         const auto& minute = minutes[sums.firstMinute + static_cast<int> (i)];
         sums.volume[i] += member.scale.shares (minute.lots);
-        sums.amount[i] += yuanOf (minute.amount, amountBefore, member.scale);
-        amountBefore += minute.amount;
+        sums.amount[i] += yuan.next (minute.amount);
     }
 }
 
-// Adds the prices and the trade of one member to those of its index or sector. Rounded amounts depend on all minutes before.
+// Rounded amounts depend on all minutes before.
+static int firstMinuteNeeded (const MinuteSums& sums, const BlockMember& member) { return member.isAmountRounded() ? 0 : sums.firstMinute; }
+
+// Adds the prices and the trade of one member to those of its index or sector.
 void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day) const
 {
     const auto& share = shareOf (member.share);
@@ -275,16 +288,14 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
     if (member.isFromFile)
         return addWholeDay (sums, member, minutesOf (share, day, 0, tradingMinutesPerDay - 1));
 
-    const int first = member.isAmountRounded() ? 0 : sums.firstMinute;
-    const int last = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
-    const auto& minutes = minutesOf (share, day, first, last);
+    const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
+    const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, member), lastMinute);
     addPrices (sums, member, minutes);
-    const bool isTradeComplete = ! sums.isRunning();
-    if (isTradeComplete)
+    if (! sums.isRunning())
         addVolumes (sums, member, minutes);
 }
 
-// Adds up all members of an index or a sector in some minutes. The sums begin with `zeros`.
+// Adds up what all members of an index or a sector do in some minutes.
 MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& zeros) const
 {
     const auto add = [&] (MinuteSums& sums, const BlockMember& member) { addMember (sums, member, day); };
@@ -294,12 +305,14 @@ MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSum
 
 static bool isMinuteRunning (Progress now) { return now.slots > 0; }
 
+// How much of a share has been traded in the minute that still runs.
 static int64_t amountOfRunningMinute (const DayPath& path, Progress now)
 {
     SlotTrades trades;
     path.fillTrades (now.minute, trades);
+    const auto tradesSoFar = std::span (trades).first (static_cast<size_t> (now.slots));
     int64_t amount = 0;
-    for (const auto& trade : std::span (trades).first (static_cast<size_t> (now.slots)))
+    for (const auto& trade : tradesSoFar)
         amount += trade.amount();
     return amount;
 }
@@ -307,13 +320,11 @@ static int64_t amountOfRunningMinute (const DayPath& path, Progress now)
 // Adds what was traded of a share in each minute, in yuan. The last minute may still run.
 static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress now)
 {
-    int64_t amountBefore = 0;
+    YuanByMinute yuan { scale };
     for (int m = 0; m < std::ssize (minutes); ++m)
     {
-        const bool isRunning = m == now.minute;
-        const auto amount = isRunning ? amountOfRunningMinute (path, now) : path[m].amount;
-        minutes[static_cast<size_t> (m)] += yuanOf (amount, amountBefore, scale);
-        amountBefore += amount;
+        const auto amount = m == now.minute ? amountOfRunningMinute (path, now) : path[m].amount;
+        minutes[static_cast<size_t> (m)] += yuan.next (amount);
     }
 }
 
@@ -335,7 +346,8 @@ std::vector<int64_t> BlockDays::amounts (int block, int day, Progress now) const
 {
     if (now.minute == 0)
         return {};
-    const std::vector<int64_t> zeros (static_cast<size_t> (isMinuteRunning (now) ? now.minute + 1 : now.minute));
+    const int minuteCount = isMinuteRunning (now) ? now.minute + 1 : now.minute;
+    const std::vector<int64_t> zeros (static_cast<size_t> (minuteCount));
     const auto add = [&] (std::vector<int64_t>& minutes, int number) { addAmounts (minutes, shareOf (number), day, now); };
     return sumUpMembers (directory.memberShares (block), zeros, add);
 }
@@ -371,16 +383,15 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
 void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
-    if (! member.traded || share.isBShare())
+    if (! member.traded || ! hasFlows (share))
         return;
-    const bool isOneTotalEnough = sums.size() == 1 || member.isFromFile;
-    if (! isOneTotalEnough)
+    if (sums.size() > 1 && ! member.isFromFile)
         return addFlowsByMinute (sums, member, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (sums.size()) };
-    const auto total = flowsInYuan (shareDays.snapshot (share, day, end, ShareDays::flows).flows, member.scale);
+    const auto flows = flowsInYuan (shareDays.snapshot (share, day, end, ShareDays::flows).flows, member.scale);
     for (auto& sum : sums)
-        sum += total;
+        sum += flows;
 }
 
 // Adds the money that has flowed into and out of a member from the opening to the end of each minute.
@@ -406,7 +417,7 @@ int BlockDays::State::equalWeightPoints (int64_t sumOfRelativePrices) const
     return static_cast<int> (previousClose * average + 0.5);
 }
 
-// The points of an index or a sector in a minute, from what all its members were worth in the course of that minute.
+// The highest, lowest and last points of a minute, from what all members were worth in the course of it.
 BlockMinute BlockDays::State::pointsInMinute (std::span<const int64_t> values) const
 {
     return { .last = pointsOf (values.back()), .high = pointsOf (std::ranges::max (values)), .low = pointsOf (std::ranges::min (values)) };
@@ -419,6 +430,16 @@ static std::span<const int64_t> valuesInMinute (const MinuteSums& sums, size_t i
     return std::span (sums.values[i]).last (isOpeningAuction ? 1 : slotsPerMinute);
 }
 
+// One minute of an index or a sector, from the sums of its members.
+BlockMinute BlockDays::State::finishedMinute (const MinuteSums& sums, size_t i) const
+{
+    auto minute = pointsInMinute (valuesInMinute (sums, i));
+    minute.equalWeightLast = equalWeightPoints (sums.relativePrices[i]);
+    minute.volume = sums.volume[i];
+    minute.amount = sums.amount[i];
+    return minute;
+}
+
 // Adds the latest minutes of an index or a sector to those that are kept.
 void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
 {
@@ -428,13 +449,7 @@ void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
     const MinuteSums zeros (knownMinutes, static_cast<size_t> (minutesOver - knownMinutes));
     const auto sums = sumUpMinutes (state, day, zeros);
     for (size_t i = 0; i < sums.values.size(); ++i)
-    {
-        auto minute = state.pointsInMinute (valuesInMinute (sums, i));
-        minute.equalWeightLast = state.equalWeightPoints (sums.relativePrices[i]);
-        minute.volume = sums.volume[i];
-        minute.amount = sums.amount[i];
-        state.minutes.push_back (minute);
-    }
+        state.minutes.push_back (state.finishedMinute (sums, i));
 }
 
 // The minute that still runs, up to now. It is simulated only once, up to its end.
@@ -466,16 +481,9 @@ std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress now) c
 // What all members are worth at some moments of the day.
 struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
 
-// Fills in earlier prices of a share that hasn't been traded today, or of which only the whole day is known.
-static void completePrices (ShareSnapshot& share, const DayFacts& facts)
-{
-    if (! share.opened)
-        share.last = facts.bar.previousClose;
-    if (! share.opened || facts.isFromFile)
-        share.open = share.minuteAgo = share.threeMinutesAgo = share.fiveMinutesAgo = share.last;
-}
+static void setPrices (ShareSnapshot& all, int price) { all.open = all.last = all.minuteAgo = all.threeMinutesAgo = all.fiveMinutesAgo = price; }
 
-// Adds what a member is worth now, at the opening and some minutes ago.
+// Adds what all shares of a company are worth now, and were worth at the opening and some minutes ago.
 static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member)
 {
     const auto valuePerStep = valueOfPriceStep (facts);
@@ -486,32 +494,27 @@ static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnaps
     sum.fiveMinutesAgo += valuePerStep * member.fiveMinutesAgo;
 }
 
-// Adds what is known of a member's company, and of the days before this one.
-static void addCompany (BlockSnapshot& sum, const DayFacts& facts, int price)
+static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.scale.sharesPerLot / 5 / minutesAfterAuction; }
+
+// Adds what is known of a company, and what was traded of its shares on the days before.
+static void addBackground (BlockSnapshot& sum, const DayFacts& facts, int price)
 {
     sum.circulatingShares += facts.circulatingShares;
     sum.totalShares += facts.totalShares;
     sum.totalValue += facts.totalShares * facts.bar.scale.price (price);
     sum.profit += facts.profit;
     sum.equity += facts.equity;
-    sum.usualVolumePerMinute += facts.lots5Days * facts.bar.scale.sharesPerLot / 5 / minutesAfterAuction;
+    sum.usualVolumePerMinute += usualVolumePerMinute (facts);
     sum.net2Days += facts.net2Days;
     sum.net4Days += facts.net4Days;
     sum.net9Days += facts.net9Days;
 }
 
-static void addTrades (BlockSnapshot& sum, const ShareSnapshot& member, const Scale& scale)
-{
-    sum.opened = true;
-    sum.volume += scale.shares (member.lots);
-    sum.amount += scale.wholeYuan (member.amount);
-    sum.lastVolume += scale.shares (member.lastLots);
-    sum.bought += scale.shares (member.bought);
-}
-
 // Finds the highest, lowest and average points of the day so far. The average is weighted by what was traded in each minute.
 static void findRange (BlockSnapshot& snapshot, const std::vector<BlockMinute>& minutes)
 {
+    if (minutes.empty())
+        return;
     snapshot.high = snapshot.low = snapshot.last;
     double volume = 0, pointsTimesVolume = 0;
     for (const auto& minute : minutes)
@@ -598,17 +601,32 @@ static void addChange (MemberSums& sums, int number, int price, int previousClos
     }
 }
 
-// Adds a member: its company, what it is worth and, if it has been traded today, its trade.
-static void addListedMember (MemberSums& sums, const Share& share, const DayFacts& facts, const ShareSnapshot& member)
+// Adds what has been traded of a share today.
+static void addTrades (MemberSums& sums, const Share& share, const DayFacts& facts, const ShareSnapshot& today)
 {
-    addValues (sums.values, facts, member);
-    addCompany (sums.snapshot, facts, member.last);
-    if (! member.opened)
-        return;
-    addTrades (sums.snapshot, member, facts.bar.scale);
-    addChange (sums, share.number, member.last, facts.bar.previousClose);
-    if (! share.isBShare())
-        sums.snapshot.flows += inWholeYuan (member.flows, facts.bar.scale, member.amount);
+    const auto& scale = facts.bar.scale;
+    auto& sum = sums.snapshot;
+    sum.opened = true;
+    sum.volume += scale.shares (today.lots);
+    sum.amount += scale.wholeYuan (today.amount);
+    sum.lastVolume += scale.shares (today.lastLots);
+    sum.bought += scale.shares (today.bought);
+    if (hasFlows (share))
+        sum.flows += inWholeYuan (today.flows, scale, today.amount);
+    addChange (sums, share.number, today.last, facts.bar.previousClose);
+}
+
+// Adds a company, what its shares are worth and, if they have been traded today, their trade.
+static void addCompany (MemberSums& sums, const Share& share, const DayFacts& facts, ShareSnapshot& today)
+{
+    if (! today.opened)
+        setPrices (today, facts.bar.previousClose);
+    else if (facts.isFromFile)
+        setPrices (today, today.last);
+    addValues (sums.values, facts, today);
+    addBackground (sums.snapshot, facts, today.last);
+    if (today.opened)
+        addTrades (sums, share, facts, today);
 }
 
 // When the latest three seconds of trade ended.
@@ -625,10 +643,9 @@ MemberSums BlockDays::addMembers (int block, int day, Progress now, unsigned fig
     for (const int number : directory.memberShares (block))
     {
         DayFacts facts;
-        auto member = shareDays.snapshot (shareOf (number), day, now, figures, &facts);
-        completePrices (member, facts);
+        auto today = shareDays.snapshot (shareOf (number), day, now, figures, &facts);
         if (isListed (facts))
-            addListedMember (sums, shareOf (number), facts, member);
+            addCompany (sums, shareOf (number), facts, today);
     }
     if (sums.snapshot.opened)
         sums.snapshot.lastTime = endOfLatestSlot (day, now);
@@ -636,14 +653,13 @@ MemberSums BlockDays::addMembers (int block, int day, Progress now, unsigned fig
     return sums;
 }
 
-// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade, which is kept for later.
+// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade.
 void BlockDays::prepareDay (int block, int day, Progress now, unsigned figures) const
 {
     auto& state = states[block];
     const auto& members = directory.memberShares (block);
-    constexpr size_t manyMembers = 500;
     const bool isNewDay = state.preparedDay.exchange (day) != day;
-    if (isNewDay && members.size() > manyMembers)
+    if (isNewDay && members.size() > 500)
         parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, figures); });
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
@@ -659,13 +675,16 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day
     const auto& latest = state.latest;
     if (! isUpToDate (state, day) || latest.time != now)
         return nullptr;
-    const bool hasRange = latest.hasRange || ! withRange;
-    return hasRange && includes (latest.figures, figures) ? latest.snapshot : nullptr;
+    if (withRange && ! latest.hasRange)
+        return nullptr;
+    return includes (latest.figures, figures) ? latest.snapshot : nullptr;
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
-void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values)
+void BlockDays::setPoints (BlockSnapshot& snapshot, int block, const BlockValues& values) const
 {
+    auto& state = states[block];
+    std::lock_guard lock (state.mutex);
     snapshot.previousClose = state.previousClose;
     snapshot.close3Days = state.close3Days;
     snapshot.close5Days = state.close5Days;
@@ -678,23 +697,28 @@ void BlockDays::setPoints (BlockSnapshot& snapshot, const State& state, const Bl
     snapshot.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
 }
 
-// What an index or a sector does at one moment of a day: its points, its trade and its money flows.
+// Finds what an index or a sector does at one moment of a day: its points, its trade and its money flows.
+BlockSnapshot BlockDays::makeSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
+{
+    prepareDay (block, day, now, figures);
+    const auto members = addMembers (block, day, now, figures);
+    auto snapshot = members.snapshot;
+    setPoints (snapshot, block, members.values);
+    if (withRange && snapshot.opened)
+        findRange (snapshot, minutes (block, day, now));
+    if (const auto* file = fixedBarsOf (block))
+        takeLatestDay (snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
+    return snapshot;
+}
+
+// What an index or a sector does at one moment of a day. The latest answer is kept for others who ask.
 std::shared_ptr<const BlockSnapshot> BlockDays::snapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
 {
     if (auto kept = keptSnapshot (block, day, now, figures, withRange))
         return kept;
-    prepareDay (block, day, now, figures);
-    const auto members = addMembers (block, day, now, figures);
-    const auto minutesSoFar = withRange && members.snapshot.opened ? minutes (block, day, now) : std::vector<BlockMinute>();
-    auto snapshot = std::make_shared<BlockSnapshot> (members.snapshot);
-
+    const auto snapshot = std::make_shared<const BlockSnapshot> (makeSnapshot (block, day, now, figures, withRange));
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
-    setPoints (*snapshot, state, members.values);
-    if (! minutesSoFar.empty())
-        findRange (*snapshot, minutesSoFar);
-    if (const auto* file = fixedBarsOf (block))
-        takeLatestDay (*snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
     state.latest = { .snapshot = snapshot, .time = now, .figures = figures, .hasRange = withRange };
     return snapshot;
 }

@@ -99,7 +99,8 @@ private:
     void   addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   prepareDay (int block, int day, Progress now, unsigned figures) const;
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
-    static void setPoints (BlockSnapshot& snapshot, const State& state, const BlockValues& values);
+    void   setPoints (BlockSnapshot& snapshot, int block, const BlockValues& values) const;
+    BlockSnapshot makeSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
     MemberSums addMembers (int block, int day, Progress now, unsigned figures) const;
     std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content = DailyModel::Content::wholeBars) const;
     void   makeUpRanges (std::vector<BlockDay>& days, int block) const;

@@ -90,6 +90,7 @@ struct BlockDays::State
     int pointsOf (int64_t value) const { return static_cast<int> (static_cast<double> (value) * pointsPerValue + 0.5); }
     int equalWeightPoints (int64_t sumOfRelativePrices) const;
     BlockMinute pointsInMinute (std::span<const int64_t> values) const;
+    BlockMinute finishedMinute (const MinuteSums& sums, size_t i) const;
 
     struct Latest { std::shared_ptr<const BlockSnapshot> snapshot; Progress time { -1, 0 }; unsigned figures = 0; bool hasRange = false; } latest;
 
