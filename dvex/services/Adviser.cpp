@@ -214,14 +214,14 @@ void Adviser::startControl (const std::string& phone, const std::string& address
 {
     if (! findWaitingRoom (Request::control, phone))
         return;
-    const auto newScreen = std::make_shared<UserScreen> (address, password);
+    auto screen = std::make_shared<UserScreen> (address, password);
     std::unique_lock lock (mutex);
     for (const auto& room : rooms)
         if (room->isFor (Request::control, phone))
             room->hasUserAnswered = true;
-    auto formerScreen = std::exchange (userScreen, newScreen);
+    auto closedScreen = std::exchange (userScreen, std::move (screen));
     lock.unlock();
-    formerScreen.reset();
+    closedScreen.reset();
 }
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }
