@@ -92,7 +92,7 @@ bool Articles::canBeAbout (const v1::ObjInfo& security, Subject subject) const
     return false;
 }
 
-// An article without its headline, which takes longer to find.
+// Makes an article from its plan. The headline is added later, as it takes longer to find.
 Articles::Entry Articles::makeEntry (const PlannedArticle& planned) const
 {
     const auto& code = planned.about->code;
@@ -204,7 +204,7 @@ std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t
     return entries;
 }
 
-// What has been written on a subject on a day, newest first. The list is kept, and each call adds what has come since the call before.
+// What has been written on a subject on a day, newest first. Each call adds what is new since the one before.
 std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t midnight) const
 {
     auto& day = days[{ subject, midnight }];
@@ -383,6 +383,7 @@ std::vector<Articles::Entry*> Articles::firstWithHeadline (std::vector<Entry>& l
     return found;
 }
 
+// Removes articles that turn out to have no headline.
 void Articles::removeWithoutHeadline (std::vector<Entry*>& entries) const
 {
     std::vector<Entry*> uncertain;

@@ -115,17 +115,16 @@ void BlockDays::findMembers (State& state, int block) const
     for (const int number : directory.memberShares (block))
     {
         const auto facts = shareDays.facts (shareOf (number), state.day);
-        const auto& bar = facts.bar;
         if (isListed (facts))
-            state.members.push_back ({ .share = number, .traded = bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
-                                       .previousClose = bar.previousClose, .scale = bar.scale, .isFromFile = facts.isFromFile });
+            state.members.push_back ({ .share = number, .traded = facts.bar.traded, .valueOfPriceStep = valueOfPriceStep (facts),
+                                       .previousClose = facts.bar.previousClose, .scale = facts.bar.scale, .isFromFile = facts.isFromFile });
     }
 }
 
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Finds the points with which an index or a sector closed one, three and five days ago.
+// Finds the points of an index or a sector one, three and five days ago, and how many points the value of its members makes today.
 void BlockDays::findFormerPoints (State& state, int block) const
 {
     const double valueOfAll = usualValueOf (block), pointsPerYuan = startingPoints (block) / valueOfAll;
@@ -156,8 +155,7 @@ void BlockDays::beginDay (State& state, int block, int day) const
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
 
 // Adds up all members of an index or a sector with add (sums, member). Several threads may share the work.
-template <typename Sums, typename Member, typename Add>
-static Sums sumUpMembers (const std::vector<Member>& members, const Sums& zeros, const Add& add, bool isMuchWork = true)
+template <typename Sums> static Sums sumUpMembers (const auto& members, const Sums& zeros, const auto& add, bool isMuchWork = true)
 {
     std::vector<Sums> sums (numParallelParts, zeros);
     parallelForParts (members.size(), [&] (size_t part, size_t first, size_t end)
@@ -385,7 +383,8 @@ void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, i
     const auto& share = shareOf (member.share);
     if (! member.traded || ! hasFlows (share))
         return;
-    if (sums.size() > 1 && ! member.isFromFile)
+    const bool differByMinute = sums.size() > 1 && ! member.isFromFile;
+    if (differByMinute)
         return addFlowsByMinute (sums, member, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (sums.size()) };
@@ -452,7 +451,7 @@ void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
         state.minutes.push_back (state.finishedMinute (sums, i));
 }
 
-// The minute that still runs, up to now. It is simulated only once, up to its end.
+// The minute that still runs, up to now.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
     auto& sums = state.simulatedSums;
