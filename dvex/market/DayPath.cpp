@@ -1,6 +1,7 @@
 #include "DayPath.h"
 
 #include <numeric>
+#include <ranges>
 
 #include "Calendar.h"
 #include "MinuteRules.h"
@@ -11,30 +12,36 @@ namespace market
 namespace
 {
 using Minutes = std::array<Minute, tradingMinutesPerDay>;
+constexpr int openingAuction = 0, firstOfAfternoon = 121, closingAuction = lastMinute;
+constexpr bool isPauseBeforeClosing (int minute) { return minute >= closingAuction - 2 && minute < closingAuction; }
+struct Point { int time; double height; };
+double heightBetween (Point a, Point b, int time) { return a.height + (b.height - a.height) * (time - a.time) / (b.time - a.time); }
 bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || bar.close == bar.lowerLimit; }
 int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
+double bounceIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
 double stretchFor (int wantedHeight, double height) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
-double parabolaAt (int minute, int length, double height) { return height * 4 / (length * length) * minute * (length - minute); }
-int randomUpTo (int most, uint64_t random) { return static_cast<int> (random % static_cast<uint64_t> (most + 1)); }
+double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
 void setRange (int firstPrice, Minute& m) { m.high = std::max (firstPrice, m.last); m.low = std::min (firstPrice, m.last); }
 void setOnlyPrice (int price, Minute& minute) { minute.last = minute.high = minute.low = price; }
 int64_t nearestPossibleAmount (int64_t amount, const Minute& m) { return std::clamp (amount, leastAmount (m), mostAmount (m)); }
-int64_t roomOf (const Minute& m, int64_t missingMoney) { return (missingMoney > 0 ? mostAmount (m) : leastAmount (m)) - m.amount; }
+int64_t possibleChange (const Minute& m, int64_t missingMoney) { return (missingMoney > 0 ? mostAmount (m) : leastAmount (m)) - m.amount; }
 std::span<Minute> withoutAuctions (Minutes& minutes) { return std::span (minutes).subspan (1, lastMinute - 1); }
-bool isQuiet (const Minute& minute) { return minute.lots < fewLots; }
+bool isBusy (const Minute& minute) { return minute.lots >= fewLots; }
+bool staysAtLimit (const DayBar& bar, const Minute& m) { return closesAtLimit (bar) && m.high == bar.close && m.low == bar.close; }
+bool isVeryBusy (const Minute& minute) { return minute.lots >= 40; }
 uint32_t toLots (double count) { return static_cast<uint32_t> (std::min (count, 4e9)); }
+constexpr double extraVolume (double most, int minutesAway, double speed) { return minutesAway < 0 ? 0 : most * exponential (-minutesAway / speed); }
 
-// How much is traded in a minute of a simulated day, compared with others: as on real exchanges, most after the opening, the break and at the close.
+// How much is usually traded in a minute, compared with others: most after the opening and the lunch break, and before the close.
 constexpr double usualWeight (int minute)
 {
     if (isAuction (minute))
-        return minute == 0 ? 3.5 : 4;
-    if (minute >= lastMinute - 2)                        // nothing is traded while orders for the closing auction are collected
+        return minute == openingAuction ? 3.5 : 4;
+    if (isPauseBeforeClosing (minute))
         return 0;
-    const double afterOpening = 3.2 * exponential (-minute / 14.0), beforeClose = 0.9 * exponential (-(lastMinute - minute) / 12.0);
-    constexpr int firstOfAfternoon = 121;
-    const double afterBreak = minute >= firstOfAfternoon ? 0.8 * exponential (-(minute - firstOfAfternoon) / 8.0) : 0;
-    return 1 + afterOpening + beforeClose + afterBreak;
+    const double afterOpening = extraVolume (3.2, minute, 14), beforeClose = extraVolume (0.9, closingAuction - minute, 12);
+    const double afterLunch = extraVolume (0.8, minute - firstOfAfternoon, 8);
+    return 1 + afterOpening + beforeClose + afterLunch;
 }
 
 constexpr MinuteValues findUsualVolume()
@@ -49,73 +56,78 @@ constexpr MinuteValues findUsualVolume()
 }
 constexpr auto usualVolume = findUsualVolume();
 
-// A lively first hour, which shows users large moves: the price goes far to one side, then far to the other, and back. `key` is random.
+// A lively first hour, which shows users large moves: the price goes far to one side, then far to the other, and back.
 struct FirstHour
 {
     const DayBar& bar;
-    const uint64_t key;
+    const uint64_t seed;
     const bool dayReachesLimit = bar.high == bar.upperLimit;
-    const bool startsUpwards = dayReachesLimit || (key >> 40 & 1) != 0;
+    const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0;
     const int firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12, end = secondTurn + 14;         // minutes
-    // How far the price goes to each side, as a part of the day's way there. Below 1, the day's highest or lowest price comes later.
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
-    int upTo255 (int firstBit) const { return static_cast<int> (key >> firstBit & 0xff); }
+    const double wayUp = dayReachesLimit ? 1.4 * (bar.high - bar.low) : partOfWayUp * (bar.high - bar.open);
+    const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
+    int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
 
-    // A wave that rises to 1, falls to -1 and comes back to 0.
+    // A wave that rises from 0 to 1, falls to -1 and comes back to 0.
     double waveAt (int minute) const
     {
-        if (minute < firstTurn)
-            return static_cast<double> (minute) / firstTurn;
-        if (minute < secondTurn)
-            return 1 - 2.0 * (minute - firstTurn) / (secondTurn - firstTurn);
-        return minute < end ? -static_cast<double> (end - minute) / (end - secondTurn) : 0;
+        const Point beginning { 0, 0 }, top { firstTurn, 1 }, bottom { secondTurn, -1 }, ending { end, 0 };
+        if (minute < top.time)
+            return heightBetween (beginning, top, minute);
+        if (minute < bottom.time)
+            return heightBetween (top, bottom, minute);
+        return minute < ending.time ? heightBetween (ending, bottom, minute) : 0;
     }
 
-    // How far the wave moves the price away from a straight line through the day.
-    double distanceAt (int minute) const
+    // How far the wave moves the price up, or down if it is below 0.
+    double movementAt (int minute) const
     {
         const double wave = startsUpwards ? waveAt (minute) : -waveAt (minute);
-        if (dayReachesLimit)
-            return 1.4 * (bar.high - bar.low) * wave;
-        return wave * (wave > 0 ? partOfWayUp * (bar.high - bar.open) : partOfWayDown * (bar.open - bar.low));
+        return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes the random movements of the price smaller, so that the wave stands out.
+    // Makes a random movement of the price smaller, so that the wave stands out.
     double calm (double movement, double latestStep, int minute) const
     {
         if (dayReachesLimit)
-            return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
-        const double part = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
+            return movement * std::clamp (heightBetween ({ 90, 0 }, { 40, 1 }, minute), 0.5, 1.0);
+        const double part = std::clamp (heightBetween ({ 20, 0 }, { 70, 1 }, minute), 0.25, 0.8);
         return movement * part + latestStep * (0.8 - part);
     }
 
+    // Adds the wave to the random movements of a day's price.
     void addWaveTo (MinuteValues& movements) const
     {
         const auto random = movements;
         for (int m = 1; m < tradingMinutesPerDay; ++m)
-            movements[at (m)] = calm (random[at (m)], random[at (m)] - random[at (m - 1)], m) + distanceAt (m);
+            movements[at (m)] = calm (random[at (m)], random[at (m)] - random[at (m - 1)], m) + movementAt (m);
     }
 };
 
 struct PricedMinute { double averagePrice; Minute* minute; };
 struct DayAverage { double price, volume; };
 struct Range { int least, most; };
+int randomUpTo (int most, uint64_t random) { return static_cast<int> (random % static_cast<uint64_t> (most + 1)); }
 int pickFrom (Range range, uint64_t random) { return range.least + randomUpTo (range.most - range.least, random); }
 int pickMostlySmall (Range range, double luck) { return range.least + static_cast<int> ((range.most - range.least) * luck * luck); }
 int upTo65535 (uint64_t random) { return static_cast<int> (random & 0xffff); }
-std::array<int, 4> fourNumbersUpTo65535 (uint64_t r) { return { upTo65535 (r), upTo65535 (r >> 16), upTo65535 (r >> 32), upTo65535 (r >> 48) }; }
+double upTo1 (uint64_t random) { return upTo65535 (random) / 65536.0; }
+double randomStep (uint64_t random) { return (upTo65535 (random) + upTo65535 (random >> 16) - 65535) / 27000.0; }
+double randomDeviation (uint64_t random) { return 2.6 * (upTo1 (random) - 0.5); }
+uint64_t randomBitsOfMinute (size_t minute, uint64_t seed) { return randomBits (seed + minute * 0x9e3779b97f4a7c15u); }
 } // namespace
 
-// How a day runs, before its trades are made up.
+// How a simulated day runs, before its trades are made up.
 struct DayPlan
 {
-    MinuteValues walk;                   // how far the price strays at random from a straight line between open and close
+    MinuteValues movements;              // how far the price is from a straight line between open and close
     MinuteValues prices;                 // at the end of each minute, in price steps
     MinuteValues activity;               // how busy each minute is, from 0 to 1
     double highest, lowest;              // of all prices that a minute has had while the plan was made
     void include (double price) { highest = std::max (highest, price); lowest = std::min (lowest, price); }
     int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
-    bool isAtLimit (int minute) const { return minute < leavesLimit || minute >= returnsToLimit; }
+    bool isAtLimit (size_t minute) const { return minute < at (leavesLimit) || minute >= at (returnsToLimit); }
 };
 
 static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBeforeEachMinute()
@@ -125,83 +137,82 @@ static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBeforeEa
     return parts;
 }
 
-// Which part of a day's volume has usually been traded when the day has come so far.
+// Which part of a day's volume has usually been traded by a time of day. It is never 0.
 double usualPartOfVolume (Progress progress)
 {
     static constexpr auto volumeBefore = findVolumeBeforeEachMinute();
     if (progress >= wholeDay)
         return 1;
-    const double atStartOfMinute = volumeBefore[at (progress.minute)], atEndOfMinute = volumeBefore[at (progress.minute + 1)];
-    return std::max (1e-3, atStartOfMinute + (atEndOfMinute - atStartOfMinute) * progress.slots / slotsPerMinute);
+    const double before = volumeBefore[at (progress.minute)], after = volumeBefore[at (progress.minute + 1)];
+    return std::max (1e-3, heightBetween ({ 0, before }, { slotsPerMinute, after }, progress.slots));
 }
 
-// Tilts and stretches a curve, so that it begins and ends at 0 and has this height.
-static void fitIntoHeight (double height, MinuteValues& curve)
+// Tilts and stretches the random movements of a price, so that they begin and end at 0 and nearly fill the day's price range.
+static void fitMovements (const DayBar& bar, MinuteValues& movements)
 {
-    const double start = curve.front(), risePerMinute = (curve.back() - start) / lastMinute;
+    const double start = movements.front(), risePerMinute = (movements.back() - start) / lastMinute;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
-        curve[at (m)] -= start + risePerMinute * m;
-    const double tiny = 1e-9, highest = std::max (tiny, std::ranges::max (curve)), lowest = std::min (-tiny, std::ranges::min (curve));
-    const double stretch = height / (highest - lowest);
-    for (auto& value : curve)
-        value *= stretch;
+        movements[at (m)] -= start + risePerMinute * m;
+    const double tiny = 1e-9, highest = std::max (tiny, std::ranges::max (movements)), lowest = std::min (-tiny, std::ranges::min (movements));
+    const double stretch = 0.95 * (bar.high - bar.low) / (highest - lowest);
+    for (auto& movement : movements)
+        movement *= stretch;
 }
 
-// Makes up the random movements of a share's price on a day. It partly follows the market.
-static DayPlan drawWalk (uint64_t key, const IntradayShape& market)
+// Makes up how busy the minutes of a day are, and how the price moves at random. It partly follows the market.
+static DayPlan drawMovements (uint64_t seed, const IntradayShape& market)
 {
     DayPlan plan;
-    double walk = 0;
+    double movement = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const auto [first, second, third, fourth] = fourNumbersUpTo65535 (randomBits (key + m * 0x9e3779b97f4a7c15u));
-        const double step = (first + second - 65535) / 27000.0, shortDeviation = 2.6 * (fourth / 65536.0 - 0.5);
-        plan.activity[m] = third / 65536.0;
+        const auto random = randomBitsOfMinute (m, seed);
+        plan.activity[m] = upTo1 (random >> 32);
         if (m > 0)
-            walk += step * (0.5 + 1.2 * plan.activity[m]);
-        plan.walk[m] = walk + 0.8 * market[m] + shortDeviation;
+            movement += randomStep (random) * (0.5 + 1.2 * plan.activity[m]);
+        plan.movements[m] = movement + 0.8 * market[m] + randomDeviation (random >> 48);
     }
     return plan;
 }
 
-// Leads the price of a simulated day to `target` and back, in about an hour.
+// Leads the price of a simulated day to `target` and back, along an arc.
 static void leadTo (int target, uint64_t random, Range firstMinutes, DayPlan& plan)
 {
-    const int length = pickFrom ({ 24, 73 }, random), firstMinute = pickFrom (firstMinutes, random >> 16);
-    const double distance = target - plan.prices[at (firstMinute + length / 2)];
-    for (int m = 0; m <= length; ++m)
+    const int duration = pickFrom ({ 24, 73 }, random), firstMinute = pickFrom (firstMinutes, random >> 16);
+    const double distance = target - plan.prices[at (firstMinute + duration / 2)];
+    for (int m = 0; m <= duration; ++m)
     {
         auto& price = plan.prices[at (firstMinute + m)];
-        price += parabolaAt (m, length, distance);
+        price += heightOfArc (m, duration, distance);
         plan.include (price);
     }
 }
-static void leadToHigh (const DayBar& bar, uint64_t key, Range firstMinutes, DayPlan& plan) { leadTo (bar.high, key >> 8, firstMinutes, plan); }
-static void leadToLow (const DayBar& bar, uint64_t key, Range firstMinutes, DayPlan& plan) { leadTo (bar.low, key >> 16, firstMinutes, plan); }
+static void leadToHigh (const DayBar& bar, uint64_t seed, Range firstMinutes, DayPlan& plan) { leadTo (bar.high, seed >> 8, firstMinutes, plan); }
+static void leadToLow (const DayBar& bar, uint64_t seed, Range firstMinutes, DayPlan& plan) { leadTo (bar.low, seed >> 16, firstMinutes, plan); }
 
 // Leads the price of a simulated day to its highest and lowest price, unless it has already come near them.
-static void reachBothSides (const DayBar& bar, uint64_t key, DayPlan& plan)
+static void reachBothSides (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     constexpr Range anyTime { 4, 153 };
     const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
     const double nearHigh = top + 0.4 * (bar.high - top), nearLow = bottom - 0.4 * (bottom - bar.low);
     if (plan.highest < nearHigh)
-        leadToHigh (bar, key, anyTime, plan);
+        leadToHigh (bar, seed, anyTime, plan);
     if (plan.lowest > nearLow)
-        leadToLow (bar, key, anyTime, plan);
+        leadToLow (bar, seed, anyTime, plan);
 }
 
 // Leads the price of a lively day to its highest and lowest price, if the first hour didn't reach them.
-static void reachRestOfRange (const DayBar& bar, uint64_t key, const FirstHour& firstHour, DayPlan& plan)
+static void reachRestOfRange (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
 {
     constexpr Range inMorning { 62, 70 }, inAfternoon { 140, 160 };
-    const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1, isHighFirst = (key >> 57 & 1) != 0;
+    const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1, isHighFirst = (seed >> 57 & 1) != 0;
     if (isHighMissing && isHighFirst)
-        leadToHigh (bar, key, inMorning, plan);
+        leadToHigh (bar, seed, inMorning, plan);
     if (isLowMissing)
-        leadToLow (bar, key, isHighFirst ? inAfternoon : inMorning, plan);
+        leadToLow (bar, seed, isHighFirst ? inAfternoon : inMorning, plan);
     if (isHighMissing && ! isHighFirst)
-        leadToHigh (bar, key, inAfternoon, plan);
+        leadToHigh (bar, seed, inAfternoon, plan);
 }
 
 // Stretches the prices of a simulated day to the range between its lowest and highest price.
@@ -216,12 +227,11 @@ static void fitIntoRange (const DayBar& bar, DayPlan& plan)
             price = top + (price - top) * stretchAbove;
         else if (price < bottom)
             price = bottom - (bottom - price) * stretchBelow;
-        const double nearestInRange = std::clamp<double> (price, bar.low, bar.high), mirrored = 2 * nearestInRange - price;
-        price = std::clamp<double> (mirrored, bar.low, bar.high);
+        price = bounceIntoRange (price, bar.low, bar.high);
     }
 }
 
-// Leaves out some of the prices, so that they fit into fewer minutes, but never the one farthest from `limit`.
+// Copies a series of prices into fewer minutes by leaving some out. The price farthest from the day's price limit is always kept.
 static void squeeze (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
 {
     const size_t length = prices.size(), newLength = fewerMinutes.size();
@@ -239,26 +249,26 @@ static int firstMinuteAtLimit (int limit, const MinuteValues& prices)
     return static_cast<int> (std::find_if (prices.begin() + 1, prices.end(), isAtLimit) - prices.begin());
 }
 
-// Keeps a simulated share at its price limit, but for some minutes, in which its price moves as planned for a longer time.
-static void stayAtLimit (int limit, int plannedMinutes, int minutesAway, DayPlan& plan)
+// Keeps a simulated share at its price limit, but for some minutes. In these, its price moves as it would have done in `movingMinutes`.
+static void stayAtLimit (int limit, int movingMinutes, DayPlan& plan)
 {
-    const auto plannedPrices = plan.prices;
+    const auto pricesBefore = plan.prices;
     plan.prices.fill (limit);
-    plan.returnsToLimit = plan.leavesLimit + minutesAway;
-    squeeze (std::span (plannedPrices).first (at (plannedMinutes)), limit, std::span (plan.prices).subspan (at (plan.leavesLimit), at (minutesAway)));
+    const std::span minutesAway (plan.prices.begin() + plan.leavesLimit, plan.prices.begin() + plan.returnsToLimit);
+    squeeze (std::span (pricesBefore).first (at (movingMinutes)), limit, minutesAway);
 }
 
 // Lets a simulated share that closes at its price limit stand there for most of the day.
-static void holdLimit (const DayBar& bar, uint64_t key, DayPlan& plan)
+static void holdLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
-    constexpr int timesAtLimit = 0x11d, fewestMinutes = 8, mostIfItOpensThere = 48;
-    const auto random = randomBits (key, timesAtLimit);
+    constexpr int timesAtLimit = 0x11d, latestToLeave = 89, fewestMinutes = 8, mostIfItOpensThere = 48;
+    const auto random = randomBits (seed, timesAtLimit);
     const bool opensAtLimit = bar.open == bar.close, staysOnceThere = ! opensAtLimit && random % 4 != 0;
-    const int plannedMinutes = staysOnceThere ? firstMinuteAtLimit (bar.close, plan.prices) : lastMinute;
-    plan.leavesLimit = opensAtLimit ? randomUpTo (89, random) : 0;
-    const int mostMinutes = plan.leavesLimit > 0 ? mostIfItOpensThere : std::max (fewestMinutes, plannedMinutes);
-    const int minutesAway = pickMostlySmall ({ fewestMinutes, mostMinutes }, randomFraction (randomBits (random)));
-    stayAtLimit (bar.close, plannedMinutes, minutesAway, plan);
+    const int movingMinutes = staysOnceThere ? firstMinuteAtLimit (bar.close, plan.prices) : lastMinute;
+    plan.leavesLimit = opensAtLimit ? randomUpTo (latestToLeave, random) : 0;
+    const int mostMinutes = plan.leavesLimit > 0 ? mostIfItOpensThere : std::max (fewestMinutes, movingMinutes);
+    plan.returnsToLimit = plan.leavesLimit + pickMostlySmall ({ fewestMinutes, mostMinutes }, randomFraction (randomBits (random)));
+    stayAtLimit (bar.close, movingMinutes, plan);
 }
 
 // Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
@@ -266,31 +276,31 @@ static void drawPrices (const DayBar& bar, DayPlan& plan)
 {
     plan.highest = std::max (bar.open, bar.close);
     plan.lowest = std::min (bar.open, bar.close);
+    const Point start { 0, static_cast<double> (bar.open) }, end { lastMinute, static_cast<double> (bar.close) };
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
-        plan.prices[at (m)] = line + plan.walk[at (m)];
+        plan.prices[at (m)] = heightBetween (start, end, m) + plan.movements[at (m)];
         plan.include (plan.prices[at (m)]);
     }
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
-static DayPlan planDay (const DayBar& bar, uint64_t key, const IntradayShape& market, DayPath::Kind kind)
+static DayPlan planDay (const DayBar& bar, uint64_t seed, const IntradayShape& market, DayPath::Kind kind)
 {
     const bool isLively = kind == DayPath::Kind::lively, hasPriceLimits = kind != DayPath::Kind::index;
-    const FirstHour firstHour { bar, key };
-    auto plan = drawWalk (key, market);
-    fitIntoHeight (0.95 * (bar.high - bar.low), plan.walk);
+    const FirstHour firstHour { bar, seed };
+    auto plan = drawMovements (seed, market);
+    fitMovements (bar, plan.movements);
     if (isLively)
-        firstHour.addWaveTo (plan.walk);
+        firstHour.addWaveTo (plan.movements);
     drawPrices (bar, plan);
     if (isLively && ! firstHour.dayReachesLimit)
-        reachRestOfRange (bar, key, firstHour, plan);
+        reachRestOfRange (bar, seed, firstHour, plan);
     else
-        reachBothSides (bar, key, plan);
+        reachBothSides (bar, seed, plan);
     fitIntoRange (bar, plan);
     if (hasPriceLimits && closesAtLimit (bar) && bar.high > bar.low)
-        holdLimit (bar, key, plan);
+        holdLimit (bar, seed, plan);
     return plan;
 }
 
@@ -324,27 +334,27 @@ static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValu
 {
     const double wantedPrice = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
     const double tolerance = 0.05 + 0.002 * std::max (1, bar.high - bar.low);
-    auto prices = plan.prices;
+    auto averagePrices = plan.prices;
     for (size_t m = 1; m < lastMinute; ++m)
-        prices[m] = 0.5 * (plan.prices[m] + plan.prices[m - 1]);
+        averagePrices[m] = 0.5 * (plan.prices[m] + plan.prices[m - 1]);
     for (int attempt = 0; attempt < 24; ++attempt)
     {
-        const auto average = averageOf (prices, volumes);
+        const auto average = averageOf (averagePrices, volumes);
         const double missingRise = wantedPrice - average.price;
         if (std::abs (missingRise) < tolerance)
             return;
-        raiseAverage (missingRise, average, prices, volumes);
+        raiseAverage (missingRise, average, averagePrices, volumes);
     }
 }
 
-// Changes the volumes of a share's minutes: more is traded in busy ones, and when the price moves, but little at the price limit.
+// Lets more be traded in a share's busy minutes, and when its price moves, but little at its price limit.
 static void followPrices (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double priceRange = std::max (1, bar.high - bar.low);
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
         volumes[m] *= 0.3 + 1.6 * plan.activity[m] * plan.activity[m];
-        if (plan.isAtLimit (static_cast<int> (m)))
+        if (plan.isAtLimit (m))
             volumes[m] *= 0.25;
         if (m > 0)
             volumes[m] *= 0.6 + 12 * std::abs (plan.prices[m] - plan.prices[m - 1]) / priceRange;
@@ -366,7 +376,7 @@ static MinuteValues makeVolumes (const DayBar& bar, DayPath::Kind kind, const Da
     return volumes;
 }
 
-// How many lots are traded until a part of the day's volume is over: at least one, and not yet the last one.
+// How many of a day's lots have been traded when a part of its volume is over: at least one, and never the last one.
 static int64_t lotsUntil (double partOfVolume, int64_t lotsOfDay)
 {
     if (lotsOfDay < 2)
@@ -374,29 +384,28 @@ static int64_t lotsUntil (double partOfVolume, int64_t lotsOfDay)
     return std::clamp<int64_t> (static_cast<int64_t> (static_cast<double> (lotsOfDay) * partOfVolume), 1, lotsOfDay - 1);
 }
 
-// Divides the volume of a simulated day among its minutes.
-static Minutes divideVolume (const DayBar& bar, DayPath::Kind kind, const DayPlan& plan)
+// Divides a day's lots among its minutes, in proportion to their volumes. The opening and the closing auction get at least one lot each.
+static Minutes divideLots (int64_t lotsOfDay, const MinuteValues& volumes)
 {
-    const auto volumes = makeVolumes (bar, kind, plan);
     const double volumeOfDay = std::accumulate (volumes.begin(), volumes.end(), 0.0);
     Minutes minutes;
     double volumeSoFar = 0;
     int64_t lotsBefore = 0;
-    for (size_t m = 0; m < lastMinute; ++m)
+    for (size_t m = 0; m < closingAuction; ++m)
     {
         volumeSoFar += volumes[m];
-        const auto lotsSoFar = lotsUntil (volumeSoFar / volumeOfDay, bar.lots);
+        const auto lotsSoFar = lotsUntil (volumeSoFar / volumeOfDay, lotsOfDay);
         minutes[m].lots = static_cast<uint32_t> (lotsSoFar - lotsBefore);
         lotsBefore = lotsSoFar;
     }
-    minutes.back().lots = static_cast<uint32_t> (bar.lots - lotsBefore);
+    minutes[closingAuction].lots = static_cast<uint32_t> (lotsOfDay - lotsBefore);
     return minutes;
 }
 
 // Makes up the last price of each minute of a simulated day.
-void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
+void DayPath::findPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& prices)
 {
-    const auto plan = planDay (bar, key, shape, kind);
+    const auto plan = planDay (bar, seed, market, kind);
     prices.front() = bar.open;
     for (size_t m = 1; m < lastMinute; ++m)
         prices[m] = static_cast<int> (plan.prices[m] + 0.5);
@@ -404,24 +413,20 @@ void DayPath::findPrices (const DayBar& bar, uint64_t key, const IntradayShape& 
 }
 
 // The last price of a minute of a simulated day. A minute without trade keeps the price before it.
-int DayPath::findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute)
+int DayPath::findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute)
 {
-    if (minute == lastMinute)
+    if (minute == closingAuction)
         return bar.close;
-    const auto plan = planDay (bar, key, shape, kind);
-    const auto minutes = divideVolume (bar, kind, plan);
-    while (minute > 0 && minutes[at (minute)].lots == 0)
+    const auto plan = planDay (bar, seed, market, kind);
+    const auto minutes = divideLots (bar.lots, makeVolumes (bar, kind, plan));
+    while (minute > openingAuction && minutes[at (minute)].lots == 0)
         --minute;
-    return minute == 0 ? bar.open : roundIntoRange (bar, plan.prices[at (minute)]);
+    return minute == openingAuction ? bar.open : roundIntoRange (bar, plan.prices[at (minute)]);
 }
 
-// Makes up the highest and lowest price of a minute. In busy minutes, they lie beyond its first and last one, unless it stands at a price limit.
-static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minute& minute)
+// Lets the price of a busy minute go a little beyond its first and last one.
+static void widenRange (const DayBar& bar, uint64_t random, Minute& minute)
 {
-    setRange (firstPrice, minute);
-    const bool isBusy = minute.lots >= 40, staysAtLimit = closesAtLimit (bar) && minute.high == bar.close && minute.low == bar.close;
-    if (! isBusy || staysAtLimit)
-        return;
     const int mostSteps = 1 + (bar.high - bar.low) / 60;
     minute.high = std::min (bar.high, minute.high + randomUpTo (mostSteps, random));
     minute.low = std::max (bar.low, minute.low - randomUpTo (mostSteps, random >> 20));
@@ -431,11 +436,10 @@ static void placeRange (const DayBar& bar, int firstPrice, uint64_t random, Minu
 static void reachExtremes (const DayBar& bar, Minutes& minutes)
 {
     const auto candidates = withoutAuctions (minutes);
+    auto busyMinutes = candidates | std::views::filter (isBusy);
     auto& busiest = *std::ranges::max_element (candidates, {}, &Minute::lots);
-    const auto highIfBusy = [] (const Minute& minute) { return isQuiet (minute) ? 0 : minute.high; };
-    const auto lowIfBusy = [] (const Minute& minute) { return isQuiet (minute) ? DayBar::noLimit : minute.low; };
-    auto& highest = isQuiet (busiest) ? busiest : *std::ranges::max_element (candidates, {}, highIfBusy);
-    auto& lowest = isQuiet (busiest) ? busiest : *std::ranges::min_element (candidates, {}, lowIfBusy);
+    auto& highest = busyMinutes.empty() ? busiest : *std::ranges::max_element (busyMinutes, {}, &Minute::high);
+    auto& lowest = busyMinutes.empty() ? busiest : *std::ranges::min_element (busyMinutes, {}, &Minute::low);
     if (bar.high > std::max (bar.open, bar.close))
         highest.high = bar.high;
     if (bar.low < std::min (bar.open, bar.close))
@@ -443,16 +447,19 @@ static void reachExtremes (const DayBar& bar, Minutes& minutes)
 }
 
 // Gives each minute of a simulated day its last, highest and lowest price.
-static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t key, Minutes& minutes)
+static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, Minutes& minutes)
 {
-    setOnlyPrice (bar.open, minutes.front());
-    setOnlyPrice (bar.close, minutes.back());
-    for (size_t m = 1; m < lastMinute; ++m)
+    setOnlyPrice (bar.open, minutes[openingAuction]);
+    setOnlyPrice (bar.close, minutes[closingAuction]);
+    for (size_t m = 1; m < closingAuction; ++m)
     {
+        auto& minute = minutes[m];
         const int priceBefore = minutes[m - 1].last;
-        setOnlyPrice (minutes[m].lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minutes[m]);
-        if (! isQuiet (minutes[m]))
-            placeRange (bar, priceBefore, randomBits (key, m), minutes[m]);
+        setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
+        if (isBusy (minute))
+            setRange (priceBefore, minute);
+        if (isVeryBusy (minute) && ! staysAtLimit (bar, minute))
+            widenRange (bar, randomBits (seed, m), minute);
     }
     reachExtremes (bar, minutes);
 }
@@ -471,23 +478,23 @@ static void placeAmountsByVolume (const DayBar& bar, Minutes& minutes)
     }
 }
 
-// Lets the trades of each minute cost about its average price. Returns what they cost on the whole day.
+// Makes up the turnover of each minute from its average price. Returns that of the whole day.
 static int64_t payAveragePrices (Minutes& minutes)
 {
-    int64_t amountOfDay = 0;
+    int64_t turnover = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         auto& minute = minutes[at (m)];
         const int64_t sumOfFourPrices = int64_t { PathView { minutes.data() }.firstPriceOf (m) } + minute.last + minute.high + minute.low;
         minute.amount = nearestPossibleAmount (sumOfFourPrices * minute.lots / 4, minute);
-        amountOfDay += minute.amount;
+        turnover += minute.amount;
     }
-    return amountOfDay;
+    return turnover;
 }
 
-// How many lots a minute can give away or take, so that a quiet minute stays quiet, and a busy one busy.
-static uint32_t lotsToGive (const Minute& m) { return isQuiet (m) ? m.lots - 1 : std::min (m.lots - fewLots, m.lots / 2); }
-static uint32_t lotsToTake (const Minute& m) { return isQuiet (m) ? fewLots - 1 - m.lots : m.lots; }
+// How many lots a minute can give away or take, so that a busy minute stays busy, and another one doesn't become busy.
+static uint32_t lotsToGive (const Minute& m) { return isBusy (m) ? std::min (m.lots - fewLots, m.lots / 2) : m.lots - 1; }
+static uint32_t lotsToTake (const Minute& m) { return isBusy (m) ? m.lots : fewLots - 1 - m.lots; }
 
 static std::vector<PricedMinute> sortByPrice (std::span<Minute> minutes, bool isCheapestFirst)
 {
@@ -500,16 +507,16 @@ static std::vector<PricedMinute> sortByPrice (std::span<Minute> minutes, bool is
     return sorted;
 }
 
-// Moves lots to a minute with another price, so that they bring up to `missingMoney`. Returns how much they bring.
-static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& taker, double missingMoney)
+// Moves lots to a minute with another price until the day's turnover has changed by `wantedChange`. Returns by how much it has changed.
+static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& taker, double wantedChange)
 {
-    const double gainPerLot = std::abs (taker.averagePrice - giver.averagePrice);
-    if (gainPerLot <= 0)
+    const double changePerLot = std::abs (taker.averagePrice - giver.averagePrice);
+    if (changePerLot <= 0)
         return 0;
-    const auto lots = std::min ({ lotsToGive (*giver.minute), lotsToTake (*taker.minute), toLots (missingMoney / gainPerLot + 1) });
+    const auto lots = std::min ({ lotsToGive (*giver.minute), lotsToTake (*taker.minute), toLots (wantedChange / changePerLot + 1) });
     giver.minute->lots -= lots;
     taker.minute->lots += lots;
-    return gainPerLot * lots;
+    return changePerLot * lots;
 }
 
 // Moves trades from cheap minutes to dear ones, so that the day's turnover grows by `missingMoney`. If it is below 0, they move the other way.
@@ -526,7 +533,7 @@ static int64_t addMoney (int64_t missingMoney, double part, Minutes& minutes)
 {
     for (auto& minute : minutes)
     {
-        const auto most = static_cast<int64_t> (part * static_cast<double> (roomOf (minute, missingMoney)));
+        const auto most = static_cast<int64_t> (part * static_cast<double> (possibleChange (minute, missingMoney)));
         const auto change = missingMoney > 0 ? std::min (most, missingMoney) : std::max (most, missingMoney);
         minute.amount += change;
         missingMoney -= change;
@@ -534,44 +541,43 @@ static int64_t addMoney (int64_t missingMoney, double part, Minutes& minutes)
     return missingMoney;
 }
 
-// How much the turnover of all minutes can change towards the missing money, without other prices.
-static int64_t roomOfDay (const Minutes& minutes, int64_t missingMoney)
+// How much of the missing money the minutes of a day can take at their prices.
+static int64_t possibleChangeOfDay (const Minutes& minutes, int64_t missingMoney)
 {
-    int64_t room = 0;
+    int64_t sum = 0;
     for (const auto& minute : minutes)
-        room += roomOf (minute, missingMoney);
-    return room;
+        sum += possibleChange (minute, missingMoney);
+    return sum;
 }
-
-static bool isEnough (int64_t room, int64_t missingMoney) { return missingMoney > 0 ? room >= missingMoney : room <= missingMoney; }
+static bool isEnough (int64_t change, int64_t missingMoney) { return missingMoney > 0 ? change >= missingMoney : change <= missingMoney; }
 
 // Makes up how much money was paid in each minute of a simulated day. If it can't add up to the day's turnover, trades move to other minutes.
 static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
 {
-    auto missingMoney = bar.amount - payAveragePrices (minutes), room = roomOfDay (minutes, missingMoney);
-    for (int attempt = 0; attempt < 20 && ! isEnough (room, missingMoney); ++attempt)
+    auto missingMoney = bar.amount - payAveragePrices (minutes), possible = possibleChangeOfDay (minutes, missingMoney);
+    for (int attempt = 0; attempt < 20 && ! isEnough (possible, missingMoney); ++attempt)
     {
-        moveLots (missingMoney - room / 2, minutes);
+        moveLots (missingMoney - possible / 2, minutes);
         missingMoney = bar.amount - payAveragePrices (minutes);
-        room = roomOfDay (minutes, missingMoney);
+        possible = possibleChangeOfDay (minutes, missingMoney);
     }
-    const double partOfRoom = room != 0 ? std::clamp (static_cast<double> (missingMoney) / static_cast<double> (room), 0.0, 1.0) : 0;
-    const auto rest = addMoney (missingMoney, partOfRoom, minutes);
+    const double part = possible != 0 ? std::clamp (static_cast<double> (missingMoney) / static_cast<double> (possible), 0.0, 1.0) : 0;
+    const auto rest = addMoney (missingMoney, part, minutes);
     return addMoney (rest, 1, minutes);
 }
 
 // Makes up the minutes of a simulated day, so that they add up to its bar, which is given.
-DayPath::DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& shape, Kind kind) : key (keyOfTrades)
+DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& market, Kind kind) : seed (seedOfDay)
 {
     if (! bar.traded)
         return;
-    const auto plan = planDay (bar, key, shape, kind);
-    minutes = divideVolume (bar, kind, plan);
-    placePrices (bar, plan, key, minutes);
+    const auto plan = planDay (bar, seed, market, kind);
+    minutes = divideLots (bar.lots, makeVolumes (bar, kind, plan));
+    placePrices (bar, plan, seed, minutes);
     if (kind == Kind::index)
         placeAmountsByVolume (bar, minutes);
     else
-        amountWithoutMinute = placeAmounts (bar, minutes);
+        unexplainedMoney = placeAmounts (bar, minutes);
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -581,11 +587,11 @@ static void estimateRange (int firstPrice, Minute& minute)
     if (minute.lots == 0)
         return;
     const auto average = static_cast<int> (std::clamp<int64_t> (minute.amount / minute.lots, minute.last * 4 / 5, minute.last * 6 / 5));
-    const bool isRoundedDown = minute.amount % minute.lots != 0;
-    minute.high = std::max (minute.high, isRoundedDown ? average + 1 : average);
+    minute.high = std::max (minute.high, minute.amount % minute.lots == 0 ? average : average + 1);
     minute.low = std::min (minute.low, average);
 }
 
+// Adds a row of a price file to the minute in which it was traded.
 static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
 {
     minute.last = scale.inSteps (row.close);
@@ -594,31 +600,31 @@ static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
 }
 
 // Reads the minutes of a day from a price file, which counts single shares instead of lots. `bar` becomes what they add up to.
-DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key)
+DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed)
 {
-    DayPath path;
-    path.key = key;
+    DayPath day;
+    day.seed = seed;
     const auto midnight = midnightOf (bar.day);
     auto nextRow = rows.begin();
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        auto& minute = path.minutes[at (m)];
-        minute.last = m > 0 ? path.minutes[at (m - 1)].last : bar.scale.inSteps (rows.front().close);
+        auto& minute = day.minutes[at (m)];
+        minute.last = m > 0 ? day.minutes[at (m - 1)].last : bar.scale.inSteps (rows.front().close);
         for (; nextRow != rows.end() && nextRow->time <= endOfMinute (midnight, m); ++nextRow)
             addRow (*nextRow, bar.scale, minute);
-        estimateRange (path.firstPriceOf (m), minute);
+        estimateRange (day.firstPriceOf (m), minute);
     }
     bar.traded = true;
     bar.scale.sharesPerLot = 1;
-    path.sumUp (bar);
-    return path;
+    day.sumUp (bar);
+    return day;
 }
 
 // Makes the bar of a day what its minutes add up to.
 void DayPath::sumUp (DayBar& bar) const
 {
     bar.lots = bar.high = bar.low = 0;
-    bar.amount = amountWithoutMinute;
+    bar.amount = unexplainedMoney;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[at (m)];
@@ -650,14 +656,13 @@ Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
     return minute;
 }
 
-// The trades of the running minute after a user has traded. Those that would have come later are dropped.
-static SlotTrades addManualTrade (const DayPath& path, Progress now, int price, int64_t lots)
+// The trades of the running minute after a user has traded. His lots are added to the latest trade, and later trades are dropped.
+static SlotTrades addManualTrade (const DayPath& day, Progress now, int price, int64_t lots)
 {
     SlotTrades trades;
-    path.fillTrades (now.minute, trades);
+    day.fillTrades (now.minute, trades);
     const auto latest = trades.begin() + std::max (0, now.slots - 1);
-    const auto before = *latest;
-    *latest = { .price = price, .lots = before.lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = before.lots, .otherPrice = before.price };
+    *latest = { .price = price, .lots = latest->lots + static_cast<uint32_t> (lots), .lotsAtOtherPrice = latest->lots, .otherPrice = latest->price };
     std::fill (latest + 1, trades.end(), SlotTrade());
     return trades;
 }
@@ -667,29 +672,29 @@ DayPath DayPath::withTrade (Progress now, int price, int64_t lots, DayBar& bar) 
 {
     const auto trades = addManualTrade (*this, now, price, lots);
     const int priceChange = price - minutes[at (now.minute)].last;
-    auto path = *this;
-    path.minutes[at (now.minute)] = minuteOf (trades, price);
-    path.minutesWithManualTrade[now.minute] = trades;
-    path.shiftPricesAfter (now.minute, priceChange, bar);
-    path.sumUp (bar);
-    return path;
+    auto newDay = *this;
+    newDay.minutes[at (now.minute)] = minuteOf (trades, price);
+    newDay.minutesWithManualTrade[now.minute] = trades;
+    newDay.changePricesAfter (now.minute, priceChange, bar);
+    newDay.sumUp (bar);
+    return newDay;
 }
 
-// Shifts the prices of a minute, as far as the price limits allow, and its turnover with them.
-static void shiftPrices (int shift, const DayBar& bar, Minute& minute)
+// Changes the prices of a minute, as far as the day's price limits allow, and its turnover with them.
+static void changePrices (int priceChange, const DayBar& bar, Minute& minute)
 {
     for (auto* price : { &minute.last, &minute.high, &minute.low })
-        *price = std::clamp (*price + shift, bar.lowerLimit, bar.upperLimit);
-    minute.amount = nearestPossibleAmount (minute.amount + int64_t { shift } * minute.lots, minute);
+        *price = std::clamp (*price + priceChange, bar.lowerLimit, bar.upperLimit);
+    minute.amount = nearestPossibleAmount (minute.amount + int64_t { priceChange } * minute.lots, minute);
 }
 
-// Shifts the prices of a day's later minutes after a user has traded. A minute without trade keeps the price before it.
-void DayPath::shiftPricesAfter (int minuteOfTrade, int shift, const DayBar& bar)
+// Changes the prices of a day's later minutes after a user has traded. A minute without trade keeps the price before it.
+void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, const DayBar& bar)
 {
-    std::erase_if (minutesWithManualTrade, [&] (const auto& entry) { return entry.first > minuteOfTrade; });
-    for (size_t m = at (minuteOfTrade) + 1; m < tradingMinutesPerDay; ++m)
+    minutesWithManualTrade.erase (minutesWithManualTrade.upper_bound (minuteOfTrade), minutesWithManualTrade.end());
+    for (size_t m = at (minuteOfTrade + 1); m < tradingMinutesPerDay; ++m)
         if (minutes[m].lots > 0)
-            shiftPrices (shift, bar, minutes[m]);
+            changePrices (priceChange, bar, minutes[m]);
         else
             minutes[m] = minuteOf ({}, minutes[m - 1].last);
 }

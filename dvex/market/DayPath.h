@@ -1,4 +1,4 @@
-// How a day runs from its open to its close: its minutes, and the trades of each minute. Everything follows from the day's bar and a key.
+// How a day runs from its open to its close: its minutes, and the trades of each minute. Everything follows from the day's bar and a seed.
 #pragma once
 
 #include <algorithm>
@@ -60,7 +60,7 @@ struct PathView
 {
     const Minute* minutes = nullptr;
     int firstMinute = 0;
-    uint64_t key = 0;
+    uint64_t seed = 0;
     const std::map<int, SlotTrades>* minutesWithManualTrade = nullptr;
     const Minute& operator[] (int minute) const { return minutes[minute - firstMinute]; }
     int  firstPriceOf (int minute) const;                // needs the minute before
@@ -76,25 +76,25 @@ public:
     enum class Kind { share, lively, index };            // lively: far to both sides within the first hour; index: amounts follow volumes
 
     DayPath() = default;
-    DayPath (const DayBar& bar, uint64_t keyOfTrades, const IntradayShape& shape, Kind kind);
-    static DayPath fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t key);
+    DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& market, Kind kind);
+    static DayPath fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed);
     DayPath withTrade (Progress now, int price, int64_t lots, DayBar& bar) const;
 
     const Minute& operator[] (int minute) const { return minutes[static_cast<size_t> (minute)]; }
-    PathView view() const { return { minutes.data(), 0, key, minutesWithManualTrade.empty() ? nullptr : &minutesWithManualTrade }; }
+    PathView view() const { return { minutes.data(), 0, seed, minutesWithManualTrade.empty() ? nullptr : &minutesWithManualTrade }; }
     int  firstPriceOf (int minute) const { return view().firstPriceOf (minute); }
     void fillTrades (int minute, SlotTrades& out) const { view().fillTrades (minute, out); }
 
-    static void findPrices (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, std::array<int, tradingMinutesPerDay>& prices);
-    static int  findPrice (const DayBar& bar, uint64_t key, const IntradayShape& shape, Kind kind, int minute);
+    static void findPrices (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, std::array<int, tradingMinutesPerDay>& prices);
+    static int  findPrice (const DayBar& bar, uint64_t seed, const IntradayShape& market, Kind kind, int minute);
 
 private:
     void sumUp (DayBar& bar) const;
-    void shiftPricesAfter (int minuteOfTrade, int shift, const DayBar& bar);
+    void changePricesAfter (int minuteOfTrade, int priceChange, const DayBar& bar);
 
     std::array<Minute, tradingMinutesPerDay> minutes {};
-    uint64_t key = 0;
-    int64_t  amountWithoutMinute = 0;                    // what the day's lots can't have cost at its prices: a file may say so
+    uint64_t seed = 0;
+    int64_t  unexplainedMoney = 0;                       // what the day's lots can't have cost at its prices: a file may say so
     std::map<int, SlotTrades> minutesWithManualTrade;
 };
 

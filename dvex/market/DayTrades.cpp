@@ -20,13 +20,12 @@ int64_t endOfMinute (int64_t midnight, int minute)
     return midnight + clock_times::afternoonStart + 60 * (minute - minutesBeforeNoon);
 }
 
-// When a slot of three seconds ends. Each minute has 20 of them, numbered from 1.
+// When a three-second slot of a minute ends. The slots are numbered from 1 to 20.
 int64_t slotTime (int64_t midnight, int minute, int slot)
 {
     if (minute == openingAuction)
         return midnight + clock_times::auctionEnd;
-    const auto startOfMinute = endOfMinute (midnight, minute) - 60;
-    return startOfMinute + secondsPerSlot * slot;
+    return endOfMinute (midnight, minute) - secondsPerSlot * (slotsPerMinute - slot);
 }
 
 // For how many seconds of a day the exchange has been open by a time, without its lunch break.
@@ -37,7 +36,7 @@ static int secondsOpenBy (int timeOfDay)
     return 60 * minutesBeforeNoon + std::max (0, timeOfDay - clock_times::afternoonStart);
 }
 
-// How many minutes of a trading day are over, and how many three-second slots of the next one. The opening auction counts as a minute.
+// How far a trading day has come: how many minutes are over, and how many three-second slots of the present minute.
 Progress progressAt (int64_t midnight, int64_t time)
 {
     const auto timeOfDay = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
@@ -45,36 +44,35 @@ Progress progressAt (int64_t midnight, int64_t time)
         return {};
     if (timeOfDay >= clock_times::close)
         return wholeDay;
-    const int secondsOpen = secondsOpenBy (timeOfDay);
-    return { .minute = minuteAfterAuction + secondsOpen / 60, .slots = secondsOpen % 60 / secondsPerSlot };
+    const int secondsOpen = secondsOpenBy (timeOfDay), minutesOpen = secondsOpen / 60, secondsOfMinute = secondsOpen % 60;
+    return { .minute = minuteAfterAuction + minutesOpen, .slots = secondsOfMinute / secondsPerSlot };
 }
 
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
-static uint64_t seedOfPrices (uint64_t key, int minute) { return randomBits (key ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
+static uint64_t seedOfPrices (uint64_t seed, int minute) { return randomBits (seed ^ pricesOfTrades, static_cast<uint64_t> (minute)); }
 
 using Slots = std::bitset<slotsPerMinute>;
 static Slots pickMost (uint64_t random) { return random | random >> 20 | random >> 40; }
 static Slots pickFew (uint64_t random) { return random & random >> 20; }
 
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
-static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t seed)
+static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
-    static constexpr size_t firstToRemove[] = { 0, 7, 14, 2, 9, 16, 4, 11, 18, 6, 13, 1, 8, 15, 3, 10, 17, 5, 12 };
-    static constexpr size_t firstToAdd[] = { 0, 5, 10, 15, 1 };
+    static constexpr size_t removedFirst[] = { 0, 7, 14, 2, 9, 16, 4, 11, 18, 6, 13, 1, 8, 15, 3, 10, 17, 5, 12 };
+    static constexpr size_t addedFirst[] = { 0, 5, 10, 15, 1 };
     const size_t fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
-    auto slots = mostSlots >= 16 ? pickMost (seed) : pickFew (seed);
+    auto slots = mostSlots >= 16 ? pickMost (random) : pickFew (random);
     slots.set (slotsPerMinute - 1);
     for (size_t i = 0; slots.count() > mostSlots; ++i)
-        slots.reset (firstToRemove[i]);
+        slots.reset (removedFirst[i]);
     for (size_t i = 0; slots.count() < fewestSlots; ++i)
-        slots.set (firstToAdd[i]);
+        slots.set (addedFirst[i]);
     return slots;
 }
 
 using QuickRandom = std::linear_congruential_engine<uint64_t, 6364136223846793005u, 1442695040888963407u, 0>;
 static size_t pickBetween (size_t first, size_t last, uint64_t random) { return first + random % 64 * (last - first + 1) / 64; }
-// Divides two numbers, and rounds the result up or down at random.
-static int divideAtRandom (int number, int divisor, int randomEighths) { return (8 * number / divisor + randomEighths) / 8; }
+static int divideAndRoundAtRandom (int number, int divisor, uint64_t random) { return (8 * number / divisor + static_cast<int> (random >> 61)) / 8; }
 // How many price levels lie between two prices. Expensive shares have fewer levels.
 static int levelsBetween (int from, int to) { return std::abs (to - from) >> stretchBits (from); }
 
@@ -82,30 +80,29 @@ static int levelsBetween (int from, int to) { return std::abs (to - from) >> str
 static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
     static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 };
-    const int speed = speeds[random >> 58 & 7], randomEighths = static_cast<int> (random >> 61);
-    const int direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
+    const int speed = speeds[random >> 58 & 7], direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
     if (speed > 0)
-        return levelBeside (price, direction * std::min (distance, divideAtRandom (distance * speed, tradesToGo, randomEighths)));
-    const bool hasTimeToGoBack = 2 * distance < tradesToGo;
-    return speed < 0 && hasTimeToGoBack ? levelBeside (price, -direction) : price;
+        return levelBeside (price, direction * std::min (distance, divideAndRoundAtRandom (distance * speed, tradesToGo, random)));
+    if (speed < 0 && 2 * distance < tradesToGo)
+        return levelBeside (price, -direction);
+    return price;
 }
 
 // The trades of a minute, if they are stored because a user took part in them. Null otherwise.
 inline const SlotTrades* PathView::findStoredTrades (int minute) const
 {
-    if (minutesWithManualTrade == nullptr)
+    if (minutesWithManualTrade == nullptr || ! minutesWithManualTrade->contains (minute))
         return nullptr;
-    const auto found = minutesWithManualTrade->find (minute);
-    return found != minutesWithManualTrade->end() ? &found->second : nullptr;
+    return &minutesWithManualTrade->at (minute);
 }
 
-// The price of a minute's first trade. If the minute has several prices, it begins with the last one before it.
+// The price of a minute's first trade. A busy minute begins with the last price of the minute before.
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
         return std::ranges::find_if (*trades, &SlotTrade::hasTrade)->price;
-    const auto& m = (*this)[minute];
-    return hasOnePrice (minute, m) ? m.last : (*this)[minute - 1].last;
+    const bool isBusy = ! hasOnePrice (minute, (*this)[minute]);
+    return isBusy ? (*this)[minute - 1].last : (*this)[minute].last;
 }
 
 // In how many of a minute's three-second slots something is traded.
@@ -116,10 +113,10 @@ int PathView::countSlotsWithTrade (int minute) const
     const auto& m = (*this)[minute];
     if (hasOnePrice (minute, m))
         return m.lots > 0 ? 1 : 0;
-    return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (key, minute)).count());
+    return static_cast<int> (chooseSlotsWithTrade (m.lots, seedOfPrices (seed, minute)).count());
 }
 
-// Makes up the prices between two trades whose prices are known.
+// Makes up the prices of the trades between two others, whose prices are known.
 static void fillPricesBetween (size_t first, size_t last, const Minute& minute, QuickRandom& random, SlotPrices& prices)
 {
     for (size_t trade = first + 1; trade < last; ++trade)
@@ -132,18 +129,18 @@ static void fillPricesBetween (size_t first, size_t last, const Minute& minute, 
 // Makes up the prices of a minute's trades. On their way from the first to the last one, they reach the minute's lowest and highest price.
 static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t count, uint64_t seed)
 {
-    const size_t lastTrade = count - 1, firstTurn = pickBetween (1, lastTrade - 2, seed >> 44);
-    const size_t secondTurn = pickBetween (firstTurn + 1, lastTrade - 1, seed >> 52);
+    const size_t last = count - 1, firstTurn = pickBetween (1, last - 2, seed >> 44);
+    const size_t secondTurn = pickBetween (firstTurn + 1, last - 1, seed >> 52);
     const bool isRising = minute.last >= firstPrice;
     SlotPrices prices {};
     prices[0] = firstPrice;
     prices[firstTurn] = isRising ? minute.low : minute.high;
     prices[secondTurn] = isRising ? minute.high : minute.low;
-    prices[lastTrade] = minute.last;
+    prices[last] = minute.last;
     QuickRandom random (seed);
     fillPricesBetween (0, firstTurn, minute, random, prices);
     fillPricesBetween (firstTurn, secondTurn, minute, random, prices);
-    fillPricesBetween (secondTurn, lastTrade, minute, random, prices);
+    fillPricesBetween (secondTurn, last, minute, random, prices);
     return prices;
 }
 
@@ -167,18 +164,19 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     else if (hasOnePrice (minute, m))
         out.back() = m.lots > 0 ? m.last : 0;
     else
-        makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (key, minute), out);
+        makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (seed, minute), out);
 }
 
 // Makes up how large a trade is, compared with others. Most are small, and a few are very large.
 static int64_t makeWeight (uint64_t random) { return static_cast<int64_t> ((32 + random % 32) << (random / 32 % 8)); }
 
-static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& prices, uint64_t key, int minute)
+// Makes up how large the trades of a minute are, compared with each other. Where nothing was traded, the weight is 0.
+static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& prices, uint64_t seed, int minute)
 {
     std::array<int64_t, slotsPerMinute> weights {};
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         if (prices[slot] != 0)
-            weights[slot] = makeWeight (randomBits (key ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot));
+            weights[slot] = makeWeight (randomBits (seed ^ sizesOfTrades, static_cast<uint64_t> (minute * slotsPerMinute) + slot));
     return weights;
 }
 
@@ -208,7 +206,7 @@ static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trad
     return missingMoney;
 }
 
-// How many lots get another price, whether a single one gets a third price, and how much money is missing then.
+// How many lots change to another price, whether a single one gets a third price, and how much money is still missing then.
 struct PriceChange { uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0; int thirdPrice = 0; int64_t stillMissing = 0; };
 
 // Finds out how many lots must change to the new price so that they cost `missingMoney` more. A last one may get a price between, for the rest.
@@ -235,7 +233,6 @@ static int64_t changePrice (SlotTrade& trade, int newPrice, int64_t mostLots, in
     return change.stillMissing;
 }
 
-// How many lots a trade can give to another one.
 static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.lotsAtOtherPrice : int64_t { trade.lots } - 1; }
 
 // Moves lots to a trade with another price, so that they cost `missingMoney` more. Returns how much is still missing.
@@ -246,7 +243,8 @@ static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64
     const auto change = findPriceChange (oldPrice, to.price, mostLots, missingMoney);
     const auto movedLots = change.lotsAtOtherPrice + change.lotsAtThirdPrice;
     from.lots -= movedLots;
-    from.lotsAtOtherPrice -= hasOtherPrice ? movedLots : 0;
+    if (hasOtherPrice)
+        from.lotsAtOtherPrice -= movedLots;
     to.lots += movedLots;
     to.lotsAtThirdPrice = change.lotsAtThirdPrice;
     to.thirdPrice = change.thirdPrice;
@@ -317,7 +315,7 @@ static void makeTrades (const PathView& path, int minute, SlotTrades& out)
     path.fillPrices (minute, prices);
     for (size_t slot = 0; slot < slotsPerMinute; ++slot)
         out[slot].price = prices[slot];
-    divideLots (m.lots, weightsOfTrades (prices, path.key, minute), out);
+    divideLots (m.lots, weightsOfTrades (prices, path.seed, minute), out);
     meetTurnover (m, path.firstPriceOf (minute), out);
 }
 
@@ -331,55 +329,53 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
         makeTrades (*this, minute, out);
 }
 
-static double randomFactor (uint64_t random, size_t number) { return static_cast<double> (128 + (random >> (8 * number) & 0xff)); }
+static double randomFactor (uint64_t random, size_t group) { return static_cast<double> (128 + (random >> (8 * group) & 0xff)); }
+static bool isPurchase (size_t group) { return group % 2 == 0; }
 
 // Makes up how a minute's money is shared among purchases and sales of four sizes. More is bought while the price rises.
 static std::array<double, 8> makeWeights (const Flows& moneyLeft, int priceRise, uint64_t random)
 {
-    const double surplus = priceRise > 0 ? 0.25 : priceRise < 0 ? -0.25 : 0;
+    const double purchases = priceRise > 0 ? 1.25 : priceRise < 0 ? 0.75 : 1, sales = 2 - purchases;
     std::array<double, 8> weights;
-    for (size_t purchase = 0; purchase < 8; purchase += 2)
-    {
-        const size_t sale = purchase + 1;
-        weights[purchase] = static_cast<double> (moneyLeft[purchase]) * (1 + surplus) * randomFactor (random, purchase);
-        weights[sale] = static_cast<double> (moneyLeft[sale]) * (1 - surplus) * randomFactor (random, sale);
-    }
+    for (size_t group = 0; group < weights.size(); ++group)
+        weights[group] = static_cast<double> (moneyLeft[group]) * (isPurchase (group) ? purchases : sales) * randomFactor (random, group);
     return weights;
 }
 
-// Adds money to the parts that are smaller than the same part of `most`.
-static void addRest (int64_t rest, const Flows& most, Flows& parts)
+// Adds money to the groups of purchases and sales that have some left for the day, beginning with the small ones.
+static void addRest (int64_t rest, const Flows& moneyLeft, Flows& flows)
 {
-    for (size_t i = parts.size(); i-- > 0;)
+    for (size_t group = flows.size(); group-- > 0;)
     {
-        const auto added = std::min (rest, most[i] - parts[i]);
-        parts[i] += added;
+        const auto added = std::min (rest, moneyLeft[group] - flows[group]);
+        flows[group] += added;
         rest -= added;
     }
 }
 
-// Divides an amount of money by weight. No part becomes larger than the same part of `most`.
-static Flows divideMoney (int64_t amount, const std::array<double, 8>& weights, const Flows& most)
+// Divides a minute's money among groups of purchases and sales by weight. No group gets more than it has left for the day.
+static Flows divideMoney (int64_t amount, const std::array<double, 8>& weights, const Flows& moneyLeft)
 {
     const double moneyPerWeight = static_cast<double> (amount) / std::accumulate (weights.begin(), weights.end(), 0.0);
-    Flows parts;
+    Flows flows;
     int64_t rest = amount;
-    for (size_t i = 0; i < parts.size(); ++i)
+    for (size_t group = 0; group < flows.size(); ++group)
     {
-        parts[i] = std::min ({ most[i], rest, static_cast<int64_t> (weights[i] * moneyPerWeight) });
-        rest -= parts[i];
+        const auto wanted = static_cast<int64_t> (weights[group] * moneyPerWeight);
+        flows[group] = std::min ({ wanted, moneyLeft[group], rest });
+        rest -= flows[group];
     }
-    addRest (rest, most, parts);
-    return parts;
+    addRest (rest, moneyLeft, flows);
+    return flows;
 }
 
-// How many of a minute's lots were bought from a waiting seller. At the upper price limit only buyers wait, at the lower one only sellers.
+// How many of a minute's lots were bought from a waiting seller. The others were sold to a waiting buyer.
 int64_t FlowsByMinute::countBoughtLots (const Minute& minute, int64_t amount) const
 {
-    const bool onlyBuyersWait = minute.low == upperLimit, onlySellersWait = minute.high == lowerLimit;
-    if (onlyBuyersWait)
+    const bool noSellerWaits = minute.low == upperLimit, noBuyerWaits = minute.high == lowerLimit;
+    if (noSellerWaits)
         return 0;
-    if (onlySellersWait)
+    if (noBuyerWaits)
         return minute.lots;
     if (amount <= 0)
         return 0;

@@ -175,7 +175,7 @@ struct ShareDays::State
     void reloadAtNextCall() { day = -1; }
     void forgetMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
-    PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .key = seedOfTrades }; }
+    PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seed = seedOfTrades }; }
 
     // Keeps the minutes around the present one. At first, their number differs from share to share, so that not all shares run out of them at once.
     void keepMinutes (const PathView& newDay, int presentMinute, int shareNumber)
@@ -291,7 +291,7 @@ void ShareDays::copyMinutes (const Share& share, int day, int first, int last, C
     const auto [minutes, owner] = loadMinutes (state, share, first, last);
     const int firstCopied = std::max (0, first - 1);
     out.copies.assign (&minutes[firstCopied], &minutes[last] + 1);
-    out.view = { out.copies.data(), firstCopied, minutes.key, minutes.minutesWithManualTrade };
+    out.view = { out.copies.data(), firstCopied, minutes.seed, minutes.minutesWithManualTrade };
     out.ownerOfManualTrades = state.wholePath;
 }
 
