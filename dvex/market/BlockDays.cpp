@@ -293,7 +293,7 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
         addVolumes (sums, member, minutes);
 }
 
-// Adds up what all members of an index or a sector do in some minutes.
+// Adds up the prices and the trade of all members of an index or a sector in some minutes.
 MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& zeros) const
 {
     const auto add = [&] (MinuteSums& sums, const BlockMember& member) { addMember (sums, member, day); };
@@ -408,12 +408,12 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& m
     }
 }
 
-// The points of an index or a sector if all its members counted the same.
+// The points of an index or a sector if it had moved since yesterday's close like the average of its members' prices.
 int BlockDays::State::equalWeightPoints (int64_t sumOfRelativePrices) const
 {
     const double sum = static_cast<double> (sumOfRelativePrices) / relativePriceSteps;
-    const double average = sum / static_cast<double> (std::max<size_t> (1, members.size()));
-    return static_cast<int> (previousClose * average + 0.5);
+    const double averageMove = sum / static_cast<double> (std::max<size_t> (1, members.size()));
+    return static_cast<int> (previousClose * averageMove + 0.5);
 }
 
 // The highest, lowest and last points of a minute, from what all members were worth in the course of it.
