@@ -48,33 +48,35 @@ static std::vector<Period> yearsOf (const std::vector<Report>& reports)
 AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCode, int64_t itsTime)
     : industry (itsExchange.industryOf (itsCode)), exchange (itsExchange), code (itsCode), time (itsTime)
 {
-    auto newestReports = exchange.figures().reports (code, time, reportsNeeded);
-    if (newestReports.size() < reportsNeeded)
+    auto newestFirst = exchange.figures().reports (code, time, reportsNeeded);
+    if (newestFirst.size() < reportsNeeded)
         return;
-    reports = std::move (newestReports);
-    yearToDate = yearToDateOf (reports[0]);
-    quarter = lastQuarterOf (reports[0], reports[1]);
+    reports = std::move (newestFirst);
+    const auto &latestReport = reports[0], &previousReport = reports[1];
+    const auto& yearlyReport = *std::ranges::find (reports, 4, &Report::quarter);        // the fourth quarter's covers the whole year
+    yearToDate = yearToDateOf (latestReport);
+    quarter = lastQuarterOf (latestReport, previousReport);
     periods = isYear() ? yearsOf (reports) : quartersOf (reports);
-    const auto& lastYear = *std::ranges::find (reports, 4, &Report::quarter);
-    wholeYear = yearToDateOf (lastYear);
-    wholeYearNumber = lastYear.year;
-    expected = findExpected (lastYear);
+    wholeYear = yearToDateOf (yearlyReport);
+    wholeYearNumber = yearlyReport.year;
+    expected = findExpected (yearlyReport);
 }
 
-// What analysts expect a company to earn in the year after its last yearly report, unless that is one more loss.
+// What analysts expect a company to earn in the year after its last yearly report. After a loss, only an expected profit counts.
 std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
 {
-    std::optional<Expected> newest;
-    for (const auto& [lastReportedDay, published, profit, income] : exchange.figures().forecasts (code))
+    std::vector<double> profits;                         // the newest forecast comes last
+    for (const auto& forecast : exchange.figures().forecasts (code))
     {
-        const bool isForNextYear = yearOf (lastReportedDay) == lastYear.year;
-        const bool isOneMoreLoss = lastYear.profitYearToDate <= 0 && profit <= 0;
-        if (published > time || ! isForNextYear || isOneMoreLoss)
-            continue;
-        const double formerForecast = newest ? newest->profit : 0;
-        newest = { .year = lastYear.year + 1, .profit = profit, .formerForecast = formerForecast, .profitOfYearBefore = lastYear.profitYearToDate };
+        const bool isForNextYear = yearOf (forecast.year) == lastYear.year;              // forecasts name the year before
+        const bool counts = lastYear.profitYearToDate > 0 || forecast.profit > 0;
+        if (isForNextYear && counts && forecast.published <= time)
+            profits.push_back (forecast.profit);
     }
-    return newest;
+    if (profits.empty())
+        return {};
+    const double formerForecast = profits.size() > 1 ? profits[profits.size() - 2] : 0;
+    return Expected { lastYear.year + 1, profits.back(), formerForecast, lastYear.profitYearToDate };
 }
 
 int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
@@ -88,18 +90,17 @@ static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& compa
     return growths;
 }
 
-// How the companies of the same industry did in the period of the latest report.
+// Counts the companies of the same industry that have published a report on the same period, and finds how their profits have grown.
 AnalystView::Peers AnalystView::peers() const
 {
     if (industry == nullptr)
         return {};
-    constexpr int allQuarters = 0;
-    const int quarterCompared = isYear() ? allQuarters : latest().quarter;
-    const auto companies = exchange.figures().profits (industry->code, latest().year, quarterCompared, time);
-    const auto earning = std::ranges::count_if (companies, [] (const YearOnYear& company) { return company.profit > 0; });
+    constexpr int wholeYearOnly = 0;
+    const auto companies = exchange.figures().profits (industry->code, latest().year, isYear() ? wholeYearOnly : latest().quarter, time);
+    const auto withProfit = std::ranges::count_if (companies, [] (const YearOnYear& company) { return company.profit > 0; });
     const auto growths = profitGrowthsOf (companies);
-    return { .published = companies.size(), .earning = static_cast<size_t> (earning), .compared = growths.size(),
-             .growth = growths.empty() ? 0 : medianOf (growths) };
+    return { .withReport = companies.size(), .withProfit = static_cast<size_t> (withProfit), .withGrowth = growths.size(),
+             .medianGrowth = growths.empty() ? 0 : medianOf (growths) };
 }
 
 // The price of the share beside earnings and assets, looked up once.

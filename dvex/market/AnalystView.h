@@ -55,8 +55,8 @@ public:
     // What analysts expect of the first year without a report; none where a loss follows a loss.
     std::optional<Expected> expected;
 
-    // Its industry in the same period, the company included; compared: those that earned money a year before, too; growth: their median.
-    struct Peers { size_t published = 0, earning = 0, compared = 0; double growth = 0; };
+    // Its industry in the same period, the company included. withGrowth: those that earned money a year before, too.
+    struct Peers { size_t withReport = 0, withProfit = 0, withGrowth = 0; double medianGrowth = 0; };
     Peers peers() const;
 
     const Valuation& valuation() const;

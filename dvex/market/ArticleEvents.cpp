@@ -13,6 +13,7 @@ using Event = CompanyEvent::Kind;
 constexpr int daysBeforeExRights = 5, daysBeforeSale = 16;               // trading days; a sale needs fifteen between the announcement and itself
 
 int64_t tradingDaysLater (int64_t day, int count) { return midnightOf (tradingDayNumber (day) + count); }
+int64_t tradingDaysBefore (int64_t day, int count) { return tradingDaysLater (day, -count); }
 int64_t endOfDay (int64_t day) { return day + secondsPerDay - 1; }
 
 // A number of shares, without its sign: "1.25亿股", "30万股".
@@ -21,8 +22,7 @@ std::string sharesText (double shares)
     const double count = std::abs (shares);
     if (count >= 1e8)
         return fixedText (count / 1e8, 2) + "亿股";
-    const bool isWholeNumber = std::fmod (count, 1e4) == 0;              // of ten thousands
-    return fixedText (count / 1e4, isWholeNumber ? 0 : 2) + "万股";
+    return fixedText (count / 1e4, std::fmod (count, 1e4) == 0 ? 0 : 2) + "万股";
 }
 
 YearFigures figuresOf (const v1::Financial& report)
@@ -81,10 +81,10 @@ int64_t randomTimeOn (int64_t day, const std::string& share, ArticleKind kind)
 // Collects the articles on what happens to one company, or to all companies, within some days.
 struct EventPlan
 {
+    // Plans the articles on reports, dividends and the like. Dividends are announced some days ahead.
     void addEvents()
     {
-        const auto lastExRightsDay = tradingDaysLater (lastDay, daysBeforeExRights);
-        for (const auto& event : exchange.events (firstDay, lastExRightsDay, code))
+        for (const auto& event : exchange.events (firstDay, tradingDaysLater (lastDay, daysBeforeExRights), code))
             addArticlesOn (event);
     }
 
@@ -92,23 +92,27 @@ struct EventPlan
     {
         switch (event.kind)
         {
-            case Event::exRights:   return addIfWanted (event.code, tradingDaysLater (event.day, -daysBeforeExRights), ArticleKind::dividend);
+            case Event::report:     return addArticlesOnReport (event);
+            case Event::exRights:   return addIfWanted (event.code, tradingDaysBefore (event.day, daysBeforeExRights), ArticleKind::dividend);
             case Event::listing:    return addIfWanted (event.code, event.day, ArticleKind::listing);
             case Event::suspension: return addIfWanted (event.code, event.day, ArticleKind::suspension);
             case Event::resumption: return addIfWanted (event.code, event.day, ArticleKind::resumption);
-            case Event::report:     break;
         }
+    }
+
+    // Plans the company's own announcement of a report, and the news of it.
+    void addArticlesOnReport (const CompanyEvent& event)
+    {
         addIfWanted (event.code, event.day, ArticleKind::report);
-        const bool isInNews = exchange.find (event.code)->type == securityTypes::share;
-        if (isInNews)
+        if (exchange.find (event.code)->type == securityTypes::share)
             addIfWanted (event.code, event.day, ArticleKind::results);
     }
 
-    // Plans the articles in which companies explain why their shares rose or fell far more than others.
+    // Plans the articles in which companies explain why their shares rose or fell far more than others on days that are over.
     void addSwings()
     {
-        const auto lastFinishedDay = std::min (lastDay, exchange.buyers().newestDayWithSeats (exchange.now()));
-        for (const auto& swing : exchange.buyers().swings (firstDay, lastFinishedDay, code))
+        const auto lastFinishedDay = midnightOf (tradingDayNumber (exchange.now() - clock_times::close));
+        for (const auto& swing : exchange.buyers().swings (firstDay, std::min (lastDay, lastFinishedDay), code))
             addIfWanted (swing.code, swing.day, ArticleKind::swing);
     }
 
@@ -123,13 +127,18 @@ struct EventPlan
 
     void addPreviewsOf (const PreviewSeason& season)
     {
-        const auto companies = code.empty() ? std::span (exchange.securities()) : std::span (exchange.find (code), 1);
-        for (const auto& company : companies)
-        {
-            const auto day = previewDay (company.code, season);
-            if (isWithinPlan (day) && needsPreview (exchange, company.code, season.year, season.quarter))
-                addIfWanted (company.code, day, ArticleKind::preview);
-        }
+        if (! code.empty())
+            return addPreview (code, season);
+        for (const auto& company : exchange.securities())
+            addPreview (company.code, season);
+    }
+
+    // Plans the article in which a company says what it expects to have earned, if that is unusual.
+    void addPreview (const std::string& company, const PreviewSeason& season)
+    {
+        const auto day = previewDay (company, season);
+        if (isWithinPlan (day) && needsPreview (exchange, company, season.year, season.quarter))
+            addIfWanted (company, day, ArticleKind::preview);
     }
 
     // Plans the articles on executives who buy or sell shares of their own company. A sale is also announced some weeks before.
@@ -137,10 +146,9 @@ struct EventPlan
     {
         for (const auto& trade : executiveTrades (endOfDay (tradingDaysLater (lastDay, daysBeforeSale))))
         {
-            const bool isSale = trade.shares < 0;
             addIfWanted (trade.code, trade.day, ArticleKind::executives);
-            if (isSale)
-                addIfWanted (trade.code, tradingDaysLater (trade.day, -daysBeforeSale), ArticleKind::executivesPlan);
+            if (trade.shares < 0)                        // a sale
+                addIfWanted (trade.code, tradingDaysBefore (trade.day, daysBeforeSale), ArticleKind::executivesPlan);
         }
     }
 
@@ -172,7 +180,7 @@ struct EventPlan
 };
 } // namespace
 
-// Plans the articles on what happens to a company from one day to another, or to all companies if there is no code.
+// Plans the news or the announcements of what happens to a company in some days, or to all companies if there is no code.
 void planEvents (const Exchange& exchange, const std::string& code, int64_t first, int64_t last, Subject subject, std::vector<PlannedArticle>& out)
 {
     EventPlan plan { exchange, code, first, last, subject, out };
@@ -196,8 +204,7 @@ v1::Dyna Reporter::quoteOn (int64_t day) const { return exchange.quotesOn (std::
 
 static Exhibit::Cell growthCell (double now, double yearBefore)
 {
-    const bool isComparable = now > 0 && yearBefore > 0;                 // percentages say nothing of losses
-    return isComparable ? changeCell (100 * (now / yearBefore - 1)) : Exhibit::Cell { "--" };
+    return now > 0 && yearBefore > 0 ? changeCell (100 * (now / yearBefore - 1)) : Exhibit::Cell { "--" };       // percentages say nothing of losses
 }
 
 static Exhibit::Row rowOfMoney (const char* name, double now, double yearBefore)
@@ -227,8 +234,7 @@ static Exhibit tableOfReport (const v1::Financial& report, const v1::Financial& 
     rows.push_back ({ .cells = { { "基本每股收益" }, { fixedText (earningsPerShare, 2) + "元" }, { fixedText (earningsPerShareYearBefore, 2) + "元" },
                                  growthCell (earningsPerShare, earningsPerShareYearBefore) } });
     rows.push_back (rowOfPercentages ("净资产收益率", report.roe, reportYearBefore.roe));
-    const bool hasGrossMargin = ! std::isnan (report.grossMargin);       // banks have none
-    if (hasGrossMargin)
+    if (! std::isnan (report.grossMargin))               // banks have none
         rows.push_back (rowOfPercentages ("毛利率", report.grossMargin, reportYearBefore.grossMargin));
     rows.push_back (rowOfPercentages ("净利率", report.netMargin, reportYearBefore.netMargin));
     rows.push_back (rowOfMoney ("总资产", report.totalAssets, reportYearBefore.totalAssets));
@@ -246,18 +252,18 @@ static std::string periodText (int year, int quarter)
 static const char* lastDayOf (int quarter) { return std::array { "3月31日", "6月30日", "9月30日", "12月31日" }[static_cast<size_t> (quarter - 1)]; }
 
 // Finds how the news calls the report on a quarter, such as "2025年半年报", and on which day the period ends that it covers.
-void Reporter::tellNameOfReport (int year, int quarter)
+void Reporter::describeNameOfReport (int year, int quarter)
 {
     constexpr const char* fullNames[] { "第一季度报告", "半年度报告摘要", "第三季度报告", "年度报告摘要" };
     constexpr const char* shortNames[] { "一季报", "半年报", "三季报", "年报" };
     const auto yearText = std::to_string (year) + "年";
-    tell ("report", yearText + fullNames[quarter - 1]);
-    tell ("shortReport", yearText + shortNames[quarter - 1]);
-    tell ("lastDay", yearText + lastDayOf (quarter));
+    setText ("report", yearText + fullNames[quarter - 1]);
+    setText ("shortReport", yearText + shortNames[quarter - 1]);
+    setText ("lastDay", yearText + lastDayOf (quarter));
 }
 
 // Finds what the news can say of the report that a company publishes today, beside the report on the same period a year before.
-void Reporter::tellReport()
+void Reporter::describeReport()
 {
     const auto event = findEvent (Event::report, today);
     if (! event)
@@ -268,28 +274,27 @@ void Reporter::tellReport()
     if (report == nullptr || reportYearBefore == nullptr)
         return;
     const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
-    facts.mark ("results");
-    facts.mark ("audited", quarter == 4);                // accountants only check reports on whole years
-    const bool isVeryLarge = results.profit >= 2e9;      // yuan
-    facts.mark ("companyNews", isVeryLarge || isUnusual (results.profit, resultsYearBefore.profit));     // newspapers don't write about others
-    tellNameOfReport (year, quarter);
-    tellGrowth (periodText (year, quarter), results, resultsYearBefore);
-    tellBalance (*report);
-    facts.show ("report", tableOfReport (*report, *reportYearBefore));
+    setFlag ("results");
+    setFlag ("audited", quarter == 4);                   // accountants only check reports on whole years
+    setFlag ("companyNews", results.profit >= 2e9 || isUnusual (results.profit, resultsYearBefore.profit));      // very large, or unusual
+    describeNameOfReport (year, quarter);
+    describeGrowth (periodText (year, quarter), results, resultsYearBefore);
+    describeBalance (*report);
+    addExhibit ("report", tableOfReport (*report, *reportYearBefore));
 }
 
 // Finds what the news can say of what a company owns and owes by its report, and of what it has earned for each share and on its equity.
-void Reporter::tellBalance (const v1::Financial& report)
+void Reporter::describeBalance (const v1::Financial& report)
 {
-    tell ("assets", moneyText (report.totalAssets));
-    tell ("equity", moneyText (report.equity));
-    tell ("debt", percentText (report.debtRatio));
-    tell ("eps", fixedText (report.basicEps, 2));
-    tell ("roe", fixedText (report.roe, 2) + "%");
+    setText ("assets", moneyText (report.totalAssets));
+    setText ("equity", moneyText (report.equity));
+    setText ("debt", percentText (report.debtRatio));
+    setText ("eps", fixedText (report.basicEps, 2));
+    setText ("roe", fixedText (report.roe, 2) + "%");
 }
 
 // Announces what a company expects to have earned: in January for the last year, and in July for half a year.
-void Reporter::tellPreview()
+void Reporter::describePreview()
 {
     const bool isJanuary = monthOfYear (today) == 1;
     const int year = isJanuary ? yearOf (today) - 1 : yearOf (today), quarter = isJanuary ? 4 : 2;
@@ -299,89 +304,93 @@ void Reporter::tellPreview()
         return;
     const auto yearText = std::to_string (year) + "年";
     const auto results = figuresOf (*report), resultsYearBefore = figuresOf (*reportYearBefore);
-    facts.mark ("preview");
-    tell ("period", yearText + (quarter == 4 ? "年度" : "半年度"));
-    tell ("firstDay", yearText + "1月1日");
-    tell ("lastDay", lastDayOf (quarter));
-    tellGrowth (periodText (year, quarter), results, resultsYearBefore);
-    tellRangeOfProfit (results.profit, resultsYearBefore.profit);
+    setFlag ("preview");
+    setText ("period", yearText + (quarter == 4 ? "年度" : "半年度"));
+    setText ("firstDay", yearText + "1月1日");
+    setText ("lastDay", lastDayOf (quarter));
+    describeGrowth (periodText (year, quarter), results, resultsYearBefore);
+    describeRangeOfProfit (results.profit, resultsYearBefore.profit);
 }
 
 // The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
 static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
 
 // Makes up between which sums a company expects its profit or loss: up to a tenth below and above the real one.
-void Reporter::tellRangeOfProfit (double profit, double profitYearBefore)
+void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
 {
     const double size = std::abs (profit), step = stepOfTwoDigits (size);
-    const double lowPart = 0.96 - 0.05 * randomFraction (Choice::previewLow);
-    const double highPart = 1.04 + 0.05 * randomFraction (Choice::previewHigh);
-    const double low = std::floor (size * lowPart / step) * step;
-    const double high = std::ceil (size * highPart / step) * step;
-    tell ("low", moneyText (low));
-    tell ("high", moneyText (high));
-    tell ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (profitYearBefore));
+    const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));
+    const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));
+    const double low = std::floor (exactLow / step) * step, high = std::ceil (exactHigh / step) * step;
+    setText ("low", moneyText (low));
+    setText ("high", moneyText (high));
+    setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (profitYearBefore));
     if (profit <= 0 || profitYearBefore <= 0)
         return;
-    const double growthToLow = 100 * (low / profitYearBefore - 1), growthToHigh = 100 * (high / profitYearBefore - 1);
-    const auto [least, most] = std::minmax ({ std::abs (growthToLow), std::abs (growthToHigh) });
-    tell ("least", fixedText (least, 0) + "%");
-    tell ("most", fixedText (most, 0) + "%");
+    const double changeToLow = std::abs (100 * (low / profitYearBefore - 1)), changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
+    setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
+    setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
 }
 
 // Announces a dividend: what shareholders get for ten shares, in money and in new shares, and on which day they must own the shares for it.
-void Reporter::tellDividend()
+void Reporter::describeDividend()
 {
     const auto event = findEvent (Event::exRights, tradingDaysLater (today, daysBeforeExRights));
     if (! event)
         return;
     const auto& [exDay, cashPerShare, newSharesPerTen] = event->dividend;
-    const auto recordDay = tradingDaysLater (exDay, -1); // who owns the share on its evening gets the dividend
+    const auto recordDay = tradingDaysBefore (exDay, 1); // who owns the share on its evening gets the dividend
     const int year = yearOf (exDay);
     const bool isForLastYear = monthOfYear (exDay) < 9;  // from September on, dividends are paid for the first half of this year
     const auto cashText = cashPerShare > 0 ? "派" + fixedText (10 * cashPerShare, 2) + "元" : std::string();
     const auto newSharesText = newSharesPerTen > 0 ? "转增" + std::to_string (newSharesPerTen) + "股" : std::string();
-    facts.mark ("dividend");
-    tell ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
-    tell ("recordDate", fullDayText (recordDay));
-    tell ("exDate", fullDayText (exDay));
-    tell ("payment", cashText + newSharesText);
-    tell ("newShares", newSharesText);
+    setFlag ("dividend");
+    setText ("period", isForLastYear ? std::to_string (year - 1) + "年年度" : std::to_string (year) + "年半年度");
+    setText ("recordDate", fullDayText (recordDay));
+    setText ("exDate", fullDayText (exDay));
+    setText ("payment", cashText + newSharesText);
+    setText ("newShares", newSharesText);
     Exhibit table { .columns = { "股权登记日", "除权除息日", "每10股" },
                     .rows = { textRow ({ dateText (recordDay), dateText (exDay), cashText + newSharesText }) } };
     if (cashPerShare > 0)
-        tellCashAndYield (cashPerShare, table);
-    facts.show ("dividend", std::move (table));
+        describeCashAndYield (cashPerShare, table);
+    addExhibit ("dividend", std::move (table));
 }
 
 // Adds to the announcement of a dividend how much money the company pays in all, and the yield: how many percent of the last price that is.
-void Reporter::tellCashAndYield (double cashPerShare, Exhibit& table)
+void Reporter::describeCashAndYield (double cashPerShare, Exhibit& table)
 {
     const double allShares = quoteOn (today).totalShares;
-    tell ("paid", "派发现金红利" + fixedText (10 * cashPerShare, 2) + "元（含税）");
-    tell ("allShares", sharesText (allShares));
-    tell ("paidInAll", moneyText (cashPerShare * allShares));
+    setText ("paid", "派发现金红利" + fixedText (10 * cashPerShare, 2) + "元（含税）");
+    setText ("allShares", sharesText (allShares));
+    setText ("paidInAll", moneyText (cashPerShare * allShares));
     const auto lastBar = lastBarBefore (endOfDay (today));
     if (! lastBar)
         return;
     const auto close = fixedText (lastBar->close, security.decimals), closeDate = dayText (lastBar->time);
     const auto yield = percentText (100 * cashPerShare / lastBar->close);
-    tell ("close", close);
-    tell ("closeDate", closeDate);
-    tell ("yield", yield);
+    setText ("close", close);
+    setText ("closeDate", closeDate);
+    setText ("yield", yield);
     table.columns.insert (table.columns.end(), { closeDate + "收盘价", "股息率" });
     table.rows[0].cells.insert (table.rows[0].cells.end(), { { close }, { yield } });
 }
 
-// Makes up why trade in a share stops for so many days. For each reason, the exchange allows a certain time at most.
-void Reporter::tellReasonOfSuspension (int days)
+// Describes since when a share can't be traded, what it cost before, and a made-up reason. For each reason, the exchange allows a certain time.
+void Reporter::describeStopOfTrade (int64_t firstDay, int days)
 {
     const int mostDays = days <= 2 ? 2 : days <= 5 ? 5 : days <= 10 ? 10 : 25;
-    facts.mark ("changeOfControl", mostDays <= 5);
-    facts.mark ("purchaseOfAssets", mostDays == 10);
-    facts.mark ("awaitsApproval", mostDays == 25);
-    tell ("daysSuspended", std::to_string (days));
-    tell ("mostDaysSuspended", std::to_string (mostDays));
+    setFlag ("changeOfControl", mostDays <= 5);
+    setFlag ("purchaseOfAssets", mostDays == 10);
+    setFlag ("awaitsApproval", mostDays == 25);
+    setText ("daysSuspended", std::to_string (days));
+    setText ("mostDaysSuspended", std::to_string (mostDays));
+    setText ("firstDate", fullDayText (firstDay));
+    if (const auto lastBar = lastBarBefore (firstDay))
+    {
+        setText ("lastDate", dayText (lastBar->time));
+        setText ("lastPrice", priceText (lastBar->close, security));
+    }
 }
 
 // Makes up whether a company had to give up the plan for which its share was suspended. One in three does.
@@ -391,22 +400,17 @@ static bool hasPlanFailed (const std::string& code, int64_t firstDay)
 }
 
 // Announces that a share can't be traded for some days, or that it can be traded again.
-void Reporter::tellSuspension()
+void Reporter::describeSuspension()
 {
     const bool isOver = kind == ArticleKind::resumption;
     const auto event = findEvent (isOver ? Event::resumption : Event::suspension, today);
     if (! event)
         return;
-    const auto firstDay = isOver ? tradingDaysLater (today, -event->daysSuspended) : today;
-    facts.mark (isOver ? Mark ("resumes") : Mark ("halts"));
-    facts.mark ("planFailed", isOver && hasPlanFailed (security.code, firstDay));
-    tellReasonOfSuspension (event->daysSuspended);
-    tell ("firstDate", fullDayText (firstDay));
-    if (const auto lastBar = lastBarBefore (firstDay))
-    {
-        tell ("lastDate", dayText (lastBar->time));
-        tell ("lastPrice", priceText (lastBar->close, security));
-    }
+    const auto firstDay = isOver ? tradingDaysBefore (today, event->daysSuspended) : today;
+    setFlag ("halts", ! isOver);
+    setFlag ("resumes", isOver);
+    setFlag ("planFailed", isOver && hasPlanFailed (security.code, firstDay));
+    describeStopOfTrade (firstDay, event->daysSuspended);
 }
 
 // How far a share must move away from the index within some days until its company has to explain that.
@@ -419,7 +423,7 @@ static const char* thresholdOfSwing (const v1::ObjInfo& share)
 }
 
 // Announces that a share has moved far away from the index within two or three days. The company must then say what it knows of the reason.
-void Reporter::tellSwing()
+void Reporter::describeSwing()
 {
     const auto swings = exchange.buyers().swings (today, today, security.code);
     if (swings.empty())
@@ -427,33 +431,33 @@ void Reporter::tellSwing()
     const auto& swing = swings[0];
     const bool rises = swing.deviation > 0;
     const double priceToEarnings = quoteOn (today).pe;
-    facts.mark ("swing");
-    facts.mark ("rises", rises);
-    facts.mark ("earns", priceToEarnings > 0);
-    tell ("date", dayText (today));
-    tell ("numberOfDays", swing.days == 2 ? "两" : "三");
-    tell ("direction", rises ? "涨幅" : "跌幅");
-    tell ("deviation", percentText (swing.deviation));
-    tell ("threshold", thresholdOfSwing (security));
-    tell ("pe", fixedText (priceToEarnings, 2));
+    setFlag ("swing");
+    setFlag ("rises", rises);
+    setFlag ("earns", priceToEarnings > 0);
+    setText ("date", dayText (today));
+    setText ("numberOfDays", swing.days == 2 ? "两" : "三");
+    setText ("direction", rises ? "涨幅" : "跌幅");
+    setText ("deviation", percentText (swing.deviation));
+    setText ("threshold", thresholdOfSwing (security));
+    setText ("pe", fixedText (priceToEarnings, 2));
     const auto bars = exchange.dayBars (security.code, static_cast<size_t> (swing.days), endOfDay (today));
-    tellDaysOfSwing (bars);
-    tellExecutivesDuringSwing (bars[0].time);
+    describeDaysOfSwing (bars);
+    describeExecutivesDuringSwing (bars[0].time);
 }
 
 // After its share has moved far away from the index, a company must say whether its executives traded the share on these days. Tells the newest one.
-void Reporter::tellExecutivesDuringSwing (int64_t firstDay)
+void Reporter::describeExecutivesDuringSwing (int64_t firstDay)
 {
     const auto trades = exchange.buyers().executiveTradesOf (security.code, firstDay, endOfDay (today));
     if (trades.empty())
         return;
     const auto& newest = trades[0];
-    facts.mark ("executivesTraded");
-    tell ("trader", newest.post + newest.name + (newest.shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (newest.shares));
+    setFlag ("executivesTraded");
+    setText ("trader", newest.post + newest.name + (newest.shares > 0 ? "增持" : "减持") + "公司股份" + sharesText (newest.shares));
 }
 
-// Adds a table to the announcement that a share has moved far away from the index: on which days that was, and how far both moved.
-void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
+// Adds a table of the days on which a share moved far away from the index of its market, and of how far both moved.
+void Reporter::describeDaysOfSwing (const std::vector<v1::HisQuote>& bars)
 {
     constexpr const char* indexOfAllShenzhen = "SZ399106";
     const auto* index = exchange.find (security.code.starts_with ("SH") ? mainIndex : indexOfAllShenzhen);
@@ -462,17 +466,17 @@ void Reporter::tellDaysOfSwing (const std::vector<v1::HisQuote>& bars)
     for (const auto& bar : bars)
     {
         const double change = 100 * (bar.close / bar.previousClose - 1);
-        const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);    // swings are measured by this index
+        const double changeOfIndex = 100 * exchange.buyers().indexChangeOf (security.code, bar.time);
         const Exhibit::Cell date { dateText (bar.time) }, close { fixedText (bar.close, security.decimals) };
         table.rows.push_back ({ .cells = { date, close, changeCell (change), changeCell (changeOfIndex), changeCell (change - changeOfIndex) } });
         addToList (days, dayText (bar.time));
     }
-    tell ("days", days);
-    facts.show ("swing", std::move (table));
+    addExhibit ("swing", std::move (table));
+    setText ("days", days);
 }
 
 // Finds who of a company's executives traded its shares on a day, and how many in all, and adds a table of their trades. All bought, or all sold.
-void Reporter::tellTradesOfExecutives (const std::vector<ExecutiveTrade>& trades)
+void Reporter::describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades)
 {
     const double allShares = quoteOn (today).totalShares;
     Exhibit table { .columns = { "姓名", "职务", trades[0].shares > 0 ? "增持" : "减持", "均价", "金额", "占总股本" } };
@@ -486,29 +490,29 @@ void Reporter::tellTradesOfExecutives (const std::vector<ExecutiveTrade>& trades
         addToList (people, trade.post + trade.name);
         sharesTraded += shares;
     }
-    tell ("people", people);
-    tell ("shares", sharesText (sharesTraded));
-    facts.show ("executives", std::move (table));
+    setText ("people", people);
+    setText ("shares", sharesText (sharesTraded));
+    addExhibit ("executives", std::move (table));
 }
 
 // Announces which executives have bought shares of their own company today, or which one has sold some: the simulation has no two sellers on a day.
-void Reporter::tellExecutives()
+void Reporter::describeExecutives()
 {
     const auto trades = exchange.buyers().executiveTradesOf (security.code, today, endOfDay (today));
     if (trades.empty())
         return;
-    tellTradesOfExecutives (trades);
+    describeTradesOfExecutives (trades);
     const bool isPurchase = trades[0].shares > 0, areSeveral = trades.size() > 1;
-    facts.mark (isPurchase ? Mark ("buys") : Mark ("sells"));
-    facts.mark ("severalExecutives", areSeveral);
-    tell ("post", areSeveral ? "董监高人员" : trades[0].post);
-    tell ("tradeDate", fullDayText (today));
+    setFlag (isPurchase ? Mark ("buys") : Mark ("sells"));
+    setFlag ("severalExecutives", areSeveral);
+    setText ("post", areSeveral ? "董监高人员" : trades[0].post);
+    setText ("tradeDate", fullDayText (today));
     if (! isPurchase)
-        tell ("planned", sharesText (plannedShares (trades[0])));        // a sale was announced some weeks before
+        setText ("planned", sharesText (plannedShares (trades[0])));     // a sale was announced some weeks before
 }
 
 // Announces that an executive is going to sell shares of his own company.
-void Reporter::tellPlannedSale()
+void Reporter::describePlannedSale()
 {
     const auto dayOfSale = tradingDaysLater (today, daysBeforeSale);
     const auto sales = exchange.buyers().executiveTradesOf (security.code, dayOfSale, endOfDay (dayOfSale));
@@ -516,16 +520,16 @@ void Reporter::tellPlannedSale()
         return;
     const auto& seller = sales[0];
     const double shares = plannedShares (seller), allShares = quoteOn (today).totalShares;
-    facts.mark ("sellsLater");
-    tell ("people", seller.post + seller.name);
-    tell ("post", seller.post);
-    tell ("shares", sharesText (shares));
+    setFlag ("sellsLater");
+    setText ("people", seller.post + seller.name);
+    setText ("post", seller.post);
+    setText ("shares", sharesText (shares));
     const auto row = textRow ({ seller.name, seller.post, sharesText (shares), smallPartText (100 * shares / allShares) });
-    facts.show ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" }, .rows = { row } });
+    addExhibit ("executives", { .columns = { "姓名", "职务", "拟减持", "占总股本" }, .rows = { row } });
 }
 
 // Announces that a share is traded for the first time, on which board of the exchange, and how many shares of the company can be traded.
-void Reporter::tellListing()
+void Reporter::describeListing()
 {
     std::string board = "主板";                          // the share's code tells the board
     if (security.code.starts_with ("SH688"))
@@ -535,10 +539,10 @@ void Reporter::tellListing()
     const auto freeShares = sharesText (exchange.circulatingSharesOn (security.code, article.time));
     const auto* industry = exchange.industryOf (security.code);
     const std::string industryName = industry != nullptr ? industry->name : "--";
-    facts.mark ("listing");
-    tell ("board", board);
-    tell ("freeShares", freeShares);
-    facts.show ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
+    setFlag ("listing");
+    setText ("board", board);
+    setText ("freeShares", freeShares);
+    addExhibit ("listing", { .columns = { "证券代码", "上市日期", "上市板块", "上市流通", "所属行业" },
                              .rows = { textRow ({ security.shortCode, dateText (article.time), board, freeShares, industryName }) } });
 }
 } // namespace market

@@ -9,87 +9,96 @@ namespace market
 {
 namespace
 {
-constexpr Mark fitsAnyCompany = "directorResigns";
-// What companies announce in turn. Where a company's business is unfit for a formality, another one takes its place: a bank gives no guarantees.
-struct Formality { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = fitsAnyCompany; };
-constexpr Formality formalities[] {
+// What companies announce in turn. Where a notice doesn't suit a company's business, another one takes its place: a bank gives no guarantees.
+struct Notice { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = "directorResigns"; };
+constexpr Notice notices[] {
     { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accountingRules" }, { "boardMeeting" },
     { "cashInvestment", finance, "registration" }, { "saleByShareholder" }, { "patent", finance | retail | transport | ordinary, "pledge" },
     { "accountingRules" }, { "directorResigns" }, { "registration" }
 };
-bool suits (const Formality& formality, unsigned businesses) { return (formality.unfitBusinesses & businesses) == 0; }
+bool suits (const Notice& notice, unsigned businesses) { return (notice.unfitBusinesses & businesses) == 0; }
 
 // Rounds a sum of money to a whole number of steps, but never to nothing.
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Chooses an ordinary announcement of a company, such as an invitation to a meeting. They take turns, but each must suit the company.
-Mark Reporter::nextFormality() const
+// Whether the sum of money in a notice can be made up. It is a part of the company's income or profit in the last year.
+static bool canMakeUpSumIn (Mark notice, const YearFigures& lastYear)
 {
-    const auto& next = formalities[numberOfFormality (security, today) % std::size (formalities)];
-    const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
-    const bool lacksMoney = (next.mark == "cashInvestment" && lastYear.income <= 0) || (next.mark == "subsidy" && lastYear.profit <= 0);
-    if (lacksMoney)
-        return fitsAnyCompany;
+    if (notice == "cashInvestment")
+        return lastYear.income > 0;
+    return notice != "subsidy" || lastYear.profit > 0;
+}
+
+// Chooses an ordinary notice that suits the company, such as an invitation to a meeting.
+Mark Reporter::chooseNotice() const
+{
+    const auto& next = notices[numberOfFormality (security, today) % std::size (notices)];
+    if (! canMakeUpSumIn (next.mark, yearlyResults.empty() ? YearFigures() : yearlyResults.back()))
+        return "directorResigns";
     return suits (next, businesses()) ? next.mark : next.substitute;
 }
 
-// Makes up an ordinary announcement of a company: on a meeting, a guarantee or a patent, for instance.
-void Reporter::tellFormalities()
+// Makes up a notice of a company: that it has bought some of its own shares, or else something ordinary such as a patent.
+void Reporter::makeUpNotice()
 {
-    tellResults();
+    lookUpYearlyResults();
     const int monthsOfBuyback = monthsOfAnnouncedBuyback (security, PlannedDay (today));
     if (monthsOfBuyback > 0)
-        return tellBuyback (monthsOfBuyback);
-    const Mark formality = nextFormality();
-    facts.mark (formality);
-    tellFiguresOf (formality);
+        return describeBuyback (monthsOfBuyback);
+    const Mark notice = chooseNotice();
+    setFlag (notice);
+    makeUpFiguresOf (notice);
 }
 
-void Reporter::tellFiguresOf (Mark formality)
+// Makes up the figures in a notice, such as the number of patents. Some notices have none.
+void Reporter::makeUpFiguresOf (Mark notice)
 {
-    struct Figures { Mark formality; void (Reporter::*tell)(); };
-    constexpr Figures allFigures[] {
-        { "patent", &Reporter::tellPatents }, { "subsidy", &Reporter::tellSubsidy }, { "cashInvestment", &Reporter::tellInvestment },
-        { "meeting", &Reporter::tellMeeting }, { "boardMeeting", &Reporter::tellProposals }, { "registration", &Reporter::tellRegistration },
-        { "pledge", &Reporter::tellPledge }, { "guarantee", &Reporter::tellGuarantee }, { "saleByShareholder", &Reporter::tellSaleByShareholder }
+    struct Writer { Mark notice; void (Reporter::*makeUpFigures)(); };
+    constexpr Writer writers[] {
+        { "patent", &Reporter::describePatents }, { "subsidy", &Reporter::describeSubsidy }, { "meeting", &Reporter::describeMeeting },
+        { "cashInvestment", &Reporter::describeInvestment }, { "boardMeeting", &Reporter::describeProposals },
+        { "registration", &Reporter::describeRegistration }, { "guarantee", &Reporter::describeGuarantee },
+        { "pledge", &Reporter::describePledge }, { "saleByShareholder", &Reporter::describeSaleByShareholder }
     };
-    for (const auto& figures : allFigures)
-        if (figures.formality == formality)
-            (this->*figures.tell)();
+    for (const auto& writer : writers)
+        if (writer.notice == notice)
+            (this->*writer.makeUpFigures)();
 }
 
-void Reporter::tellPatents() { tell ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
+void Reporter::describePatents() { setText ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
 
 // Makes up that a large shareholder is going to sell a part of the company: 0.5%, 1%, 1.5% or 2%.
-void Reporter::tellSaleByShareholder()
+void Reporter::describeSaleByShareholder()
 {
     const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::percentSold));
     constexpr double mostInAuctions = 1;                 // percent within three months; what is more must be sold in large blocks
-    tell ("partForSale", fixedText (percentSold, 1) + "%");
-    facts.mark ("inBlocks", percentSold > mostInAuctions);
+    setText ("partForSale", fixedText (percentSold, 1) + "%");
+    setFlag ("inBlocks", percentSold > mostInAuctions);
 }
 
-// Makes up an invitation to a meeting of shareholders in three weeks: the yearly one if the last year's report is out, or an extraordinary one.
-void Reporter::tellMeeting()
+// What a meeting of shareholders is called: "2025年年度股东大会" if it is the yearly one, which is held by June, or else "2026年第二次临时股东大会".
+static std::string nameOfMeeting (int64_t date, int lastReportedYear)
 {
-    constexpr int daysUntilMeeting = 21;
-    const int tradingDayOfMeeting = tradingDayNumber (article.time + daysUntilMeeting * secondsPerDay);
-    const auto date = midnightOf (tradingDayOfMeeting), recordDate = midnightOf (tradingDayOfMeeting - 5);       // who owns shares then may vote
     const int year = yearOf (date), month = monthOfYear (date);
-    const bool isLastYearReported = ! yearlyResults.empty() && lastReportedYear() == year - 1;
-    const bool isYearlyMeeting = month <= 6 && isLastYearReported;       // the yearly meeting must be held by the end of June
-    const std::string numberWithinYear = month <= 6 ? "一" : month <= 9 ? "二" : "三";    // first, second or third extraordinary meeting
-    const auto yearlyMeeting = std::to_string (year - 1) + "年年度股东大会";
-    const auto extraordinaryMeeting = std::to_string (year) + "年第" + numberWithinYear + "次临时股东大会";
-    tell ("meeting", isYearlyMeeting ? yearlyMeeting : extraordinaryMeeting);
-    tell ("meetingDate", fullDayText (date));
-    tell ("recordDate", fullDayText (recordDate));
-    tellProposals();
+    if (month <= 6 && lastReportedYear == year - 1)
+        return std::to_string (year - 1) + "年年度股东大会";
+    constexpr const char* numberByQuarter[] { "一", "一", "二", "三" };
+    return std::to_string (year) + "年第" + numberByQuarter[(month - 1) / 3] + "次临时股东大会";
+}
+
+// Makes up an invitation to a meeting of shareholders in three weeks.
+void Reporter::describeMeeting()
+{
+    const int dayOfMeeting = tradingDayNumber (article.time + 21 * secondsPerDay);
+    setText ("meeting", nameOfMeeting (midnightOf (dayOfMeeting), lastReportedYear()));
+    setText ("meetingDate", fullDayText (midnightOf (dayOfMeeting)));
+    setText ("recordDate", fullDayText (midnightOf (dayOfMeeting - 5))); // who owns shares then may vote
+    describeProposals();
 }
 
 // Makes up that a large shareholder pledges some of his shares for a loan, and shows how many in a table.
-void Reporter::tellPledge()
+void Reporter::describePledge()
 {
     const double allShares = allSharesBefore (today);
     if (allShares <= 0)
@@ -98,25 +107,23 @@ void Reporter::tellPledge()
     const double partOwned = 0.06 + 0.2 * randomFraction (Choice::pledgersShares);               // 6% to 26%
     const double tenThousandsPledged = std::floor (allShares * partPledged / 1e4);               // announced as "30万股"
     const double pledged = 1e4 * tenThousandsPledged;
-    const double ownedByPledger = allShares * partOwned;
     const auto number = fixedText (tenThousandsPledged, 0) + "万股";
-    const auto partOfOwned = percentText (100 * pledged / ownedByPledger), partOfAll = percentText (100 * pledged / allShares);
-    tell ("pledgedPart", partOfAll);
-    facts.show ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
+    const auto partOfOwned = percentText (100 * pledged / (allShares * partOwned)), partOfAll = percentText (100 * pledged / allShares);
+    setText ("pledgedPart", partOfAll);
+    addExhibit ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
                             .rows = { textRow ({ "持股5%以上股东", number, partOfOwned, partOfAll, "自身资金需求" }) } });
 }
 
 // Makes up that a company has renewed its entry in the public register, and shows the entry in a table.
-void Reporter::tellRegistration()
+void Reporter::describeRegistration()
 {
     const auto place = exchange.sectorOf (security.code, blockKinds::region)->name, industry = exchange.industryOf (security.code)->name;
-    tell ("place", place);
-    const double allShares = allSharesBefore (today);
-    if (allShares <= 0)
+    setText ("place", place);
+    const double capital = allSharesBefore (today);      // one yuan for each share
+    if (capital <= 0)
         return;
-    constexpr double capitalPerShare = 1;                // yuan, whatever the share costs
-    facts.show ("registration", { .columns = { "项目", "登记内容" },
-                                  .rows = { textRow ({ "证券简称", article.name }), textRow ({ "注册资本", moneyText (capitalPerShare * allShares) }),
+    addExhibit ("registration", { .columns = { "项目", "登记内容" },
+                                  .rows = { textRow ({ "证券简称", article.name }), textRow ({ "注册资本", moneyText (capital) }),
                                             textRow ({ "注册地", place }), textRow ({ "所属行业", industry }) } });
 }
 
@@ -127,39 +134,39 @@ double Reporter::allSharesBefore (int64_t day) const
     return lastBar ? quoteOn (lastBar->time).totalShares : 0;
 }
 
-// Makes up that a company guarantees a loan of its subsidiary. The sum is a part of the company's equity at the end of the last reported year.
-void Reporter::tellGuarantee()
+// Makes up that a company guarantees a loan of its subsidiary. The sum is between 0.5% and 3% of the company's equity.
+void Reporter::describeGuarantee()
 {
-    const auto reports = exchange.annualReports (security.code, 5);      // of the last five years
-    const auto reportedYear = facts.textOf ("year");     // the last one whose results are published
-    const auto report = std::ranges::find (reports, reportedYear, [] (const AnnualReport& each) { return std::to_string (each.year); });
-    if (report == reports.end() || report->equity <= 0)
+    if (! areYearlyResultsKnown())
         return;
-    const double partOfEquity = 0.005 + 0.025 * randomFraction (Choice::guarantee);              // 0.5% to 3%
-    const double guarantee = roundedTo (1e7, report->equity * partOfEquity);
-    facts.mark ("guaranteed");
-    tell ("guarantee", moneyText (guarantee));
-    tell ("guaranteePart", percentText (100 * guarantee / report->equity));
+    const auto reports = exchange.annualReports (security.code, 5);      // of the last five years
+    const auto lastReport = std::ranges::find (reports, lastReportedYear(), &AnnualReport::year);
+    if (lastReport == reports.end() || lastReport->equity <= 0)
+        return;
+    const double guarantee = roundedTo (1e7, lastReport->equity * (0.005 + 0.025 * randomFraction (Choice::guarantee)));
+    setFlag ("guaranteed");
+    setText ("guarantee", moneyText (guarantee));
+    setText ("guaranteePart", percentText (100 * guarantee / lastReport->equity));
 }
 
 // Tells that the company got a subsidy. The sum is made up: between 1% and 7% of the last year's profit.
-void Reporter::tellSubsidy()
+void Reporter::describeSubsidy()
 {
     const double profit = yearlyResults.back().profit;
     const double subsidy = roundedTo (1e4, profit * (0.01 + 0.06 * randomFraction (Choice::subsidy)));
-    tell ("subsidy", moneyText (subsidy));
-    tell ("subsidyPart", percentText (100 * subsidy / profit));
+    setText ("subsidy", moneyText (subsidy));
+    setText ("subsidyPart", percentText (100 * subsidy / profit));
 }
 
 // Makes up that a company has put spare cash into a bank for some months: between 1% and 5% of the last year's income.
-void Reporter::tellInvestment()
+void Reporter::describeInvestment()
 {
     const double partOfIncome = 0.01 + 0.04 * randomFraction (Choice::investment);
     const double invested = roundedTo (1e7, yearlyResults.back().income * partOfIncome);
     const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";        // three months, or six
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
-    tell ("invested", moneyText (invested));
-    facts.show ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
+    setText ("invested", moneyText (invested));
+    addExhibit ("cash", { .columns = { "产品类型", "金额", "期限", "预期年化收益率" },
                           .rows = { textRow ({ "保本浮动收益", moneyText (invested), duration, yield }) } });
 }
 
@@ -174,7 +181,7 @@ constexpr Proposal proposals[] {
 };
 
 // Makes up three proposals on which a company's shareholders are going to vote.
-void Reporter::tellProposals()
+void Reporter::describeProposals()
 {
     const auto first = static_cast<size_t> (randomFraction (Choice::firstProposal) * static_cast<double> (std::size (proposals)));
     Exhibit votesOfShareholders { .columns = { "议案", "投票股东" } }, votesOfBoard { .columns = { "议案", "同意", "反对", "弃权" } };
@@ -184,10 +191,10 @@ void Reporter::tellProposals()
         votesOfShareholders.rows.push_back (textRow ({ proposal.name, "A股股东" }));
         votesOfBoard.rows.push_back (textRow ({ proposal.name, "9", "0", "0" }));
     }
-    tell ("date", fullDayText (midnightOf (tradingDayNumber (article.time))));
-    tell ("proposal", proposals[first].shortName);
-    facts.show ("proposals", std::move (votesOfShareholders));
-    facts.show ("votes", std::move (votesOfBoard));
+    setText ("date", fullDayText (midnightOf (tradingDayNumber (article.time))));
+    setText ("proposal", proposals[first].shortName);
+    addExhibit ("proposals", std::move (votesOfShareholders));
+    addExhibit ("votes", std::move (votesOfBoard));
 }
 
 static std::span<const v1::HisQuote> daysOfMonth (std::span<const v1::HisQuote> days, int month)
@@ -204,19 +211,21 @@ static double costOf (double shares, std::span<const v1::HisQuote> days)
     return shares * sumOfPrices / static_cast<double> (days.size());
 }
 
-// How many of its own shares the company buys in a month. The number is made up, and the same in all articles: some thousandths of all shares.
-double Reporter::sharesBoughtIn (int month, double allShares) const
+// Makes up how many of its own shares the company bought in a month: some thousandths of all shares that it had then.
+double Reporter::sharesBoughtIn (int month, double allSharesNow, double tradableSharesNow) const
 {
     constexpr uint64_t buybacks = 0xb4b;                 // gives them random numbers of their own
-    const auto bits = randomBits (hashText (security.code), static_cast<uint64_t> (month), buybacks);
     constexpr double sharesPerLot = 100;                 // only whole lots can be bought
-    return sharesPerLot * std::floor (allShares * (0.0008 + 0.002 * market::randomFraction (bits)) / sharesPerLot);
+    const double tradableSharesThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
+    const double allSharesThen = allSharesNow * tradableSharesThen / tradableSharesNow;
+    const auto bits = randomBits (hashText (security.code), static_cast<uint64_t> (month), buybacks);
+    return sharesPerLot * std::floor (allSharesThen * (0.0008 + 0.002 * market::randomFraction (bits)) / sharesPerLot);
 }
 
 // Makes up how many of its own shares a company has bought in the last months, and what it paid for them.
-void Reporter::tellBuyback (int months)
+void Reporter::describeBuyback (int months)
 {
-    facts.mark ("buyback");
+    setFlag ("buyback");
     const int thisMonth = monthNumber (today);
     const auto start = firstDayOfMonth (thisMonth - months), end = firstDayOfMonth (thisMonth);
     constexpr size_t mostTradingDaysOfMonth = 23;
@@ -225,15 +234,15 @@ void Reporter::tellBuyback (int months)
     const double allShares = allSharesBefore (end), tradableShares = exchange.circulatingSharesOn (security.code, end);
     if (days.empty() || allShares <= 0 || tradableShares <= 0)
         return;
-    tell ("firstMonth", fullDayText (start));
-    tell ("monthEnd", fullDayText (end - secondsPerDay));
-    tell ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
-    tell ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
-    tellSharesBought (months, days, allShares, tradableShares);
+    setText ("firstMonth", fullDayText (start));
+    setText ("monthEnd", fullDayText (end - secondsPerDay));
+    setText ("lowest", fixedText (std::ranges::min (days, {}, &v1::HisQuote::low).low, security.decimals));
+    setText ("highest", fixedText (std::ranges::max (days, {}, &v1::HisQuote::high).high, security.decimals));
+    describeSharesBought (months, days, allShares, tradableShares);
 }
 
 // Makes up how many of its own shares a company has bought in the last months, and adds up what they cost.
-void Reporter::tellSharesBought (int months, std::span<const v1::HisQuote> days, double allSharesNow, double tradableNow)
+void Reporter::describeSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares)
 {
     double sharesBought = 0, moneyPaid = 0;
     const int thisMonth = monthNumber (today);
@@ -242,13 +251,12 @@ void Reporter::tellSharesBought (int months, std::span<const v1::HisQuote> days,
         const auto daysWithTrade = daysOfMonth (days, month);
         if (daysWithTrade.empty())
             continue;
-        const double tradableThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
-        const double bought = sharesBoughtIn (month, allSharesNow * tradableThen / tradableNow);
+        const double bought = sharesBoughtIn (month, allShares, tradableShares);
         sharesBought += bought;
         moneyPaid += costOf (bought, daysWithTrade);
     }
-    tell ("boughtBack", fixedText (sharesBought / 1e4, 2));
-    tell ("boughtPart", percentText (100 * sharesBought / allSharesNow));
-    tell ("boughtMoney", moneyText (moneyPaid));
+    setText ("boughtBack", fixedText (sharesBought / 1e4, 2));           // in units of ten thousand
+    setText ("boughtPart", percentText (100 * sharesBought / allShares));
+    setText ("boughtMoney", moneyText (moneyPaid));
 }
 } // namespace market

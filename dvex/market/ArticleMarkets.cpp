@@ -19,6 +19,7 @@ static std::string nameWithMove (const Quote& quote)
     return quote.name + shortMove (quote.change);
 }
 
+static double sumOf (const std::vector<double>& amounts) { return std::accumulate (amounts.begin(), amounts.end(), 0.0); }
 static bool rises (const Quote& quote) { return quote.change > 0; }
 static bool falls (const Quote& quote) { return quote.change < 0; }
 
@@ -49,8 +50,7 @@ static std::string risersAndFallersText (ptrdiff_t count, ptrdiff_t rising, ptrd
         addToList (numbers, std::to_string (rising) + "只上涨");
     if (falling > 0)
         addToList (numbers, std::to_string (falling) + "只下跌");
-    const bool moveBothWays = rising > 0 && falling > 0;
-    if (! moveBothWays)
+    if (rising == 0 || falling == 0)
         addToList (numbers, std::to_string (count - rising - falling) + "只持平");
     return allMembers + "中" + numbers;
 }
@@ -64,26 +64,25 @@ static double averageChange (const std::vector<Quote>& shares)
 }
 
 // Finds what an article can say of how a sector closed. Only sectors that did much better or worse than the market have an article.
-void Reporter::tellClosedSector()
+void Reporter::describeClosedSector()
 {
-    tellTrade();
+    describePrice();
     compareWithIndex (mainIndex);                        // this finds whether the sector is ahead of the market or behind it
-    if (facts.has ("aheadOfMarket") || facts.has ("behindMarket"))
+    if (hasFlag ("aheadOfMarket") || hasFlag ("behindMarket"))
     {
-        tellTrend();
-        tellMembers();
+        describeTrend();
+        describeMembers();
     }
 }
 
 // Finds what an article can say of the shares in a sector or an index. Where there are only a few, none is named.
-void Reporter::tellMembers()
+void Reporter::describeMembers()
 {
     members = pricesOf (exchange.findBlock (security.code)->members);
     countRisersAndFallers();
-    constexpr size_t fewestCompared = 6;
-    if (members.size() < fewestCompared)
+    if (members.size() < 6)
         return;
-    return kind == ArticleKind::sectorDuringTrade ? tellRally() : tellLeaders();
+    return kind == ArticleKind::sectorDuringTrade ? describeRally() : describeLeaders();
 }
 
 void Reporter::countRisersAndFallers()
@@ -92,56 +91,59 @@ void Reporter::countRisersAndFallers()
     const auto falling = std::ranges::count_if (members, falls);
     const auto limitUps = std::ranges::count_if (members, &Quote::isAtUpperLimit);
     const auto limitDowns = std::ranges::count_if (members, &Quote::isAtLowerLimit);
-    tell ("members", std::to_string (members.size()));
-    tell ("rising", std::to_string (rising));
-    tell ("falling", std::to_string (falling));
-    tell ("risersAndFallers", risersAndFallersText (std::ssize (members), rising, falling));
-    tell ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
-    tell ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
-    facts.mark ("severalLimitUps", limitUps >= 3);
-    facts.mark ("mostRise", rising > 2 * falling);
-    facts.mark ("mostFall", falling > 2 * rising);
-    facts.mark ("allMoveAlike", std::max (rising, falling) == std::ssize (members));
+    setText ("members", std::to_string (members.size()));
+    setText ("rising", std::to_string (rising));
+    setText ("falling", std::to_string (falling));
+    setText ("risersAndFallers", risersAndFallersText (std::ssize (members), rising, falling));
+    setText ("limitUps", limitUps > 0 ? std::to_string (limitUps) : "");
+    setText ("limitDowns", limitDowns > 0 ? std::to_string (limitDowns) : "");
+    setFlag ("severalLimitUps", limitUps >= 3);
+    setFlag ("mostRise", rising > 2 * falling);
+    setFlag ("mostFall", falling > 2 * rising);
+    setFlag ("allMoveAlike", std::max (rising, falling) == std::ssize (members));
 }
 
-// Finds whether a sector rises or falls as a whole during trade. This is only news if its shares move farther than those of large companies.
-void Reporter::tellRally()
+// Whether at least 70% of the shares rise or fall together, and by at least 1% on average.
+static bool moveTogether (const std::vector<Quote>& shares)
 {
-    constexpr const char* indexOfLargeCompanies = "SH000016";
-    const double average = averageChange (members);      // percent
-    const double sharesNeeded = 0.7 * static_cast<double> (members.size());
-    const auto rising = static_cast<double> (std::ranges::count_if (members, rises));
-    const auto falling = static_cast<double> (std::ranges::count_if (members, falls));
-    const bool mostRise = average >= 1 && rising >= sharesNeeded, mostFall = average <= -1 && falling >= sharesNeeded;
-    if (! mostRise && ! mostFall)
+    const double average = averageChange (shares);
+    const auto moving = std::ranges::count_if (shares, average > 0 ? rises : falls);
+    return std::abs (average) >= 1 && static_cast<double> (moving) >= 0.7 * static_cast<double> (shares.size());
+}
+
+// Describes a sector whose shares rise or fall together during trade, and farther than those of large companies.
+void Reporter::describeRally()
+{
+    if (! moveTogether (members))
         return;
-    const double averageOfLarge = averageChange (pricesOf (exchange.findBlock (indexOfLargeCompanies)->members));
+    constexpr const char* largeCompanies = "SH000016";   // an index
+    const double average = averageChange (members), averageOfLarge = averageChange (pricesOf (exchange.findBlock (largeCompanies)->members));
     const double lead = average - averageOfLarge;        // percentage points
-    facts.mark ("rallies", mostRise && lead >= 0.8);
-    facts.mark ("slides", mostFall && lead <= -0.8);
-    tell ("today", dayText (today));
-    tell ("clock", clockText (article.time));
-    tell ("average", moveText (average));
-    tell ("averagePercent", percentText (average));
-    tell ("moveOfLargeCompanies", moveText (averageOfLarge));
-    tellLeaders();
+    setFlag ("rallies", average > 0 && lead >= 0.8);
+    setFlag ("slides", average < 0 && lead <= -0.8);
+    setText ("today", dayText (today));
+    setText ("clock", clockText (article.time));
+    setText ("average", moveText (average));
+    setText ("averagePercent", percentText (average));
+    setText ("moveOfLargeCompanies", moveText (averageOfLarge));
+    describeLeaders();
 }
 
 // Finds what an article can say of the shares in a sector or an index that rose and fell most. `members` has the strongest share first.
-void Reporter::tellLeaders()
+void Reporter::describeLeaders()
 {
     const auto &best = members[0], &second = members[1];
     const auto &worst = members.back(), &secondWorst = members[members.size() - 2];
-    facts.mark ("severalRise", second.change > 0);
-    facts.mark ("severalFall", secondWorst.change < 0);
-    tell ("best", nameWithMove (best));
-    tell ("worst", nameWithMove (worst));
-    tell ("bestWithPercent", nameWithPercent (best));
-    tell ("worstWithPercent", nameWithPercent (worst));
-    tell ("bestTwo", nameWithPercent (best) + "和" + nameWithPercent (second));
-    tell ("worstTwo", nameWithPercent (worst) + "和" + nameWithPercent (secondWorst));
-    facts.show ("leaders", tableOfRisers());
-    facts.show ("losers", tableOfFallers());
+    setFlag ("severalRise", second.change > 0);
+    setFlag ("severalFall", secondWorst.change < 0);
+    setText ("best", nameWithMove (best));
+    setText ("worst", nameWithMove (worst));
+    setText ("bestWithPercent", nameWithPercent (best));
+    setText ("worstWithPercent", nameWithPercent (worst));
+    setText ("bestTwo", nameWithPercent (best) + "和" + nameWithPercent (second));
+    setText ("worstTwo", nameWithPercent (worst) + "和" + nameWithPercent (secondWorst));
+    addExhibit ("leaders", tableOfRisers());
+    addExhibit ("losers", tableOfFallers());
 }
 
 // How many shares a table of risers or fallers has: only those that did move this way, unless there is none, and never more than half of all.
@@ -159,14 +161,14 @@ Exhibit Reporter::tableOfRisers() const
     return tableOf (risers > 0 ? "涨幅居前" : "跌幅较小", pricesAndAmountsOf (codesOf (strongest)));
 }
 
-// The table of the shares that fell most, or rose least. The weakest share comes first.
+// The table of the shares that fell most or, where none fell, of those that rose least.
 Exhibit Reporter::tableOfFallers() const
 {
+    const std::span strongestFirst (members);
     const auto fallers = std::ranges::count_if (members, falls);
-    const auto weakest = std::span (members).last (lengthOfTable (fallers, members.size()));
-    auto weakestFirst = pricesAndAmountsOf (codesOf (weakest));
-    std::ranges::reverse (weakestFirst);
-    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", weakestFirst);
+    auto weakest = pricesAndAmountsOf (codesOf (strongestFirst.last (lengthOfTable (fallers, members.size()))));
+    std::ranges::reverse (weakest);
+    return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", weakest);
 }
 
 struct SectorFlow { const v1::stBlock* sector; double net; };
@@ -186,60 +188,58 @@ static std::vector<SectorFlow> flowsInto (const Exchange& exchange, int kindOfSe
 }
 
 // Finds the rank of a sector among all of its kind, by the money that the main force, whose orders are large, put in on this day.
-void Reporter::tellPlaceOfSector()
+void Reporter::describeRankOfSector()
 {
     if (kind == ArticleKind::sectorDuringTrade)          // the day isn't over
         return;
     const int kindOfSector = exchange.findBlock (security.code)->kind;
     const auto flows = flowsInto (exchange, kindOfSector, today);
     const auto withMoreMoney = std::ranges::count_if (flows, [&] (const SectorFlow& flow) { return flow.net > session.mainForceNet; });
-    tell ("kindOfSector", kindOfSector == blockKinds::industry ? "行业" : "概念");
-    tell ("sectors", std::to_string (flows.size()));
-    tell ("flowRank", std::to_string (withMoreMoney + 1));
+    setText ("kindOfSector", kindOfSector == blockKinds::industry ? "行业" : "概念");
+    setText ("sectors", std::to_string (flows.size()));
+    setText ("flowRank", std::to_string (withMoreMoney + 1));
 }
 
 // Finds what the headline of an article on an index or on the whole market can tell.
-void Reporter::tellMarket()
+void Reporter::describeMarket()
 {
     if (! isOnWholeMarket())
-        return tellIndex();
+        return describeIndex();
     if (kind == ArticleKind::marketDuringTrade)
-        return tellMarketDuringTrade();
-    return isOnMainForce() ? tellMainForce() : tellInstitutions();
+        return describeMarketDuringTrade();
+    return isOnMainForce() ? describeMainForce() : describeInstitutions();
 }
 
-// Finds what an article on an index or on the whole market can say below its headline.
-void Reporter::tellMarketInDetail()
+// Describes the shares and the industries of a market, unless the article is only about who buys.
+void Reporter::describeMarketInDetail()
 {
-    const bool isOnlyAboutBuyers = facts.has ("marketFlows") || facts.has ("marketSeats");
-    if (isOnlyAboutBuyers)
+    if (isOnlyAboutBuyers())
         return;
-    if (facts.has ("marketDuringTrade"))
+    if (hasFlag ("marketDuringTrade"))
     {
-        tellAmountOfMarket();
-        tellLimitUps();
+        describeAmountOfMarket();
+        describeLimitUps();
     }
     else
-        tellMembers();
-    const bool isAboutAllIndustries = members.size() > 1000;
-    if (isAboutAllIndustries)
-        tellIndustries();
+        describeMembers();
+    if (members.size() > 1000)                           // shares of all industries
+        describeIndustries();
 }
 
 // Finds what an article can say of how an index opened or closed, also beside the other indices.
-void Reporter::tellIndex()
+void Reporter::describeIndex()
 {
-    tellTrade();
+    describePrice();
     if (! session.hasTrade)
         return;
-    tellTrend();
+    describeTrend();
     if (security.code != mainIndex)
         compareWithIndex (mainIndex);
-    tellReportedIndices();
+    describeReportedIndices();
 }
 
 // Adds a table of the six indices that the news reports on, and finds what an article can say of the three best-known ones.
-void Reporter::tellReportedIndices()
+void Reporter::describeReportedIndices()
 {
     const bool isOver = session.isOver();                // else the indices have only opened, and no amounts are shown
     Exhibit table { .title = "主要指数", .columns = { "名称", "开盘", "涨跌幅" } };
@@ -257,19 +257,19 @@ void Reporter::tellReportedIndices()
         if (isOver)
             table.rows.back().cells.push_back (moneyCell (index.amount));
     }
-    facts.show ("indices", std::move (table));
-    tellMainIndices (std::span (indices).first (std::min (numMainIndices, indices.size())));
+    addExhibit ("indices", std::move (table));
+    describeMainIndices (std::span (indices).first (std::min (numMainIndices, indices.size())));
 }
 
 // Finds what an article can say of the three best-known indices.
-void Reporter::tellMainIndices (std::span<const Quote> indices)
+void Reporter::describeMainIndices (std::span<const Quote> indices)
 {
     std::string others;
     for (const auto& index : indices)
         if (index.code != security.code)
             others += (others.empty() ? "" : "，") + index.name + moveOrOpeningText (index.change);
-    tell ("others", others);
-    facts.mark ("aboutMainIndex", security.code == mainIndex);
+    setText ("others", others);
+    setFlag ("aboutMainIndex", security.code == mainIndex);
     if (indices.size() == numMainIndices)
         compareMainIndices (indices);
 }
@@ -277,16 +277,15 @@ void Reporter::tellMainIndices (std::span<const Quote> indices)
 void Reporter::compareMainIndices (std::span<const Quote> indices)
 {
     const auto farthest = std::ranges::max (indices, {}, [] (const Quote& index) { return std::abs (index.change); });
-    const bool isOpening = isAboutOpening();
-    const double farMove = isOpening ? 0.4 : 1;          // percent
-    tell ("farthest", farthest.name + (isOpening ? openingText (farthest.change) : shortMove (farthest.change)));
-    facts.mark ("movedFar", std::abs (farthest.change) >= farMove);
-    facts.mark ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
-    facts.mark ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
+    const double farMove = isAboutOpening() ? 0.4 : 1;   // percent
+    setText ("farthest", farthest.name + (isAboutOpening() ? openingText (farthest.change) : shortMove (farthest.change)));
+    setFlag ("movedFar", std::abs (farthest.change) >= farMove);
+    setFlag ("allUp", std::ranges::all_of (indices, [] (const Quote& index) { return index.change >= leastVisibleChange; }));
+    setFlag ("allDown", std::ranges::all_of (indices, [] (const Quote& index) { return index.change <= -leastVisibleChange; }));
 }
 
 // Finds what an article on the market can say of the industries that rose and fell most, and adds a table of them.
-void Reporter::tellIndustries()
+void Reporter::describeIndustries()
 {
     std::vector<std::string> codes;
     for (const auto* industry : exchange.sectorsOfType (v1::eBlockType::industry))
@@ -294,19 +293,19 @@ void Reporter::tellIndustries()
     auto industries = pricesAndAmountsOf (codes);        // strongest first
     keepFirstAndLastFive (industries);
     const auto &best = industries[0], &second = industries[1], &worst = industries.back();
-    facts.mark ("coversAllIndustries");
-    tell ("bestIndustry", nameWithPercent (best));
-    tell ("secondIndustry", nameWithPercent (second));
-    tell ("worstIndustry", nameWithPercent (worst));
-    facts.mark ("industriesRise", second.change > 0);
-    facts.mark ("industriesFall", worst.change < 0);
+    setFlag ("coversAllIndustries");
+    setText ("bestIndustry", nameWithPercent (best));
+    setText ("secondIndustry", nameWithPercent (second));
+    setText ("worstIndustry", nameWithPercent (worst));
+    setFlag ("industriesRise", second.change > 0);
+    setFlag ("industriesFall", worst.change < 0);
     auto table = tableOf ("行业涨跌", industries);
     table.hasBars = true;
-    facts.show ("sectors", std::move (table));
+    addExhibit ("sectors", std::move (table));
 }
 
 // Finds what an article can say of the whole market half an hour after the opening, or at noon: how many shares rise and fall.
-void Reporter::tellMarketDuringTrade()
+void Reporter::describeMarketDuringTrade()
 {
     std::vector<std::string> codes;
     for (const auto& info : exchange.securities())
@@ -315,19 +314,19 @@ void Reporter::tellMarketDuringTrade()
     members = pricesOf (codes);
     const bool isNoon = article.time >= today + clock_times::morningEnd;
     const auto count = [&] (auto isCounted) { return std::to_string (std::ranges::count_if (members, isCounted)); };
-    facts.mark ("marketDuringTrade");
-    facts.mark ("noon", isNoon);
-    tell ("date", dayText (today));
-    tell ("clock", isNoon ? "午间收盘" : clockText (article.time));
-    tell ("rising", count (rises));
-    tell ("falling", count (falls));
-    tell ("limitUps", count (&Quote::isAtUpperLimit));
-    tell ("limitDowns", count (&Quote::isAtLowerLimit));
-    tellLimitUpsOfIndustries();
+    setFlag ("marketDuringTrade");
+    setFlag ("noon", isNoon);
+    setText ("date", dayText (today));
+    setText ("clock", isNoon ? "午间收盘" : clockText (article.time));
+    setText ("rising", count (rises));
+    setText ("falling", count (falls));
+    setText ("limitUps", count (&Quote::isAtUpperLimit));
+    setText ("limitDowns", count (&Quote::isAtLowerLimit));
+    describeLimitUpsOfIndustries();
 }
 
 // Finds which industry has most shares at their upper price limit, so that an article on the market can name it.
-void Reporter::tellLimitUpsOfIndustries()
+void Reporter::describeLimitUpsOfIndustries()
 {
     std::map<std::string, int> limitUpsByIndustry;
     for (const auto& share : members)
@@ -336,14 +335,14 @@ void Reporter::tellLimitUpsOfIndustries()
     if (limitUpsByIndustry.empty())
         return;
     const auto& [industry, limitUps] = *std::ranges::max_element (limitUpsByIndustry, {}, [] (const auto& each) { return each.second; });
-    facts.mark ("anyLimitUps");
-    facts.mark ("severalOfOneIndustry", limitUps >= 3);
-    tell ("limitUpIndustry", industry);
-    tell ("limitUpsOfIndustry", std::to_string (limitUps));
+    setFlag ("anyLimitUps");
+    setFlag ("severalOfOneIndustry", limitUps >= 3);
+    setText ("limitUpIndustry", industry);
+    setText ("limitUpsOfIndustry", std::to_string (limitUps));
 }
 
 // Adds a table of ten shares at their upper price limit to an article on the market: those in which most money was traded.
-void Reporter::tellLimitUps()
+void Reporter::describeLimitUps()
 {
     std::vector<Quote> limitUps;
     std::ranges::copy_if (members, std::back_inserter (limitUps), &Quote::isAtUpperLimit);
@@ -351,24 +350,19 @@ void Reporter::tellLimitUps()
     std::ranges::stable_sort (limitUps, std::greater(), &Quote::amount);
     limitUps.resize (std::min (limitUps.size(), 2 * longestList));
     if (! limitUps.empty())
-        facts.show ("limits", tableOf ("涨停股，成交额居前", limitUps));
+        addExhibit ("limits", tableOf ("涨停股，成交额居前", limitUps));
 }
 
 // Finds how much money has been traded on the whole market so far, and how much more or less that is than at the same time of the day before.
-void Reporter::tellAmountOfMarket()
+void Reporter::describeAmountOfMarket()
 {
     const auto codes = codesOf (members);
-    const auto amountUntil = [&] (int64_t time)
-    {
-        const auto amounts = exchange.amountsUntil (codes, time);
-        return std::accumulate (amounts.begin(), amounts.end(), 0.0);
-    };
-    const auto timeOfDay = article.time - today;
-    const auto dayBefore = midnightOf (tradingDayNumber (today) - 1);
-    const double amount = amountUntil (article.time), amountBefore = amountUntil (dayBefore + timeOfDay);
-    tell ("amount", moneyText (amount));
+    const auto sameTimeOnDayBefore = midnightOf (tradingDayNumber (today) - 1) + (article.time - today);
+    const double amount = sumOf (exchange.amountsUntil (codes, article.time));
+    const double amountBefore = sumOf (exchange.amountsUntil (codes, sameTimeOnDayBefore));
+    setText ("amount", moneyText (amount));
     if (amountBefore > 0)
-        tell ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
+        setText ("amountMove", (amount > amountBefore ? "增加" : "减少") + fixedText (100 * std::abs (amount / amountBefore - 1), 0) + "%");
 }
 
 // The table of how much money the main force, whose orders are large, put into industries on a day, and how far their prices moved.
@@ -384,7 +378,7 @@ static Exhibit tableOfFlows (const Exchange& exchange, std::span<const SectorFlo
 }
 
 // Finds into which industries the main force, whose orders are large, put its money on this day, and from which industries it took money out.
-void Reporter::tellMainForce()
+void Reporter::describeMainForce()
 {
     auto flows = flowsInto (exchange, blockKinds::industry, today);      // the largest sum first
     double sum = 0;
@@ -392,15 +386,15 @@ void Reporter::tellMainForce()
         sum += flow.net;
     const auto inflows = std::ranges::count_if (flows, [] (const SectorFlow& flow) { return flow.net > 0; });
     const auto outflows = std::ssize (flows) - inflows;
-    facts.mark ("marketFlows");
-    tell ("date", dayText (today));
-    tell ("flow", flowText (sum));
-    tell ("inflows", std::to_string (inflows));
-    tell ("outflows", std::to_string (outflows));
-    tell ("bestIndustry", inflows > 0 ? flows.front().sector->name : "");
-    tell ("worstIndustry", outflows > 0 ? flows.back().sector->name : "");
+    setFlag ("marketFlows");
+    setText ("date", dayText (today));
+    setText ("flow", flowText (sum));
+    setText ("inflows", std::to_string (inflows));
+    setText ("outflows", std::to_string (outflows));
+    setText ("bestIndustry", inflows > 0 ? flows.front().sector->name : "");
+    setText ("worstIndustry", outflows > 0 ? flows.back().sector->name : "");
     keepFirstAndLastFive (flows);
-    facts.show ("flows", tableOfFlows (exchange, flows, article.time));
+    addExhibit ("flows", tableOfFlows (exchange, flows, article.time));
 }
 
 // What institutions bought of a share in all, in yuan; below 0: sold.
@@ -434,23 +428,23 @@ static Exhibit tableOfInstitutions (const Exchange& exchange, std::span<const In
 }
 
 // Finds which shares institutions bought and sold today.
-void Reporter::tellInstitutions()
+void Reporter::describeInstitutions()
 {
     auto shares = exchange.buyers().sharesWithSeats (today);
     std::erase_if (shares, [&] (const ShareWithSeats& share) { return ! mayBeNamed (share.code); });
     auto trades = tradesOfInstitutions (shares);
     if (trades.size() < 2)
         return;
-    facts.mark ("marketSeats");
-    tell ("date", dayText (today));
-    tell ("sharesWithSeats", std::to_string (shares.size()));
-    tell ("tradedByInstitutions", std::to_string (trades.size()));
+    setFlag ("marketSeats");
+    setText ("date", dayText (today));
+    setText ("sharesWithSeats", std::to_string (shares.size()));
+    setText ("tradedByInstitutions", std::to_string (trades.size()));
     const auto &bought = trades.front(), &sold = trades.back();
-    tell ("mostBought", bought.net > 0 ? exchange.find (bought.share.code)->name : "");
-    tell ("mostBoughtMoney", bought.net > 0 ? moneyText (bought.net) : "");
-    tell ("mostSold", sold.net < 0 ? exchange.find (sold.share.code)->name : "");
-    tell ("mostSoldMoney", sold.net < 0 ? moneyText (sold.net) : "");
+    setText ("mostBought", bought.net > 0 ? exchange.find (bought.share.code)->name : "");
+    setText ("mostBoughtMoney", bought.net > 0 ? moneyText (bought.net) : "");
+    setText ("mostSold", sold.net < 0 ? exchange.find (sold.share.code)->name : "");
+    setText ("mostSoldMoney", sold.net < 0 ? moneyText (sold.net) : "");
     keepFirstAndLastFive (trades);
-    facts.show ("seats", tableOfInstitutions (exchange, trades, today));
+    addExhibit ("seats", tableOfInstitutions (exchange, trades, today));
 }
 } // namespace market

@@ -35,8 +35,7 @@ Exhibit::Cell moneyCell (double yuan) { return { (yuan < 0 ? "-" : "") + moneyTe
 // Money that flowed into a share or out of it: "+1.25亿元", or "--" for less than 5,000 yuan.
 Exhibit::Cell flowCell (double yuan)
 {
-    constexpr double leastShown = 5000;
-    if (std::abs (yuan) < leastShown)
+    if (std::abs (yuan) < 5000)
         return { "--" };
     return { signedMoney (yuan), yuan };
 }
@@ -46,15 +45,15 @@ Reporter::Reporter (const Exchange& itsExchange, const Article& itsArticle, uint
     : exchange (itsExchange), article (itsArticle), security (*exchange.find (article.code)), kind (kindOf (article)), seed (itsSeed),
       today (beijingMidnight (article.time)), session (exchange, security, timeOfSession())
 {
-    facts.mark ("beforeOpening", session.state == TradeAt::State::beforeOpening);
-    facts.mark ("atOpening", session.state == TradeAt::State::onlyOpeningKnown);
-    facts.mark ("duringTrade", session.state == TradeAt::State::duringTrade);
-    facts.mark ("closed", session.state == TradeAt::State::closed);
-    facts.mark ("sectorDuringTrade", kind == ArticleKind::sectorDuringTrade);
-    tell ("name", article.name);
-    tell ("code", security.shortCode);
-    tell ("exchange", security.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
-    tell ("fullDate", fullDayText (article.time));
+    setFlag ("beforeOpening", session.state == TradeAt::State::beforeOpening);
+    setFlag ("atOpening", session.state == TradeAt::State::onlyOpeningKnown);
+    setFlag ("duringTrade", session.state == TradeAt::State::duringTrade);
+    setFlag ("closed", session.state == TradeAt::State::closed);
+    setFlag ("sectorDuringTrade", kind == ArticleKind::sectorDuringTrade);
+    setText ("name", article.name);
+    setText ("code", security.shortCode);
+    setText ("exchange", security.code.starts_with ("SH") ? "上海证券交易所" : "深圳证券交易所");
+    setText ("fullDate", fullDayText (article.time));
 }
 
 double Reporter::randomFraction (Choice choice) const { return market::randomFraction (seed, static_cast<uint64_t> (choice)); }
@@ -64,94 +63,93 @@ void Reporter::findHeadline()
 {
     switch (kind)
     {
-        case ArticleKind::company: case ArticleKind::companyExtra:   return tellStory();
-        case ArticleKind::alert:                                     return tellAlert();
-        case ArticleKind::publishedSeats:                            return tellSeats();
-        case ArticleKind::affair:                                    return tellAnnouncedAffair();
-        case ArticleKind::formality:                                 return tellFormalities();
-        case ArticleKind::report: case ArticleKind::results:         return tellReport();
-        case ArticleKind::preview:                                   return tellPreview();
-        case ArticleKind::dividend:                                  return tellDividend();
-        case ArticleKind::suspension: case ArticleKind::resumption:  return tellSuspension();
-        case ArticleKind::swing:                                     return tellSwing();
-        case ArticleKind::executives:                                return tellExecutives();
-        case ArticleKind::executivesPlan:                            return tellPlannedSale();
-        case ArticleKind::listing:                                   return tellListing();
-        case ArticleKind::marketDuringTrade: case ArticleKind::marketClose: return tellMarket();
-        case ArticleKind::sectorDuringTrade:                         return tellMembers();
-        case ArticleKind::sectorClose:                               return tellClosedSector();
+        case ArticleKind::company: case ArticleKind::companyExtra:   return findNews();
+        case ArticleKind::alert:                                     return describeStrongMove();
+        case ArticleKind::publishedSeats:                            return describeSeats();
+        case ArticleKind::affair:                                    return makeUpAnnouncement();
+        case ArticleKind::formality:                                 return makeUpNotice();
+        case ArticleKind::report: case ArticleKind::results:         return describeReport();
+        case ArticleKind::preview:                                   return describePreview();
+        case ArticleKind::dividend:                                  return describeDividend();
+        case ArticleKind::suspension: case ArticleKind::resumption:  return describeSuspension();
+        case ArticleKind::swing:                                     return describeSwing();
+        case ArticleKind::executives:                                return describeExecutives();
+        case ArticleKind::executivesPlan:                            return describePlannedSale();
+        case ArticleKind::listing:                                   return describeListing();
+        case ArticleKind::marketDuringTrade: case ArticleKind::marketClose: return describeMarket();
+        case ArticleKind::sectorDuringTrade:                         return describeMembers();
+        case ArticleKind::sectorClose:                               return describeClosedSector();
         case ArticleKind::research:                                  return;     // class Analysis finds the facts of research papers
     }
 }
 
-// Finds what an article tells below its headline. For announcements, everything was already found for the headline.
+// Finds what an article tells below its headline. Announcements need no more than was found for the headline.
 void Reporter::findBody()
 {
     if (article.subject == Subject::announcement)
         return;
     if (article.subject == Subject::markets)
-        return tellMarketInDetail();
-    if (! trend)                                         // the headline needed no prices, so they weren't looked up yet
+        return describeMarketInDetail();
+    if (! isPriceDescribed())
     {
-        tellTrade();
-        tellTrend();
+        describePrice();
+        describeTrend();
     }
-    const bool isAboutSector = article.subject == Subject::focus;
-    return isAboutSector ? tellPlaceOfSector() : tellCompany();
+    return isAboutSector() ? describeRankOfSector() : describeCompany();
 }
 
 // Finds what an article can say of a price: how high it was at that time, how far it had moved on that day, and how much was traded.
-void Reporter::tellTrade()
+void Reporter::describePrice()
 {
-    facts.mark ("hasTrade", session.hasTrade);
+    setFlag ("hasTrade", session.hasTrade);
     if (! session.hasTrade)
         return;
-    tell ("date", dayText (session.day));
-    tell ("clock", clockText (article.time));
-    tell (security.isIndex() ? Word ("points") : Word ("price"), fixedText (session.price, security.decimals));
-    tell ("percent", percentText (session.change));
-    tell ("move", moveOrOpeningText (session.change));
-    tell ("shortMove", shortMove (session.change));
-    tell ("amount", session.amount > 0 ? moneyText (session.amount) : "");
-    facts.mark ("up", session.change >= leastVisibleChange);
-    facts.mark ("down", session.change <= -leastVisibleChange);
-    facts.mark ("movedClearly", std::abs (session.change) >= 2);         // percent
-    facts.mark ("movedStrongly", std::abs (session.change) >= 5);
-    facts.mark ("limitUp", session.limit > 0);           // as high as the exchange allows on that day
-    facts.mark ("limitDown", session.limit < 0);
+    setText ("date", dayText (session.day));
+    setText ("clock", clockText (article.time));
+    setText (security.isIndex() ? Word ("points") : Word ("price"), fixedText (session.price, security.decimals));
+    setText ("percent", percentText (session.change));
+    setText ("move", moveOrOpeningText (session.change));
+    setText ("shortMove", shortMove (session.change));
+    setText ("amount", session.amount > 0 ? moneyText (session.amount) : "");
+    setFlag ("up", session.change >= leastVisibleChange);
+    setFlag ("down", session.change <= -leastVisibleChange);
+    setFlag ("movedClearly", std::abs (session.change) >= 2);            // percent
+    setFlag ("movedStrongly", std::abs (session.change) >= 5);
+    setFlag ("limitUp", session.limit > 0);              // as high as the exchange allows on that day
+    setFlag ("limitDown", session.limit < 0);
     if (session.mainForceNet != 0)
-        tellFlow();
+        describeFlow();
 }
 
 // Finds how much money the main force, whose orders are large, has put in or taken out, and whether the price has moved the same way.
-void Reporter::tellFlow()
+void Reporter::describeFlow()
 {
     const double percentOfTrade = 100 * session.mainForceNet / session.amount;
-    tell ("flow", flowText (session.mainForceNet));
-    tell ("flowPart", percentText (percentOfTrade));
+    setText ("flow", flowText (session.mainForceNet));
+    setText ("flowPart", percentText (percentOfTrade));
     const bool isWorthNaming = std::abs (percentOfTrade) >= 3;
-    facts.mark ("flowWithPrice", isWorthNaming && session.mainForceNet * session.change > 0);
-    facts.mark ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
+    setFlag ("flowWithPrice", isWorthNaming && session.mainForceNet * session.change > 0);
+    setFlag ("flowAgainstPrice", isWorthNaming && session.mainForceNet * session.change < 0);
 }
 
-// Finds what an article can say of a price in the last weeks, and adds a chart of it.
-void Reporter::tellTrend()
+// Describes how a price has moved in the last weeks, and adds a chart of it.
+void Reporter::describeTrend()
 {
-    trend.emplace (exchange, security, session);
-    const auto& closes = trend->closes;
-    const bool isNewlyListed = closes.size() <= 20;
-    if (isNewlyListed)
+    trend = Trend (exchange, security, session);
+    if (trend->closes.size() <= 20)                      // the share is newly listed
         return;
-    const size_t dayBefore = closes.size() - 2;
-    tell ("moveOfDayBefore", moveText (100 * (closes[dayBefore] / closes[dayBefore - 1] - 1)));
-    tell ("move5", "累计" + moveText (trend->since (5)));
-    tell ("move20", "累计" + moveText (trend->since (20)));
-    facts.mark ("highest", trend->isHighest);
-    facts.mark ("lowest", trend->isLowest);
-    tellStreaks();
+    const auto lastThree = std::span (trend->closes).last (3);
+    setText ("moveOfDayBefore", moveText (100 * (lastThree[1] / lastThree[0] - 1)));
+    setText ("move5", "累计" + moveText (trend->since (5)));
+    setText ("move20", "累计" + moveText (trend->since (20)));
+    setFlag ("highest", trend->isHighest);
+    setFlag ("lowest", trend->isLowest);
+    describeDaysAtLimit();
+    if (session.isOver())
+        describeStreak();
     if (session.isOver() && session.amount > 0)
         compareAmounts();
-    facts.show ("line", chartOfCloses());
+    addExhibit ("line", chartOfCloses());
 }
 
 Exhibit Reporter::chartOfCloses() const
@@ -162,56 +160,57 @@ Exhibit Reporter::chartOfCloses() const
              .from = dateText (trend->firstDay), .to = dateText (session.day), .decimals = security.decimals };
 }
 
-// Finds for how many days in a row the price has risen or fallen, and for how many it has been at the exchange's price limit.
-void Reporter::tellStreaks()
+// Describes for how many days in a row the price has risen, or has fallen.
+void Reporter::describeStreak()
 {
-    const int streak = trend->streak;                    // days; below 0: on which the price fell
-    tell ("streak", std::to_string (std::abs (streak)));
-    tell ("streakMove", shortMove (trend->ofStreak()));
-    const int daysAtLimit = std::abs (trend->daysAtLimit);               // at either limit
-    tell ("daysAtLimit", std::to_string (daysAtLimit));
-    tell ("moveAtLimit", shortMove (trend->since (daysAtLimit)));
-    facts.mark ("atLimitAgain", daysAtLimit >= 2);
-    if (! session.isOver())                              // until the close, the price may still turn
-        return;
-    facts.mark ("streakUp", streak >= 3);
-    facts.mark ("streakDown", streak <= -3);
-    facts.mark ("longUp", streak >= 5);
-    facts.mark ("longDown", streak <= -5);
+    const int days = trend->streak;                      // below 0 if the price has fallen
+    setText ("streak", std::to_string (std::abs (days)));
+    setText ("streakMove", shortMove (trend->ofStreak()));
+    setFlag ("streakUp", days >= 3);
+    setFlag ("streakDown", days <= -3);
+    setFlag ("longUp", days >= 5);
+    setFlag ("longDown", days <= -5);
+}
+
+// Describes for how many days in a row the price has moved as far as the exchange allows.
+void Reporter::describeDaysAtLimit()
+{
+    const int days = std::abs (trend->daysAtLimit);
+    setText ("daysAtLimit", std::to_string (days));
+    setText ("moveAtLimit", shortMove (trend->since (days)));
+    setFlag ("atLimitAgain", days >= 2);
 }
 
 // Compares how much was traded on a day that is over with the average of the five days before, and with the day before.
 void Reporter::compareAmounts()
 {
     const double timesAverage = trend->amountRatio;      // 2: twice as much money as on an average day
-    tell ("timesAverage", fixedText (timesAverage, 1));
-    facts.mark ("moreTrade", timesAverage >= 1.4);
-    facts.mark ("muchMoreTrade", timesAverage >= 2.5);
-    facts.mark ("lessTrade", timesAverage <= 0.75);
+    setText ("timesAverage", fixedText (timesAverage, 1));
+    setFlag ("moreTrade", timesAverage >= 1.4);
+    setFlag ("muchMoreTrade", timesAverage >= 2.5);
+    setFlag ("lessTrade", timesAverage <= 0.75);
     const double amountOfDayBefore = trend->amountBefore, difference = std::abs (session.amount - amountOfDayBefore);
     const bool isMore = session.amount > amountOfDayBefore;
-    tell ("amountMove", (isMore ? "增加" : "减少") + moneyText (difference));
-    tell ("amountPercent", (isMore ? "放大" : "缩减") + fixedText (100 * difference / amountOfDayBefore, 0) + "%");
-    facts.mark ("amountChanged", difference >= 0.1 * amountOfDayBefore);
+    setText ("amountMove", (isMore ? "增加" : "减少") + moneyText (difference));
+    setText ("amountPercent", (isMore ? "放大" : "缩减") + fixedText (100 * difference / amountOfDayBefore, 0) + "%");
+    setFlag ("amountChanged", difference >= 0.1 * amountOfDayBefore);
     if (trend->mainForceNet5Days != 0)
-        tell ("flow5", flowText (trend->mainForceNet5Days));
+        setText ("flow5", flowText (trend->mainForceNet5Days));
 }
 
 void Reporter::compareWithIndex (const char* code)
 {
     const auto* index = exchange.find (code);
     const TradeAt indexSession (exchange, *index, article.time);
-    const bool isComparable = indexSession.hasTrade && indexSession.state == session.state;
-    if (! isComparable)
+    if (! indexSession.hasTrade || indexSession.state != session.state)
         return;
     const double move = session.change, indexMove = indexSession.change, lead = move - indexMove;
-    const bool moveOppositely = move * indexMove < 0;
-    tell ("index", index->name);
-    tell ("indexMove", moveOrOpeningText (indexMove));
-    tell ("excess", fixedText (std::abs (lead), 2));
-    facts.mark ("againstMarket", moveOppositely && std::abs (indexMove) >= 0.5);
-    facts.mark ("aheadOfMarket", move >= 0.5 && lead >= 1.2);
-    facts.mark ("behindMarket", move <= -0.5 && lead <= -1.2);
+    setText ("index", index->name);
+    setText ("indexMove", moveOrOpeningText (indexMove));
+    setText ("excess", fixedText (std::abs (lead), 2));
+    setFlag ("againstMarket", move * indexMove < 0 && std::abs (indexMove) >= 0.5);
+    setFlag ("aheadOfMarket", move >= 0.5 && lead >= 1.2);
+    setFlag ("behindMarket", move <= -0.5 && lead <= -1.2);
 }
 
 // Compares the share with the index of its market: Shanghai, the growth board of Shenzhen, or the other shares of Shenzhen.
@@ -228,10 +227,9 @@ Quote Reporter::quoteOf (const std::string& code, const SharePrices& prices) con
 {
     constexpr double tolerance = 0.0005;                 // for rounding errors
     const double price = isAboutOpening() ? prices.open : prices.price;
-    const bool hasUpperLimit = prices.limitUp > 0, hasLowerLimit = prices.limitDown > 0;
     return { .code = code, .name = exchange.find (code)->name, .price = price, .change = 100 * (price / prices.previousClose - 1),
-             .isAtUpperLimit = hasUpperLimit && price > prices.limitUp - tolerance,
-             .isAtLowerLimit = hasLowerLimit && price < prices.limitDown + tolerance };
+             .isAtUpperLimit = prices.limitUp > 0 && price > prices.limitUp - tolerance,
+             .isAtLowerLimit = prices.limitDown > 0 && price < prices.limitDown + tolerance };
 }
 
 // The prices of those shares that the article may name. The share that rose most comes first.

@@ -59,20 +59,27 @@ public:
     ArticleFacts facts;
 
 private:
-    void tell (Word word, std::string text) { facts.tell (word, std::move (text)); }
+    void setText (Word word, std::string text) { facts.tell (word, std::move (text)); }
+    void setFlag (Mark flag, bool isSo = true) { facts.mark (flag, isSo); }
+    bool hasFlag (Mark flag) const { return facts.has (flag); }
+    void addExhibit (ExhibitName name, Exhibit exhibit) { facts.show (name, std::move (exhibit)); }
     double randomFraction (Choice choice) const;         // 0 to 1, the same whenever the article is read
 
     // any article
-    void tellTrade();
-    void tellFlow();
-    void tellTrend();
+    void describePrice();
+    void describeFlow();
+    void describeTrend();
     Exhibit chartOfCloses() const;
-    void tellStreaks();
+    void describeStreak();
+    void describeDaysAtLimit();
     void compareAmounts();
     void compareWithIndex (const char* code);
     void compareWithMarket();
     bool isOnWholeMarket() const { return security.code == morningArticleIndex || security.code == noonArticleIndex; }
     bool isOnMainForce() const { return security.code == morningArticleIndex && kind == ArticleKind::marketClose; }
+    bool isOnlyAboutBuyers() const { return hasFlag ("marketFlows") || hasFlag ("marketSeats"); }
+    bool isAboutSector() const { return article.subject == Subject::focus; }
+    bool isPriceDescribed() const { return trend.has_value(); }
     bool isAboutOpening() const { return session.state == TradeAt::State::onlyOpeningKnown && ! isOnWholeMarket(); }
     bool isAboutClose() const { return session.isOver() && kind != ArticleKind::sectorDuringTrade; }
     std::string moveOrOpeningText (double percent) const { return isAboutOpening() ? openingText (percent) : moveText (percent); }
@@ -87,87 +94,90 @@ private:
     Exhibit tableOf (const std::string& title, std::span<const Quote> quotes) const;
     std::optional<v1::HisQuote> lastBarBefore (int64_t time) const;
     // companies
-    void tellAlert();
-    void tellSeats();
-    void tellBuyersAndSellers (const ShareWithSeats& published);
-    void tellStory();
-    void tellAnyStory();
+    void describeStrongMove();
+    void describeSeats();
+    void describeBuyersAndSellers (const ShareWithSeats& published);
+    void findNews();
+    bool mustHaveNews() const { return hasFixedNewsDays (security.code); }
     bool isAboutInvestors() const { return isStoryAboutInvestors (numberOfStory (security, today, kind)); }
-    void tellAnnouncedAffair();
-    void tellAffair();
-    void tellFiguresOfAffair();
-    void tellSumOfMoney (double percentOfIncome);
+    void makeUpAnnouncement();
+    void makeUpNews();
+    void makeUpFigures();
+    void makeUpSumOfMoney (double percentOfIncome);
     double mostRaisedByNewShares() const;
-    void tellInvestors();
-    void tellNorthbound (int64_t lastDay);
-    void tellMarginBuyers (int64_t lastDay);
-    void tellResults();
-    int  lastReportedYear() const { return yearOf (yearlyResults.back().year); }
-    void tellGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore);
-    void tellProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore);
-    void tellCompany();
-    void tellPeers (const v1::stBlock& industry);
+    bool describeInvestors();
+    bool describeNorthbound (int64_t lastDay);
+    bool describeMarginBuyers (int64_t lastDay);
+    std::vector<double> marginLoans (int64_t lastDay) const;
+    void lookUpYearlyResults();
+    bool areYearlyResultsKnown() const { return yearlyResults.size() >= 2; }             // also those of the year before, to compare them
+    bool isYearlyReportNew() const { return areYearlyResultsKnown() && yearlyResults.back().published > today - 7 * secondsPerDay; }
+    int  lastReportedYear() const { return yearlyResults.empty() ? 0 : yearOf (yearlyResults.back().year); }
+    void describeGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore);
+    void describeProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore);
+    void describeCompany();
+    void describePeers (const v1::stBlock& industry);
     Exhibit tableOfPeers (const v1::stBlock& industry, std::span<const Quote> strongestFirst) const;
     void compareWithIndustry (const v1::stBlock& industry);
-    void tellValuation (const v1::stBlock& industry);
+    void describeValuation (const v1::stBlock& industry);
     // announcements of what happens
     std::optional<CompanyEvent> findEvent (CompanyEvent::Kind wanted, int64_t day) const;
-    void tellReport();
-    void tellNameOfReport (int year, int quarter);
-    void tellBalance (const v1::Financial& report);
-    void tellPreview();
-    void tellRangeOfProfit (double profit, double profitYearBefore);
-    void tellDividend();
-    void tellCashAndYield (double cashPerShare, Exhibit& table);
-    void tellSuspension();
-    void tellReasonOfSuspension (int days);
-    void tellSwing();
-    void tellDaysOfSwing (const std::vector<v1::HisQuote>& bars);
-    void tellExecutivesDuringSwing (int64_t firstDay);
-    void tellExecutives();
-    void tellTradesOfExecutives (const std::vector<ExecutiveTrade>& trades);
-    void tellPlannedSale();
-    void tellListing();
+    void describeReport();
+    void describeNameOfReport (int year, int quarter);
+    void describeBalance (const v1::Financial& report);
+    void describePreview();
+    void describeRangeOfProfit (double profit, double profitYearBefore);
+    void describeDividend();
+    void describeCashAndYield (double cashPerShare, Exhibit& table);
+    void describeSuspension();
+    void describeStopOfTrade (int64_t firstDay, int days);
+    void describeSwing();
+    void describeDaysOfSwing (const std::vector<v1::HisQuote>& bars);
+    void describeExecutivesDuringSwing (int64_t firstDay);
+    void describeExecutives();
+    void describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades);
+    void describePlannedSale();
+    void describeListing();
     v1::Dyna quoteOn (int64_t day) const;                // of the share, at the end of that day
     // other announcements
-    void tellFormalities();
-    void tellFiguresOf (Mark formality);
-    Mark nextFormality() const;
-    void tellPatents();
-    void tellSaleByShareholder();
-    void tellSubsidy();
-    void tellInvestment();
-    void tellMeeting();
-    void tellProposals();
-    void tellGuarantee();
-    void tellPledge();
-    void tellRegistration();
+    void makeUpNotice();
+    void makeUpFiguresOf (Mark notice);
+    Mark chooseNotice() const;
+    void describePatents();
+    void describeSaleByShareholder();
+    void describeSubsidy();
+    void describeInvestment();
+    void describeMeeting();
+    void describeProposals();
+    void describeGuarantee();
+    void describePledge();
+    void describeRegistration();
     double allSharesBefore (int64_t day) const;
-    void tellBuyback (int months);
-    void tellSharesBought (int months, std::span<const v1::HisQuote> days, double allSharesNow, double tradableNow);
-    double sharesBoughtIn (int month, double allShares) const;
+    void describeBuyback (int months);
+    void describeSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares);
+    double sharesBoughtIn (int month, double allSharesNow, double tradableSharesNow) const;
     // sectors and indices
-    void tellClosedSector();
-    void tellMembers();
+    void describeClosedSector();
+    void describeMembers();
     void countRisersAndFallers();
-    void tellRally();
-    void tellLeaders();
+    void describeRally();
+    void describeLeaders();
     Exhibit tableOfRisers() const;
     Exhibit tableOfFallers() const;
-    void tellPlaceOfSector();
-    void tellMarket();
-    void tellMarketInDetail();
-    void tellIndex();
-    void tellReportedIndices();
-    void tellMainIndices (std::span<const Quote> indices);
+    void describeRankOfSector();
+    void describeMarket();
+    void describeMarketInDetail();
+    void describeIndex();
+    void describeReportedIndices();
+    void describeMainIndices (std::span<const Quote> indices);
     void compareMainIndices (std::span<const Quote> indices);
-    void tellIndustries();
-    void tellMainForce();
-    void tellMarketDuringTrade();
-    void tellLimitUpsOfIndustries();
-    void tellLimitUps();
-    void tellAmountOfMarket();
-    void tellInstitutions();
+    void describeIndustries();
+    void describeMainForce();
+    void describeMarketDuringTrade();
+    void describeLimitUpsOfIndustries();
+    void describeLimitUps();
+    void describeAmountOfMarket();
+    void describeInstitutions();
 
     const Exchange& exchange;
     const Article& article;

@@ -65,6 +65,7 @@ constexpr GroupedTopic groupedTopics[] {
     { "about_valuation", "about_usualPe" }, { "about_valuation", "about_dividend" }
 };
 
+constexpr Mark subjectsOfNews[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
 constexpr double noticeablePercent = 3;                  // smaller changes count as none
 
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
@@ -77,8 +78,7 @@ std::string profitMove (const Period& period, const std::string& nameOfYearBefor
         return nameOfYearBefore + "为" + resultText (period.profitYearBefore);
     if (period.profit > 0)
         return growthText (period.growth());
-    const bool isLossSmaller = period.profit > period.profitYearBefore;
-    return (isLossSmaller ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
+    return (period.profit > period.profitYearBefore ? "亏损同比收窄" : "亏损同比扩大") + percentText (period.growth());
 }
 std::string quarterText (int quarter) { return std::array { "一季度", "二季度", "三季度", "四季度" }[static_cast<size_t> (quarter - 1)]; }
 std::string soFarText (int quarter) { return std::array { "一季度", "上半年", "前三季度" }[static_cast<size_t> (quarter - 1)]; }
@@ -114,8 +114,7 @@ public:
     void findHeadline()
     {
         setText ("name", article.name);
-        const bool isShareWarnedOf = article.name.find ("ST") != std::string::npos;      // the exchange adds these letters to the name
-        setFlag ("riskWarning", isShareWarnedOf);
+        setFlag ("riskWarning", article.name.find ("ST") != std::string::npos);          // the exchange adds these letters to the name
         describeIndustry();
         if (view.hasReport())
             findTopics();
@@ -148,6 +147,11 @@ private:
     bool hasFlag (Mark flag) const { return facts.has (flag); }
     bool isKnown (Word word) const { return ! facts.textOf (word).empty(); }
     bool areProspectsKnown() const { return ! hasFlag ("newReport"); }           // else the headline is about the report
+    bool isReportNew() const { return article.time < view.published() + 45 * secondsPerDay; }
+    bool isFirstPaperOnReport() const { return isReportNew() && background.formerPaperDay < view.published(); }
+    bool isStartKnown (std::ptrdiff_t periodsInARow) const { return periodsInARow < std::ssize (view.periods); }
+    double growthOfIncome() const { return latestPeriod().changedSign() ? view.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth(); }
+    bool areSalesSteady() const { return std::abs (view.yearToDate.incomeGrowth()) < 20; }
     bool isProfitUp() const { return latestPeriod().growth() >= noticeablePercent; }
     bool isProfitDown() const { return latestPeriod().growth() <= -noticeablePercent; }
     bool hasGrownThisYear() const { return view.isWithinYear() && view.yearToDate.growth() >= 5; }
@@ -156,6 +160,7 @@ private:
     int64_t previousTradingDay() const { return midnightOf (tradingDayNumber (beijingMidnight (article.time) - 1)); }
     void addTopic (Mark topic) { possibleTopics.push_back (topic); }
     void addTopicIf (bool isTrue, Mark topic) { if (isTrue) addTopic (topic); }
+    void addTopicIfNoOther (Mark topic) { addTopicIf (possibleTopics.empty(), topic); }
     void addTopicForHalfOfPapers (Mark topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }
     const Period& latestPeriod() const { return view.periods[0]; }       // a quarter, or a whole year if its report is the latest one
     const Period& periodBefore() const { return view.periods[1]; }
@@ -177,24 +182,20 @@ private:
         setText ("secondRisk", group->secondRisk);
     }
 
-    // Finds what a research paper can be about. For some weeks after a report, the first paper is about the company's results.
+    // Finds what a research paper can be about. The first paper after a report is about the company's results.
     void findTopics()
     {
         describeNamesOfPeriods();
         describePeriods();
         describeResults();
         describePeers();
-        constexpr int64_t timeOfNewReports = 45 * secondsPerDay;
-        const auto published = view.published();
-        const bool isReportNew = article.time < published + timeOfNewReports;
-        const bool isFirstPaperOnReport = background.formerPaperDay < published;
-        if (isReportNew && isFirstPaperOnReport)
+        if (isFirstPaperOnReport())
             setFlag ("newReport");
         else
             findTopicsBetweenReports();
     }
 
-    // Finds what a research paper can be about when there is no new report. The old one only matters if the company keeps losing money.
+    // Finds what a research paper can be about when the latest report is old. Its results only stay a topic if the company keeps losing money.
     void findTopicsBetweenReports()
     {
         if (! keepsLosingMoney())
@@ -202,9 +203,6 @@ private:
         describeProspects();
         if (comparesRatings())
             describeRating();
-        const bool isRatingNew = hasFlag ("upgraded") || hasFlag ("downgraded");
-        if (isRatingNew)
-            possibleTopics = { "about_newRating" };
         describeNews();
     }
 
@@ -246,20 +244,19 @@ private:
         setText ("soFarProfit", moneyText (view.yearToDate.profit));
     }
 
+    // Describes how much the company earns or loses, and what a research paper can say of that.
     void describeResults()
     {
         setFlag ("loses", ! view.isProfitable());
-        setFlag ("turned", latestPeriod().changedSign());
         setFlag ("profitsAndLosses", view.mixesProfitAndLoss());
-        const double incomeGrowth = hasFlag ("turned") ? view.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth();
-        setFlag ("incomeUp", incomeGrowth >= noticeablePercent);
-        setFlag ("incomeDown", incomeGrowth <= -noticeablePercent);
-        if (hasFlag ("turned"))
+        setFlag ("incomeUp", growthOfIncome() >= noticeablePercent);
+        setFlag ("incomeDown", growthOfIncome() <= -noticeablePercent);
+        if (latestPeriod().changedSign())
             return describeTurn();
-        setText ("incomePercent", shortPercent (incomeGrowth));
+        setText ("incomePercent", shortPercent (growthOfIncome()));
         setText ("profitPercent", shortPercent (latestPeriod().growth()));
         setText ("soFarPercent", shortPercent (view.yearToDate.growth()));
-        if (hasFlag ("loses"))
+        if (! view.isProfitable())
             return describeLosses();
         describeProfit();
         addTopicsOfProfit();
@@ -308,24 +305,19 @@ private:
     void describeGrossMargin()
     {
         const double margin = latestReport()->grossMargin, marginBefore = reportOfYearBefore()->grossMargin;
-        constexpr double noticeableChange = 0.3;
         setText ("grossMargin", percentText (margin));
         setText ("grossMarginBefore", percentText (marginBefore));
         setText ("shortGrossMargin", shortPercent (margin));
-        setFlag ("grossMarginUp", margin >= marginBefore + noticeableChange);
-        setFlag ("grossMarginDown", margin <= marginBefore - noticeableChange);
-        setFlag ("otherExpenses", isDueToOtherExpenses (margin, marginBefore));
+        setFlag ("grossMarginUp", margin >= marginBefore + 0.3);
+        setFlag ("grossMarginDown", margin <= marginBefore - 0.3);
+        setFlag ("otherExpenses", areSalesSteady() && isGrossMarginSteady (margin - marginBefore));
     }
 
-    // Whether sales and the cost of goods are too steady to explain how the profit has changed.
-    bool isDueToOtherExpenses (double grossMargin, double grossMarginBefore) const
+    // Whether the gross margin has changed little, and much less than the net margin. Both are what is left of the income, in percent.
+    bool isGrossMarginSteady (double changeOfGrossMargin) const
     {
-        const auto& year = view.yearToDate;
-        const double changeOfGrossMargin = std::abs (grossMargin - grossMarginBefore);
-        const double changeOfNetMargin = std::abs (year.margin() - year.marginYearBefore());
-        const bool areCostsOfGoodsSteady = changeOfGrossMargin < 2 && changeOfGrossMargin < changeOfNetMargin / 3;
-        const bool areSalesSteady = std::abs (year.incomeGrowth()) < 20;
-        return areCostsOfGoodsSteady && areSalesSteady;
+        const double changeOfNetMargin = view.yearToDate.margin() - view.yearToDate.marginYearBefore();
+        return std::abs (changeOfGrossMargin) < 2 && std::abs (changeOfGrossMargin) < std::abs (changeOfNetMargin) / 3;
     }
 
     // Finds what a research paper can be about if the company keeps earning money.
@@ -341,7 +333,7 @@ private:
         addTopicIf (hasGrownThisYear() && isProfitUp() && isGrowthSlower(), "about_slowerQuarter");
         addTopicIf (isProfitUp() && hasFlag ("marginUp"), "about_margin");
         addTopicIf (isProfitDown() && hasFlag ("marginDown"), "about_margin");
-        addTopicIf (possibleTopics.empty(), "about_profit");
+        addTopicIfNoOther ("about_profit");
     }
 
     bool isGrowthFaster() const { return latestPeriod().growth() >= periodBefore().growth() + 10; }
@@ -356,34 +348,32 @@ private:
         addTopicIf (isProfitDown() && growthBefore >= 1, "about_newFall");
     }
 
-    // Adds a topic if the profit has risen or fallen for many quarters or years in a row, and it is known when that began.
+    // Adds a topic if the profit has risen or fallen for many quarters or years in a row.
     void addLongRuns()
     {
         const auto rises = countInARow ([] (const Period& period) { return period.growth() > 0; });
         const auto falls = countInARow ([] (const Period& period) { return period.growth() < 0; });
-        const auto knownPeriods = std::ssize (view.periods);
-        const bool isLongRise = rises >= (view.isYear() ? 3 : 5) && rises < knownPeriods;
-        const bool isLongFall = falls >= (view.isYear() ? 2 : 3) && falls < knownPeriods;
+        const int longRise = view.isYear() ? 3 : 5, longFall = view.isYear() ? 2 : 3;
         setText ("inARow", std::to_string (std::max (rises, falls)) + (view.isYear() ? "年" : "个季度"));
-        addTopicIf (isProfitUp() && isLongRise, "about_longRise");
-        addTopicIf (isProfitDown() && isLongFall, "about_longFall");
+        addTopicIf (isProfitUp() && rises >= longRise && isStartKnown (rises), "about_longRise");
+        addTopicIf (isProfitDown() && falls >= longFall && isStartKnown (falls), "about_longFall");
     }
 
     // For how many quarters or years something has been so, up to the latest one.
     std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (view.periods, isSo) - view.periods.begin(); }
 
-    // Adds a topic if the latest quarter was the best or the worst of three years, and the same quarter of last year was an ordinary one.
+    // Adds a topic if the latest quarter was the best or the worst of three years, unless this season was so last year, too.
     void addRecords()
     {
         if (view.isYear())
             return;
-        const std::span quarters (view.periods);
-        const auto earlierQuarters = quarters.subspan (1), quartersOfLastYear = quarters.subspan (4, 4);
-        const double profit = latestPeriod().profit, profitYearAgo = latestPeriod().profitYearBefore;
-        const bool isBest = profit > highestProfit (earlierQuarters), wasBest = profitYearAgo >= highestProfit (quartersOfLastYear);
-        const bool isWorst = profit < lowestProfit (earlierQuarters), wasWorst = profitYearAgo <= lowestProfit (quartersOfLastYear);
-        addTopicIf (isProfitUp() && isBest && ! wasBest, "about_highestProfit");
-        addTopicIf (isProfitDown() && isWorst && ! wasWorst, "about_lowestProfit");
+        const std::span newestFirst (view.periods);
+        const auto earlierQuarters = newestFirst.subspan (1), yearBefore = newestFirst.subspan (4, 4);
+        const auto& latest = latestPeriod();
+        const bool isBestSeason = latest.profitYearBefore >= highestProfit (yearBefore);
+        const bool isWorstSeason = latest.profitYearBefore <= lowestProfit (yearBefore);
+        addTopicIf (isProfitUp() && latest.profit > highestProfit (earlierQuarters) && ! isBestSeason, "about_highestProfit");
+        addTopicIf (isProfitDown() && latest.profit < lowestProfit (earlierQuarters) && ! isWorstSeason, "about_lowestProfit");
     }
 
     void describeRangeOfGrowth()
@@ -402,6 +392,7 @@ private:
     void describeTurn()
     {
         const auto& year = view.yearToDate;
+        setFlag ("turned");
         setText ("soFarProfitBefore", moneyText (year.profitYearBefore));
         setText ("margin", percentOf (year.margin()));
         setText ("marginBefore", percentOf (year.marginYearBefore()));
@@ -409,45 +400,42 @@ private:
         addTopic ("about_turn");
         if (view.isYear())
             return;
-        const bool earnsNow = view.isProfitable();
-        const auto quarters = countInARow ([=] (const Period& quarter) { return (quarter.profit > 0) == earnsNow; });
+        const auto quarters = countInARow ([&] (const Period& quarter) { return (quarter.profit > 0) == view.isProfitable(); });
         setText ("inARow", std::to_string (quarters) + "个季度");
         addTopicIf (quarters > 1, "about_quartersSinceTurn");
     }
 
+    // Describes how much money a company loses, and whether that is more than a year before.
     void describeLosses()
     {
-        const double loss = -latestPeriod().profit, lossBefore = -latestPeriod().profitYearBefore;
-        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters, changeThisYear = view.yearToDate.growth();
-        const bool losesMore = loss > lossBefore;
-        setFlag ("losesMore", losesMore);
-        setFlag ("losesMoreSoFar", changeThisYear < 0);
-        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (losesMore ? "多亏" : "少亏") + moneyText (std::abs (loss - lossBefore)));
+        const double moreLost = latestPeriod().profitYearBefore - latestPeriod().profit; // below 0: it loses less
+        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters, growthThisYear = view.yearToDate.growth();
+        setFlag ("losesMore", moreLost > 0);
+        setFlag ("losesMoreSoFar", growthThisYear < 0);
+        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (moreLost > 0 ? "多亏" : "少亏") + moneyText (moreLost));
         setText ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
         setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / view.latest().equity));
         addTopic ("about_loss");
         addTopic ("about_lossOfEquity");
-        addTopicIf (view.isWithinYear() && std::abs (changeThisYear) >= 1, "about_lossSoFar");
+        addTopicIf (view.isWithinYear() && std::abs (growthThisYear) >= 1, "about_lossSoFar");
     }
 
     void describePeers()
     {
-        constexpr size_t fewestPeers = 5;
         const auto peers = view.peers();
-        if (peers.compared < fewestPeers)
+        if (peers.withGrowth < 5)                        // too few to compare
             return;
-        setText ("peersWithGrowth", std::to_string (peers.compared));
-        setText ("peersWithProfit", std::to_string (peers.earning));
-        setText ("peersWithReport", std::to_string (peers.published));
-        const bool keepsEarning = view.isProfitable() && ! latestPeriod().changedSign();
-        if (keepsEarning)
-            compareGrowthWithPeers (peers.growth);
+        setText ("peersWithGrowth", std::to_string (peers.withGrowth));
+        setText ("peersWithProfit", std::to_string (peers.withProfit));
+        setText ("peersWithReport", std::to_string (peers.withReport));
+        if (view.isProfitable() && ! latestPeriod().changedSign())
+            compareGrowthWithPeers (peers.medianGrowth);
     }
 
+    // Compares how the company's profit has grown with what is usual in its industry.
     void compareGrowthWithPeers (double usualGrowth)
     {
-        const double lead = latestPeriod().growth() - usualGrowth;
-        const bool isLeadLarge = std::abs (lead) >= 15, isSteady = ! isProfitUp() && ! isProfitDown();
+        const double lead = latestPeriod().growth() - usualGrowth;       // percentage points
         setText ("lead", fixedText (std::abs (lead), 1));
         setText ("peersMove", growthText (usualGrowth));
         if (usualGrowth > 0)
@@ -455,7 +443,8 @@ private:
         setFlag ("aheadOfPeers", lead >= 5);
         setFlag ("behindPeers", lead <= -5);
         setFlag ("peersFall", usualGrowth < 0);
-        addTopicIf (isLeadLarge && ! isSteady, "about_peers");
+        if (isProfitUp() || isProfitDown())
+            addTopicIf (std::abs (lead) >= 15, "about_peers");
     }
 
     void describeProspects()
@@ -468,8 +457,7 @@ private:
     void describePrice()
     {
         const auto& valuation = view.valuation();
-        const bool hasPrice = valuation.day != 0;
-        if (! hasPrice)
+        if (valuation.day == 0)                          // the share has no price yet
             return;
         setFlag ("suspended", valuation.day != previousTradingDay());
         setText ("priceDate", dayText (valuation.day));
@@ -482,27 +470,27 @@ private:
         comparePriceWithEarnings();
     }
 
-    // Compares the price of the share with what the company earns or, if it earns nothing, with what it owns.
+    // Compares the price of the share with what the company earns or, if it earns nothing, with the book value of what it owns.
     void comparePriceWithEarnings()
     {
         if (view.mixesProfitAndLoss())
-            addTopicIf (possibleTopics.empty(), "about_bookValue");
-        else if (view.valuation().pe <= 0)
-            addTopic ("about_bookValue");
-        else
+            addTopicIfNoOther ("about_bookValue");
+        else if (view.valuation().pe > 0)
             describePriceToEarnings();
+        else
+            addTopic ("about_bookValue");
     }
 
     // Describes the ratio of price to earnings, compared with other shares and with its own past.
     void describePriceToEarnings()
     {
-        const double pe = view.valuation().pe;
-        setText ("pe", fixedText (pe, 2));
-        setText ("shortPe", fixedText (pe, 0));
+        const double ratio = view.valuation().pe;
+        setText ("pe", fixedText (ratio, 2));
+        setText ("shortPe", fixedText (ratio, 0));       // for headlines
         if (view.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
-        addTopicIf (possibleTopics.empty(), "about_usualPe");
+        addTopicIfNoOther ("about_usualPe");
     }
 
     void describeMoveSinceLastPaper()
@@ -606,17 +594,17 @@ private:
         addTopicIf (std::abs (revision) >= 2, "about_newForecast");
     }
 
+    // Compares what the company has earned this year with the profit that analysts expect of the whole year.
     void compareForecastWithYearSoFar()
     {
-        const auto& report = view.latest();
-        const auto& forecast = *view.expected;
-        setText ("earnedPart", shortPercent (100 * report.profitYearToDate / forecast.profit));
-        const double rest = forecast.profit - report.profitYearToDate;
-        const double restYearBefore = forecast.profitOfYearBefore - report.profitYearToDateBefore;
-        if (rest <= 0 || restYearBefore <= 0)            // there is no growth between a profit and a loss
+        const double expected = view.expected->profit, earned = view.latest().profitYearToDate;
+        const double earnedLastYear = view.expected->profitOfYearBefore, earnedByThen = view.latest().profitYearToDateBefore;
+        const double missing = expected - earned, earnedAfterThen = earnedLastYear - earnedByThen;
+        setText ("earnedPart", shortPercent (100 * earned / expected));
+        if (missing <= 0 || earnedAfterThen <= 0)
             return;
-        setText ("earnedPartBefore", shortPercent (100 * report.profitYearToDateBefore / forecast.profitOfYearBefore));
-        describeRestOfYear (rest, 100 * (rest / restYearBefore - 1));
+        setText ("earnedPartBefore", shortPercent (100 * earnedByThen / earnedLastYear));
+        describeRestOfYear (missing, 100 * (missing / earnedAfterThen - 1));
     }
 
     // Describes how much the company must still earn this year to reach the profit that analysts expect.
@@ -651,19 +639,21 @@ private:
         addTopic ("about_dividend");
     }
 
+    // Describes the latest news on the company, such as a large order, which half of the papers are then about.
     void describeNews()
     {
-        if (background.newsDay == 0)
+        if (background.newsDay == 0)                     // there was none
             return;
-        constexpr Mark subjects[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
         const auto news = background.findNews();
-        const auto* subject = std::ranges::find_if (subjects, [&] (Mark each) { return news.has (each); });
-        if (subject == std::end (subjects))
+        const auto* subject = std::ranges::find_if (subjectsOfNews, [&] (Mark each) { return news.has (each); });
+        if (subject == std::end (subjectsOfNews))
             return;
         setFlag (*subject);
         setText ("newsDate", dayText (background.newsDay));
-        for (const Word word : { Word ("deal"), Word ("dealPart"), Word ("year"), Word ("percentage") })
-            setText (word, news.textOf (word));
+        setText ("deal", news.textOf ("deal"));
+        setText ("dealPart", news.textOf ("dealPart"));
+        setText ("year", news.textOf ("year"));
+        setText ("percentage", news.textOf ("percentage"));
         describeSizeOfDeal();
         addTopicForHalfOfPapers ("about_news");
     }
@@ -673,8 +663,7 @@ private:
     {
         const auto partOfIncome = facts.textOf ("dealPart"), yearOfIncome = facts.textOf ("year");
         const auto& year = view.wholeYear;
-        const bool isIncomeKnown = yearOfIncome == std::to_string (view.wholeYearNumber);
-        if (partOfIncome.empty() || ! isIncomeKnown)
+        if (partOfIncome.empty() || yearOfIncome != std::to_string (view.wholeYearNumber))
             return;
         const double percent = std::stod (partOfIncome), deal = year.income * percent / 100;
         setText ("shortDealPart", shortPercent (percent));
@@ -694,25 +683,27 @@ private:
             setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));
     }
 
-    // Writes the headline about one of the possible topics, drawn at random.
+    // Writes the headline about one of the possible topics, drawn at random. If it lacks a figure for that, it takes the next topic.
     void writeHeadline()
     {
-        const auto firstChoice = randomBits (seed, 0x7e5);
-        for (size_t i = 0; i < possibleTopics.size() && ! isKnown ("headline"); ++i)
-            writeHeadlineAbout (possibleTopics[(firstChoice + i) % possibleTopics.size()]);
+        constexpr uint64_t topics = 0x7e5;               // gives them random numbers of their own
+        const auto firstChoice = randomBits (seed, topics);
+        for (size_t i = 0; i < possibleTopics.size(); ++i)
+            if (writeHeadlineAbout (possibleTopics[(firstChoice + i) % possibleTopics.size()]))
+                return;
     }
 
-    // Writes a headline about a topic. If a figure for its first half is unknown, it would begin with a comma, and isn't written.
-    void writeHeadlineAbout (Mark topic)
+    // Writes a headline about a topic, unless a figure for its first half is unknown. Then the text would begin with a comma.
+    bool writeHeadlineAbout (Mark topic)
     {
         constexpr unsigned firstVersion = 0;
         auto factsOfTopic = factsAbout (topic);
         const auto paragraphs = say (headlinesOfResearch(), factsOfTopic, seed, firstVersion);
-        const bool isFirstHalfMissing = paragraphs.empty() || paragraphs[0].starts_with ("，");
-        if (isFirstHalfMissing)
-            return;
+        if (paragraphs.empty() || paragraphs[0].starts_with ("，"))
+            return false;
         facts = std::move (factsOfTopic);
         setText ("headline", paragraphs[0]);
+        return true;
     }
 
     ArticleFacts factsAbout (Mark topic) const
@@ -771,8 +762,7 @@ private:
     void explainRating()
     {
         const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
-        const bool hasLostBefore = std::isnan (view.ratedGrowth());
-        setText ("basis", year + (hasLostBefore ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
+        setText ("basis", year + (std::isnan (view.ratedGrowth()) ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
         const double percentDearer = view.isPeComparable() ? view.percentAboveMedianPe() : 0;
         if (! view.isPeComparable())
             setText ("priceText", "市盈率无可比较");
@@ -782,27 +772,31 @@ private:
             setText ("priceText", (percentDearer < 0 ? "市盈率比行业中位数低" : "市盈率比行业中位数高") + shortPercent (percentDearer));
     }
 
+    // Tells whether the rating has changed since the last research paper, and why.
     void compareRatingWithLastPaper (Rating rating)
     {
         const AnalystView formerView (exchange, article.code, background.formerPaperDay);
         const auto formerRating = formerView.rating();
         setText ("ratingText", changeOfRating (formerRating, rating));
         if (rating != formerRating && isGrowthKnown (view) && isGrowthKnown (formerView))
-            explainNewRating (formerView, rating > formerRating);
+            explainNewRating (formerView);
     }
 
-    void explainNewRating (const AnalystView& formerView, bool isHigher)
+    // Names the reasons for a rating that is higher or lower than in the last research paper.
+    void explainNewRating (const AnalystView& formerView)
     {
-        const auto& better = isHigher ? view : formerView;
-        const auto& worse = isHigher ? formerView : view;
-        setFlag (isHigher ? Mark ("upgraded") : Mark ("downgraded"));
-        setFlag ("becauseOfGrowth", better.growthPoints() > worse.growthPoints());
-        setFlag ("becauseOfPrice", better.pricePoints() > worse.pricePoints());
-        setFlag ("becauseOfReport", better.latestPoints() > worse.latestPoints());
+        const bool isHigher = view.rating() > formerView.rating();
+        const auto &higherRated = isHigher ? view : formerView, &lowerRated = isHigher ? formerView : view;
+        setFlag ("upgraded", isHigher);
+        setFlag ("downgraded", ! isHigher);
+        setFlag ("becauseOfGrowth", higherRated.growthPoints() > lowerRated.growthPoints());
+        setFlag ("becauseOfPrice", higherRated.pricePoints() > lowerRated.pricePoints());
+        setFlag ("becauseOfReport", higherRated.latestPoints() > lowerRated.latestPoints());
         setText ("roseOrFell", isHigher ? "升" : "降");
         setText ("peBefore", knownText (formerView.valuation().pe));
         setText ("medianPeBefore", knownText (formerView.medianPe()));
         compareGrowthWithLastPaper (formerView.ratedGrowth(), view.ratedGrowth());
+        possibleTopics = { "about_newRating" };
     }
 
     void compareGrowthWithLastPaper (double growthBefore, double growthNow)
