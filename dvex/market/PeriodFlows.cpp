@@ -54,8 +54,10 @@ std::vector<PeriodFlows::Sum> PeriodFlows::sumsOfShares (int64_t firstDay, int64
         const auto& share = allShares[i];
         if (share.isBShare())
             return;
+        Sum sum;
         for (const auto& bar : model.days (share, first, last))
-            add (netOfDay (share, bar, present), sums[i]);
+            add (netOfDay (share, bar, present), sum);
+        sums[i] = sum;
     });
     return sums;
 }
