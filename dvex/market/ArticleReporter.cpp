@@ -115,8 +115,8 @@ void Reporter::describePrice()
     setFlag ("down", session.change <= -leastVisibleChange);
     setFlag ("movedClearly", std::abs (session.change) >= 2);            // percent
     setFlag ("movedStrongly", std::abs (session.change) >= 5);
-    setFlag ("limitUp", session.limit > 0);              // as high as the exchange allows on that day
-    setFlag ("limitDown", session.limit < 0);
+    setFlag ("limitUp", session.limitReached > 0);       // as high as the exchange allows on that day
+    setFlag ("limitDown", session.limitReached < 0);
     if (session.mainForceNet != 0)
         describeFlow();
 }

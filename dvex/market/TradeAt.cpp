@@ -10,7 +10,7 @@
 namespace market
 {
 // At which price limit of the day a share stands: 1 for the upper one, -1 for the lower one, 0 for none.
-static int limitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
+static int findLimitReached (const v1::HisQuote& bar, const v1::ObjInfo& about)
 {
     if (about.isIndex() || bar.previousClose <= 0)
         return 0;
@@ -34,10 +34,11 @@ static v1::HisQuote dayBarUntil (int64_t time, const std::vector<v1::HisQuote>& 
     return latest;
 }
 
-// How much of the latest trading day an article can tell. As minutes of an index or a sector are soon deleted, it tells only their opening price.
+// Whether an article was written before, during or after trade. During trade, only the opening price of an index or a sector is known.
 static TradeAt::State stateAt (int64_t time, int64_t latestDay, const v1::ObjInfo& about)
 {
-    if (latestDay != beijingMidnight (time))
+    const bool hasOpenedToday = beijingMidnight (time) == latestDay;
+    if (! hasOpenedToday)
         return TradeAt::State::beforeOpening;
     if (time >= latestDay + clock_times::close)
         return TradeAt::State::closed;
@@ -66,14 +67,13 @@ TradeAt::TradeAt (const Exchange& exchange, const v1::ObjInfo& about, int64_t ti
     hasTrade = beijingMidnight (bar.time) == day && bar.previousClose > 0;
     if (! hasTrade)
         return;
-    const bool isOnlyOpeningKnown = state == State::onlyOpeningKnown;
-    price = isOnlyOpeningKnown ? bar.open : bar.close;
+    price = state == State::onlyOpeningKnown ? bar.open : bar.close;
     change = 100 * (price / bar.previousClose - 1);
-    if (isOnlyOpeningKnown)
+    if (state == State::onlyOpeningKnown)
         return;
     amount = bar.amount;
     mainForceNet = mainForceNetOf (bar);
-    limit = limitReached (bar, about);
+    limitReached = findLimitReached (bar, about);
 }
 
 // Finds how the price of a security had moved in the weeks before an article about it was written.
@@ -81,20 +81,14 @@ Trend::Trend (const Exchange& exchange, const v1::ObjInfo& about, const TradeAt&
 {
     if (! trade.hasTrade)
         return;
-    const auto endOfLastDay = trade.isOver() ? trade.day + secondsPerDay : trade.day;
-    const auto finishedDays = exchange.dayBars (about.code, mostDays, endOfLastDay);
+    const auto finishedDays = exchange.dayBars (about.code, mostDays, trade.endOfLastFinishedDay());
     findCloses (finishedDays, trade);
     findStreak (trade.change);
     countDaysAtLimit (finishedDays, about, trade);
     if (! trade.isOver())
         return;
     compareCloses();
-    if (finishedDays.size() < 6)
-        return;
-    const auto latestSixDays = std::span (finishedDays).last (6);
-    compareAmounts (latestSixDays.first (5), trade.amount);
-    for (const auto& day : latestSixDays.last (5))
-        mainForceNet5Days += mainForceNetOf (day);
+    compareAmounts (finishedDays, trade.amount);
 }
 
 // The close before a day, found from that of the day itself: comparable with it in spite of dividends.
@@ -103,18 +97,18 @@ static double closeBefore (const v1::HisQuote& day, double close) { return close
 // Collects the closing prices of up to 60 days, adjusted for dividends, and the latest price as the last of them.
 void Trend::findCloses (const std::vector<v1::HisQuote>& finishedDays, const TradeAt& trade)
 {
-    closes = { trade.price };
+    std::vector<double> latestFirst { trade.price };
     if (! trade.isOver())
-        closes.push_back (trade.previousClose());
+        latestFirst.push_back (trade.previousClose());
     firstDay = trade.day;
     for (const auto& day : finishedDays | std::views::reverse)
     {
         firstDay = day.time;
-        if (closes.size() == mostDays)
+        if (latestFirst.size() == mostDays)
             break;
-        closes.push_back (closeBefore (day, closes.back()));
+        latestFirst.push_back (closeBefore (day, latestFirst.back()));
     }
-    std::ranges::reverse (closes);
+    closes.assign (latestFirst.rbegin(), latestFirst.rend());
 }
 
 // Counts for how many days in a row the price has risen. Days of falls are counted below 0.
@@ -128,15 +122,16 @@ void Trend::findStreak (double latestChange)
 // Counts for how many days in a row a share has been at its upper price limit. Days at the lower limit are counted below 0.
 void Trend::countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade)
 {
-    if (trade.limit == 0)
+    if (trade.limitReached == 0)
         return;
-    daysAtLimit = trade.isOver() ? 0 : trade.limit;
+    int days = trade.isOver() ? 0 : 1;                   // a day that isn't over counts, too
     for (const auto& day : finishedDays | std::views::reverse)
     {
-        if (limitReached (day, about) != trade.limit)
-            return;
-        daysAtLimit += trade.limit;
+        if (findLimitReached (day, about) != trade.limitReached)
+            break;
+        ++days;
     }
+    daysAtLimit = days * trade.limitReached;
 }
 
 // Finds out whether the latest of 60 closes is the highest or the lowest.
@@ -149,14 +144,19 @@ void Trend::compareCloses()
     isLowest = closes.back() == lowest;
 }
 
-// Compares the money traded on the latest day with the five days before.
-void Trend::compareAmounts (std::span<const v1::HisQuote> fiveDaysBefore, double latestAmount)
+// Compares the money traded on the latest day with the five days before, and adds up what large investors bought in the latest five.
+void Trend::compareAmounts (std::span<const v1::HisQuote> days, double latestAmount)
 {
+    if (days.size() < 6)
+        return;
+    const auto daysBefore = days.first (days.size() - 1);
     double averageAmount = 0;
-    for (const auto& day : fiveDaysBefore)
+    for (const auto& day : daysBefore.last (5))
         averageAmount += day.amount / 5;
     amountRatio = latestAmount / averageAmount;
-    amountBefore = fiveDaysBefore.back().amount;
+    amountBefore = daysBefore.back().amount;
+    for (const auto& day : days.last (5))
+        mainForceNet5Days += mainForceNetOf (day);
 }
 
 double Trend::since (int count) const { return 100 * (closes.back() / closes[closes.size() - 1 - static_cast<size_t> (count)] - 1); }

@@ -1,5 +1,4 @@
-// How trade in a security or sector had gone when something was written about it: so far, on the day that had closed, or on the
-// trading day before. It is the same whenever that is read.
+// How a security or a sector had been traded when something was written about it. It is the same whenever that is read.
 #pragma once
 
 #include "Exchange.h"
@@ -14,12 +13,13 @@ struct TradeAt
 
     double previousClose() const { return price / (1 + change / 100); }
     bool isOver() const { return state == State::closed || state == State::beforeOpening; }
+    int64_t endOfLastFinishedDay() const { return isOver() ? day + secondsPerDay : day; }
 
     State state;
     bool hasTrade = false;                               // on that day
     int64_t day = 0;                                     // Beijing midnight of the day that the figures speak of
     double change = 0, price = 0, amount = 0, mainForceNet = 0;                  // change in percent
-    int limit = 0;                                       // of a share: 1 at its upper price limit, -1 at the lower one
+    int limitReached = 0;                                // of a share: 1 at its upper price limit, -1 at the lower one
 };
 
 // What the days before make of it.
@@ -45,6 +45,6 @@ private:
     void findStreak (double latestChange);
     void countDaysAtLimit (const std::vector<v1::HisQuote>& finishedDays, const v1::ObjInfo& about, const TradeAt& trade);
     void compareCloses();
-    void compareAmounts (std::span<const v1::HisQuote> fiveDaysBefore, double latestAmount);
+    void compareAmounts (std::span<const v1::HisQuote> days, double latestAmount);
 };
 } // namespace market

@@ -134,8 +134,7 @@ json::Value visit (Library& library, const Fields& fields)
 {
     const auto name = "visitor_" + hashOf ("visitor " + requiredField (fields, "deviceid")).substr (0, 10);
     const Account visitor { .userid = name, .username = name, .nickName = "游客", .level = visitorLevel };
-    const std::string noToken;
-    return userRecord (library, visitor, noToken);
+    return userRecord (library, visitor, "");
 }
 
 json::Value logout (Library& library, const Fields& fields)
@@ -150,8 +149,7 @@ json::Value logout (Library& library, const Fields& fields)
 // Sends a verification code to a phone, at most once a minute.
 json::Value sendCode (Library& library, const std::string& phone, const std::string& purpose)
 {
-    const bool wasSent = library.verificationCodes.issueCode (phone, purpose);
-    if (! wasSent)
+    if (! library.verificationCodes.issueCode (phone, purpose))
         throw Refusal { 429, "获取验证码过于频繁，请稍后再试" };
     constexpr int secondsToNextCode = 60;
     return json::Object { { "wait", secondsToNextCode }, { "notice", "短信是模拟的：用程序文件夹里的 dvexctl codes 查看" } };
@@ -221,7 +219,7 @@ json::Value recoverPassword (Library& library, const Fields& fields)
     return json::Object();
 }
 
-// Signs a user out on all devices but the one that has this token. For some minutes, a device may have two tokens of the same sign-in.
+// Signs a user out on all devices but the one that has this token.
 void signOutOtherDevices (Library& library, const Account& account, const std::string& token)
 {
     const auto ownSession = std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash);
@@ -323,10 +321,7 @@ std::string answerAccountRequest (Library& library, const std::string& path, con
     {
         return json::Object { { "code", 200 }, { "msg", "成功" }, { "data", endpoint->answer (library, fields) } }.text();
     }
-    catch (const Refusal& refused)
-    {
-        return refusal (refused.code, refused.message);
-    }
+    catch (const Refusal& refused) { return refusal (refused.code, refused.message); }
     catch (const std::exception& error)
     {
         runtime::log (name + " failed: " + error.what());

@@ -69,14 +69,11 @@ static std::string passwordHash (const std::string& password, const std::string&
 }
 
 // Takes equally long wherever the texts differ, so that nobody can guess a password from the time.
-static bool sameText (const std::string& a, const std::string& b)
-{
-    return a.size() == b.size() && CRYPTO_memcmp (a.data(), b.data(), a.size()) == 0;
-}
+static bool isSame (const std::string& a, const std::string& b) { return a.size() == b.size() && CRYPTO_memcmp (a.data(), b.data(), a.size()) == 0; }
 
 bool AccountStore::isRightPassword (const Account& account, const std::string& password)
 {
-    return ! account.passwordHash.empty() && sameText (passwordHash (password, account.salt), account.passwordHash);
+    return ! account.passwordHash.empty() && isSame (passwordHash (password, account.salt), account.passwordHash);
 }
 
 static json::Value accountRecord (const Account& account)
@@ -140,11 +137,11 @@ void AccountStore::loadOnce()
     makeSamples();
 }
 
+// Reads the accounts from their file, which has to be built like this example.
 void AccountStore::readAccounts()
 {
     const Account example { .rights = { { "*", "" } }, .sessions = { Session() } };
-    const auto expectedFormat = fileText (0, { example });
-    const auto root = runtime::readOwnJson (accountsFile, expectedFormat);
+    const auto root = runtime::readOwnJson (accountsFile, fileText (0, { example }));
     if (root.IsNull())
         return;
     lastUserId = json::number (root, "lastUserId");

@@ -122,8 +122,7 @@ std::u32string charactersOf (const std::string& text)
     while (stream.Peek() != '\0')
     {
         unsigned character = 0;
-        const bool isValid = rapidjson::UTF8<>::Decode (stream, &character);
-        if (isValid)
+        if (rapidjson::UTF8<>::Decode (stream, &character))
             characters += character;
     }
     return characters;
@@ -143,15 +142,12 @@ struct Adviser::OpenRoom
 struct Adviser::UserScreen
 {
     UserScreen (const std::string& address, const std::string& password)
-        : viewer (address, password, { .onPicture = std::bind_front (&UserScreen::update, this), .onEnd = [this] (bool) { isShown = false; } })
-    {
-    }
+        : viewer (address, password, { .onPicture = std::bind_front (&UserScreen::update, this), .onEnd = [this] (bool) { isShown = false; } }) {}
 
     void update (const uint32_t* newPixels, int newWidth, int newHeight, platform::ScreenArea changed)
     {
         const std::lock_guard lock (mutex);
-        const bool hasNewSize = newWidth != width || newHeight != height;
-        if (hasNewSize)
+        if (newWidth != width || newHeight != height)
         {
             width = newWidth;
             height = newHeight;
@@ -215,13 +211,11 @@ void Adviser::startControl (const std::string& phone, const std::string& address
     if (! findWaitingRoom (Request::control, phone))
         return;
     auto screen = std::make_shared<UserScreen> (address, password);
-    std::unique_lock lock (mutex);
+    const std::lock_guard lock (mutex);
     for (const auto& room : rooms)
         if (room->isFor (Request::control, phone))
             room->hasUserAnswered = true;
-    auto closedScreen = std::exchange (userScreen, std::move (screen));
-    lock.unlock();
-    closedScreen.reset();
+    userScreen.swap (screen);
 }
 
 void Adviser::endControlRequest (const std::string& phone) { closeRooms (Request::control, phone); }

@@ -30,7 +30,7 @@ struct JudgedShare
     JudgedShare() = default;
     JudgedShare (const Exchange& exchange, const std::string& itsCode, int64_t lastDay)
         : code (itsCode), bars (exchange.dayBars (code, threeMonths, lastDay + market::secondsPerDay, market::Adjustment::forward)),
-          figures (exchange.financial (code)), isExample (exchange.hasStagedDays (code))
+          figures (exchange.financial (code)), countsInMedian (! exchange.hasStagedDays (code))
     {
         hasRiskWarning = exchange.find (code)->name.find ("ST") != std::string::npos;    // The exchange puts these letters into the name.
         constexpr int tradingDaysOfYear = 250, reportedYears = 5;
@@ -60,7 +60,7 @@ struct JudgedShare
     double medianPriceToProfit = 0, medianPriceToBook = 0;               // in the industry
     std::vector<double> priceToProfitOfYear;             // on each trading day
     int yearsWithProfit = 0;
-    bool isExample = false;                              // of a rare event, which is staged: medians don't count it
+    bool countsInMedian = true;                          // unless it is an example of a rare event
     bool hasRiskWarning = false;
 };
 
@@ -365,7 +365,7 @@ double medianOfIndustry (const std::vector<JudgedShare>& shares, double JudgedSh
 {
     std::vector<double> ratios;
     for (const auto& share : shares)
-        if (share.*ratio > 0 && ! share.isExample)
+        if (share.countsInMedian && share.*ratio > 0)
             ratios.push_back (share.*ratio);
     return ratios.size() > 1 ? market::medianOf (std::move (ratios)) : dvex::unknown;
 }

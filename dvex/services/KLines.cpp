@@ -18,12 +18,13 @@ constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
 
-// Reads the newest bars before a time, and reads them again if a trade changes them meanwhile.
+// Reads the newest bars before a time. If a trade changes today's bars meanwhile, all are read again.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
 {
     constexpr int mostAttempts = 3;
     const auto code = upperCase (label.code);
     const auto mostBars = count == allBars ? std::numeric_limits<int32_t>::max() : count;
+    const bool includesToday = before == endOfTime;
     const auto message = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
     for (int attempt = 0; attempt < mostAttempts; ++attempt)
     {
@@ -31,10 +32,16 @@ static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& excha
         message->unadjusted = exchange.bars (code, label.period, mostBars, before, market::Adjustment::none, &message->hasEarlierBars);
         message->forward    = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
         message->backward   = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
-        if (before != endOfTime || exchange.changeCount (code) == changesBefore)
+        if (! includesToday || exchange.changeCount (code) == changesBefore)
             break;
     }
     return message;
+}
+
+static void removeBarsBefore (int64_t time, norvek::KMessage& message)
+{
+    for (auto* bars : { &message.unadjusted, &message.forward, &message.backward })
+        std::erase_if (*bars, [time] (const v1::HisQuote& bar) { return bar.time < time; });
 }
 
 static bool isKnown (const market::Exchange& exchange, const LabelExK& label)
@@ -44,6 +51,8 @@ static bool isKnown (const market::Exchange& exchange, const LabelExK& label)
 
 static bool isAnswerEmpty (const Outcome& outcome) { return outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced; }
 
+static norvek::GluedK emptyMessage (const LabelExK& label) { return { std::make_shared<norvek::KMessage> (norvek::KMessage { label }) }; }
+
 static std::string labelText (const LabelExK& label) { return label.code + " " + std::to_string (label.period); }
 
 // A live subscription to the K-lines of one security and period.
@@ -51,9 +60,7 @@ class KWatch : public Watch<norvek::GluedK>
 {
 public:
     KWatch (Library& owner, std::string kindOfObject, std::string text, const LabelExK& chosen, IKStock::Callback callback)
-        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)), asked (chosen)
-    {
-    }
+        : Watch (owner, std::move (kindOfObject), std::move (text), std::move (callback)), asked (chosen) {}
 
 private:
     void sendSnapshot (bool) override
@@ -69,45 +76,43 @@ private:
         const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
-        const auto isOlder = [firstTime = firstToSend->time] (const v1::HisQuote& bar) { return bar.time < firstTime; };
-        for (auto* bars : { &message->unadjusted, &message->forward, &message->backward })
-            std::erase_if (*bars, isOlder);
+        removeBarsBefore (firstToSend->time, *message);
         deliverBars (message);
     }
 
-    // Reads the newest bars, back to the last one that was sent. Mostly two bars are enough. If not, more and more are read.
+    // Reads the newest bars, back to the last one that was sent.
     std::shared_ptr<norvek::KMessage> readBackToLastSent() const
     {
-        size_t count = 2;
-        auto message = readBars (exchange, asked, count, endOfTime);
-        while (message->hasEarlierBars && message->unadjusted.front().time > lastSent.time)
+        for (size_t count = 2;; count *= 4)
         {
-            count *= 4;
-            message = readBars (exchange, asked, count, endOfTime);
+            const auto message = readBars (exchange, asked, count, endOfTime);
+            const bool isFarEnough = ! message->hasEarlierBars || message->unadjusted.front().time <= lastSent.time;
+            if (isFarEnough)
+                return message;
         }
-        return message;
     }
 
-    // Sends the first bars of a new day. If this changes bars that were sent, the subscription ends, so that the chart subscribes again.
+    // Sends the first bars of a new day, or ends the subscription if the chart has to load all bars again.
     void sendNewDay() override
     {
-        const bool newestBarGetsNewDate = asked.period >= week;
-        if (! newestBarGetsNewDate && ! haveSentPricesChanged())
+        if (! haveSentBarsChanged())
             return sendChanges();
         const bool hadEnded = ended.exchange (true);
         if (! hadEnded)
             send ({}, Status::ended);
     }
 
-    // Whether the last bar that was sent has other prices now, as a dividend was paid.
-    bool haveSentPricesChanged() const
+    // Whether a new day has changed bars that were sent. The bar of a week, a month or a quarter always gets the date of its latest day.
+    bool haveSentBarsChanged() const { return asked.period >= week || hasDividendChangedPrices(); }
+
+    // Whether a dividend has changed the adjusted prices of the last bar that was sent.
+    bool hasDividendChangedPrices() const
     {
         const bool wasAnyBarSent = lastSent.time != 0;
         if (! wasAnyBarSent)
             return false;
-        const auto newestBars = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
-        const bool isSameBar = ! newestBars.empty() && newestBars.back().time == lastSent.time;
-        return isSameBar && newestBars.back().open != lastSentAdjusted.open;
+        const auto bars = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
+        return ! bars.empty() && bars.back().time == lastSent.time && bars.back().open != lastSentAdjusted.open;
     }
 
     // Sends bars to the chart, and remembers the last one.
@@ -138,13 +143,13 @@ static void requestBars (const std::string& call, const LabelExK& label, size_t 
     {
         if (! callback)
             return;
-        const auto noBars = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
+        constexpr auto earlierBarsExist = Status::data, noEarlierBars = Status::complete;
         if (isAnswerEmpty (outcome))
-            return callback ({ noBars }, Status::complete);
+            return callback (emptyMessage (label), noEarlierBars);
         if (outcome.kind == Outcome::Kind::failed || ! isKnown (exchange, label))
-            return callback ({ noBars }, Status::failed);
+            return callback (emptyMessage (label), Status::failed);
         const auto message = readBars (exchange, label, count, time);
-        callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
+        callback ({ message }, message->hasEarlierBars ? earlierBarsExist : noEarlierBars);
     });
 }
 }
@@ -171,8 +176,7 @@ unsigned IKStock::removeCallback (const std::string& key)
 // Gives the callback the newest bars before a time. The latest time of 32 bits, or a later one, stands for the newest bars of all.
 void IKStock::GetKline (const LabelExK& label, unsigned count, int64_t time, Callback callback)
 {
-    const bool wantsNewest = time >= std::numeric_limits<int32_t>::max();
-    const auto before = wantsNewest ? service::endOfTime : time;
+    const auto before = time < std::numeric_limits<int32_t>::max() ? time : service::endOfTime;
     service::requestBars ("IKStock::GetKline", label, std::max (count, 1u), before, std::move (callback));
 }
 

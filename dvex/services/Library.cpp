@@ -103,7 +103,8 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
     calls.record (name, arguments);
     const auto outcome = calls.takePlannedOutcome (name);
     const auto wait = outcome.delay ? std::max (leastDelay, Milliseconds (*outcome.delay)) : delay();
-    if (server == Server::account)
+    const bool needsConnection = server == Server::market;
+    if (! needsConnection)
         executor.postAfter (wait, [=] { answer (outcome); });
     else if (connection.isConnected())
         answerIfStillConnected (wait, outcome, answer);
@@ -117,7 +118,8 @@ void Library::request (const std::string& name, const Arguments& arguments, std:
 // Answers a request after a while. If the connection is lost in the meantime, the request fails.
 void Library::answerIfStillConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer)
 {
-    executor.postAfter (wait, [=, this, connectionBefore = connection.number()]
+    const auto connectionBefore = connection.number();
+    executor.postAfter (wait, [=, this]
     {
         const bool isStillConnected = connection.isConnected() && connection.number() == connectionBefore;
         answer (isStillConnected ? outcome : failure);
@@ -161,10 +163,10 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
     const int callNumber = ++library->latestCallNumber;
-    library->executor.postAfter (library->delay(), [&running = *library, callNumber, useridOrToken, deadline, callback = std::move (callback)]
+    library->executor.postAfter (library->delay(), [=, &accounts = library->accounts, &connection = library->connection]
     {
-        running.accounts.setPresentUser (useridOrToken, callNumber);
-        running.connection.waitUntilConnected (deadline, [callback] (bool isConnected) { if (callback) callback (isConnected); });
+        accounts.setPresentUser (useridOrToken, callNumber);
+        connection.waitUntilConnected (deadline, [callback] (bool isConnected) { if (callback) callback (isConnected); });
     });
 }
 
@@ -178,7 +180,7 @@ void ClearGrpc()
     }
 }
 
-// The program wants the day's securities. The simulated exchange has them without loading, and only tells whether the market can be reached.
+// Tells the program whether the market can be reached.
 void dvex::QZdata_initStex (std::function<void (bool)> callback, int timeoutSeconds)
 {
     if (const auto library = Library::running())

@@ -12,8 +12,7 @@ static const std::string minuteKind = "IMinStock";
 // Packs the minutes of a day for the program, under the code by which it asked for them.
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& askedCode)
 {
-    const bool isDayKnown = ! day.head.code.empty();
-    if (isDayKnown)
+    if (! day.head.code.empty())
         day.head.code = askedCode;
     return { std::make_shared<norvek::MinuteMessage> (norvek::MinuteMessage { std::move (day) }) };
 }
@@ -44,9 +43,9 @@ private:
     void deliverMinutes (market::MinuteDay day)
     {
         const bool wasTraded = ! day.minutes.empty();
-        lastSent = wasTraded ? day.minutes.back() : v1::HisQuote();
         if (! wasTraded)
             day.head = { code, exchange.currentDay(), exchange.snapshot (code).quote.previousClose };
+        lastSent = wasTraded ? day.minutes.back() : v1::HisQuote();
         send (minuteMessage (std::move (day), label), Status::data);
     }
 
@@ -113,7 +112,5 @@ void IMinStock::tradeCalendar (const std::string& code, std::function<void (cons
 }
 
 v1::MinHead IMinStock::to_minhead (const norvek::GluedMinChart& chart) { return chart.message ? chart.message->day.head : v1::MinHead(); }
-std::vector<v1::HisQuote> IMinStock::to_min (const norvek::GluedMinChart& chart)
-{
-    return chart.message ? chart.message->day.minutes : std::vector<v1::HisQuote>();
-}
+using Bars = std::vector<v1::HisQuote>;
+Bars IMinStock::to_min (const norvek::GluedMinChart& chart) { return chart.message ? chart.message->day.minutes : Bars(); }

@@ -33,9 +33,9 @@ static void post (const std::string& call, const std::string& base, unsigned por
                   const std::string& body, JsonCallback callback, std::chrono::seconds timeLimit)
 {
     const Arguments recordedArguments { base, runtime::withoutQuery (path) };        // The query may hold secrets.
-    const auto compute = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
+    const auto simulate = [path, body] (Library& library) { return answerAccountRequest (library, path, body); };
     if (isSimulatedHost (base))
-        return answer (call, recordedArguments, std::move (callback), compute, Library::Server::account);
+        return answer (call, recordedArguments, std::move (callback), simulate, Library::Server::account);
     const bool isJson = body.starts_with ('{');
     forwardToHost (call, recordedArguments, { .url = runtime::httpAddress (base, port, path), .form = body, .json = isJson, .limit = timeLimit },
                    toTextCallback (std::move (callback)));

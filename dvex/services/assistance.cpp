@@ -13,8 +13,6 @@ namespace
 {
 using Request = Adviser::Request;
 
-std::string hashOfPhone (const std::string& phone) { return md5Of (phone); }
-
 // The account with this phone number. Without a number, the account of the user who is signed in now.
 Account findUser (Library& library, const std::string& phone)
 {
@@ -24,29 +22,31 @@ Account findUser (Library& library, const std::string& phone)
     return *account;
 }
 
-// Customer service asks a user for remote control, or invites him to a demonstration. The adviser waits for him in a room.
+void sendToUser (Feed& feed, const Account& user, const json::Object& message)
+{
+    const auto phoneHash = md5Of (user.phone);
+    feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
+}
+
+// Customer service asks a user for remote control, or invites him to a demonstration.
 json::Value askUser (Library& library, Request request, const Account& user, const std::string& display)
 {
     const Adviser::Room room { .id = "8" + randomDigits (5), .userId = user.userid, .token = randomText (24), .phone = user.phone };
-    const bool isOpen = library.adviser.openRoom (request, room, display);
-    if (! isOpen)
+    if (! library.adviser.openRoom (request, room, display))
         throw CommandError (display.empty() ? "No room could be opened in market/rooms" : "There is no display " + display);
 
     json::Object message { { "room_id", room.id }, { "user_id", room.userId }, { "token", room.token } };
     if (request == Request::control)
-        message.add ("is_accept", 0);                    // not answered yet
+        sendToUser (controls, user, message.add ("is_accept", 0));
     else
-        message.add ("start_time", market::timeText (library.exchange.now()));
-    auto& feed = request == Request::control ? controls : demonstrations;
-    const auto phoneHash = hashOfPhone (user.phone);
-    feed.pushToSubscribers ({ phoneHash }, nodeMessage ("/" + feed.name + "/" + phoneHash, message.text()));
+        sendToUser (demonstrations, user, message.add ("start_time", market::timeText (library.exchange.now())));
     return json::Object { { "phone", user.phone }, { "room_id", room.id } };
 }
 
 // Tells in which room customer service waits for the user with this phone. The answer is empty if there is none.
 std::string describeRoom (Library& library, Request request, const std::string& phoneHash)
 {
-    const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && hashOfPhone (account.phone) == phoneHash; };
+    const auto hasThisPhone = [&] (const Account& account) { return ! account.phone.empty() && md5Of (account.phone) == phoneHash; };
     const auto user = library.accounts.find (hasThisPhone);
     const auto room = user ? library.adviser.findWaitingRoom (request, user->phone) : std::nullopt;
     if (! room)
@@ -92,18 +92,14 @@ const Command agentCommands[] {
 }
 }
 
-void yckz::get (const std::string& key, JsonCallback callback)
-{
-    service::getRoom (service::Request::control, "yckz::get", key, std::move (callback));
-}
+using service::getRoom, service::Request;
+
+void yckz::get (const std::string& key, JsonCallback callback) { getRoom (Request::control, "yckz::get", key, std::move (callback)); }
 // Tells the program when customer service asks for remote control. `key`: the hash of the user's phone number.
 void yckz::subscribe (const std::string& key, JsonCallback callback) { service::controls.subscribe ({ key }, std::move (callback)); }
 void yckz::unsubscribe (const std::string& key) { service::controls.unsubscribe ({ key }); }
 
-void ycys::get (const std::string& key, JsonCallback callback)
-{
-    service::getRoom (service::Request::demonstration, "ycys::get", key, std::move (callback));
-}
+void ycys::get (const std::string& key, JsonCallback callback) { getRoom (Request::demonstration, "ycys::get", key, std::move (callback)); }
 // Tells the program when customer service invites to a demonstration. `key`: the hash of the user's phone number.
 void ycys::subscribe (const std::string& key, JsonCallback callback) { service::demonstrations.subscribe ({ key }, std::move (callback)); }
 void ycys::unsubscribe (const std::string& key) { service::demonstrations.unsubscribe ({ key }); }

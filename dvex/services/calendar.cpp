@@ -26,7 +26,7 @@ void sendTradingDays (const market::Exchange& exchange)
 }
 }
 
-// The program wants the list of trading days, and hears of changes from now on. The first list comes after the usual delay of an answer.
+// Sends the program the list of trading days soon, and again whenever it changes.
 void calendar::subscribe (JsonCallback callback)
 {
     tradingDays.subscribe ({}, std::move (callback));

@@ -8,22 +8,18 @@ namespace
 {
 using service::Library;
 
-json::Value writeWeight (const market::PositionWeight& weight)
-{
-    return json::Object { { "modifyTime", weight.time }, { "weightScore", weight.tenths } };
-}
+json::Object writeWeight (const market::PositionWeight& weight) { return { { "modifyTime", weight.time }, { "weightScore", weight.tenths } }; }
 
 // The scores of the market's trend, fundamentals, sentiment and money, and the part of one's capital that is best held in shares by them.
 std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
 {
     const auto scores = library.positionAdvice.scores();
-    std::vector<std::pair<std::string, json::Value>> list
-    {
-        { "dapanzoushi", json::Object { { "score", scores.trend } } }, { "jibenmian", json::Object { { "score", scores.fundamentals } } },
-        { "qingxumian", json::Object { { "emotionalFinalScores", scores.sentiment } } },
-        { "zijinmian", json::Object { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
-                                      { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } } },
-    };
+    const json::Object trend { { "score", scores.trend } }, fundamentals { { "score", scores.fundamentals } };
+    const json::Object sentiment { { "emotionalFinalScores", scores.sentiment } };
+    const json::Object money { { "balanceScores", scores.netOfFiveDays }, { "purchaseScores", scores.netOfDay },
+                               { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
+    std::vector<std::pair<std::string, json::Value>> list {
+        { "dapanzoushi", trend }, { "jibenmian", fundamentals }, { "qingxumian", sentiment }, { "zijinmian", money } };
     const auto newestWeight = library.positionAdvice.weights (1);
     if (! newestWeight.empty())
         list.emplace_back ("weightScores", writeWeight (newestWeight.back()));

@@ -143,16 +143,16 @@ public:
     }
 
 private:
-    // A condition consists of a text and of functions that each test a figure of the quote. A share has to fulfil all of them, or only one.
+    // Whether a share fulfils the text of the condition and passes all tests. For some conditions, one of these is enough.
     bool accepts (size_t share)
     {
         const bool hasText = ! groupsOfText.empty();
         if (! hasText && condition.predicates.empty())
             return true;
         const auto isPassed = [&] (const auto& fieldAndTest) { return passesTest (fieldAndTest.first, fieldAndTest.second, share); };
-        if (condition.allSatisfy)
-            return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
-        return (hasText && fulfilsText (share)) || std::ranges::any_of (condition.predicates, isPassed);
+        if (! condition.allSatisfy)
+            return fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
+        return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
     }
 
     bool fulfilsText (size_t share)
@@ -206,6 +206,17 @@ private:
     std::map<int, std::vector<double>> quotes;           // by field
     std::vector<std::optional<std::shared_ptr<v1::Financial>>> companies;        // as far as they were read; null: nothing published
 };
+
+// Reads a list of codes such as ["SH600000","SZ000001"].
+std::vector<std::string> readCodes (const rapidjson::Document& list)
+{
+    std::vector<std::string> codes;
+    if (list.IsArray())
+        for (const auto& code : list.GetArray())
+            if (code.IsString())
+                codes.emplace_back (code.GetString(), code.GetStringLength());
+    return codes;
+}
 }
 
 // Gives the callback the codes of all shares, among these blocks and stocks, that fulfil a condition.
@@ -213,23 +224,19 @@ void filter::QZdata_f10Filter (std::string id, std::vector<std::string> blocks, 
                                const std::function<void (const std::string& id, const std::vector<std::string>& codes,
                                                          dvex::getter_indicator)>& callback)
 {
-    const service::Arguments recordedArguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
-    const service::TextCallback giveCodes = [callback, id] (const std::string& text, dvex::getter_indicator status)
-    {
-        if (! callback)
-            return;
-        std::vector<std::string> codes;
-        const auto list = json::parse (text);
-        if (list.IsArray())
-            for (const auto& code : list.GetArray())
-                if (code.IsString())
-                    codes.emplace_back (code.GetString(), code.GetStringLength());
-        const bool isUnreadable = ! text.empty() && ! list.IsArray();
-        callback (id, codes, isUnreadable ? dvex::getter_indicator::failed : status);
-    };
-    service::answer ("filter::QZdata_f10Filter", recordedArguments, giveCodes, [=] (Library& library)
+    const auto findCodes = [=] (Library& library)
     {
         const auto shares = sharesOf (library.exchange, blocks, stocks);
         return json::Array (Filter (library.exchange, shares, condition).chooseShares()).text();
-    });
+    };
+    const service::TextCallback giveCodes = [callback, id] (const std::string& answer, dvex::getter_indicator status)
+    {
+        if (! callback)
+            return;
+        const auto list = json::parse (answer);
+        const bool isReadable = answer.empty() || list.IsArray();
+        callback (id, readCodes (list), isReadable ? status : dvex::getter_indicator::failed);
+    };
+    const service::Arguments recordedArguments { runtime::joined (blocks, ","), condition.conditionText, std::to_string (stocks.size()) + " stocks" };
+    service::answer ("filter::QZdata_f10Filter", recordedArguments, giveCodes, findCodes);
 }

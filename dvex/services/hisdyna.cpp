@@ -96,12 +96,18 @@ v1::Dyna quoteOfLastDay (std::span<const v1::HisQuote> dayBars)
              .change3Days = gainIn (3, dayBars), .change5Days = gainIn (5, dayBars) };
 }
 
-// The quote of a group of shares on a past day. It is empty if none of them was traded.
+// The bars of a sector on a day and on the five trading days before.
+std::vector<v1::HisQuote> sixDaysUntil (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
+{
+    constexpr size_t days = 6, daysWithHighAndLow = 1;
+    const auto endOfDay = day + market::secondsPerDay;
+    return exchange.bars (sector.code, market::dayPeriod, days, endOfDay, market::Adjustment::none, nullptr, daysWithHighAndLow);
+}
+
+// The quote of a sector on a past day. It is empty if the sector wasn't traded.
 v1::Dyna quoteOfSector (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day, const Quotes& shareQuotes)
 {
-    constexpr size_t dayAndFiveBefore = 6, daysWithHighAndLow = 1;
-    const auto bars = exchange.bars (sector.code, market::dayPeriod, dayAndFiveBefore, day + market::secondsPerDay, market::Adjustment::none,
-                                     nullptr, daysWithHighAndLow);
+    const auto bars = sixDaysUntil (exchange, sector, day);
     const bool wasTraded = ! bars.empty() && bars.back().time >= day && bars.back().volume > 0;
     if (! wasTraded)
         return {};
@@ -125,27 +131,28 @@ double fieldOf (const v1::Dyna& quote, int fieldId)
     }
 }
 
-// A row of the list. The program knows each figure by a short key.
+// The figures of a quote, under the short names by which the program knows them.
+json::Object describeQuote (const v1::ObjInfo& info, const v1::Dyna& quote)
+{
+    json::Object figures {
+        { "b", info.name }, { "f", quote.volume }, { "k", quote.last }, { "e", quote.previousClose }, { "h", quote.open }, { "i", quote.high },
+        { "j", quote.low }, { "z", quote.averagePrice }, { "g", quote.amount }, { "x", quote.change }, { "y", quote.changePercent },
+        { "aa", quote.amplitude }, { "v", quote.inner }, { "w", quote.outer }, { "ac", quote.limitUp }, { "ad", quote.limitDown },
+        { "ak", quote.turnover }, { "af", quote.volumeRatio }, { "ag", quote.change3Days }, { "ah", quote.change5Days },
+        { "al", quote.pe }, { "am", quote.pb }, { "an", quote.circulatingValue }, { "ao", quote.totalValue } };
+    if (info.isIndex())
+        return figures.add ("aq", quote.leadingStock).add ("ai", quote.rising).add ("aj", quote.falling);
+    return figures.add ("u", quote.lastVolume);
+}
+
+// A row of the list: the quote of a share or a sector, and figures of the company.
 json::Value toJson (const market::Exchange& exchange, const v1::ObjInfo& info, const v1::Dyna& quote)
 {
-    static constexpr std::pair<const char*, double v1::Dyna::*> figures[] {
-        { "k", &v1::Dyna::last }, { "e", &v1::Dyna::previousClose }, { "h", &v1::Dyna::open }, { "i", &v1::Dyna::high },
-        { "j", &v1::Dyna::low }, { "z", &v1::Dyna::averagePrice }, { "g", &v1::Dyna::amount }, { "x", &v1::Dyna::change },
-        { "y", &v1::Dyna::changePercent }, { "aa", &v1::Dyna::amplitude }, { "v", &v1::Dyna::inner }, { "w", &v1::Dyna::outer },
-        { "ac", &v1::Dyna::limitUp }, { "ad", &v1::Dyna::limitDown }, { "ak", &v1::Dyna::turnover }, { "af", &v1::Dyna::volumeRatio },
-        { "ag", &v1::Dyna::change3Days }, { "ah", &v1::Dyna::change5Days }, { "al", &v1::Dyna::pe }, { "am", &v1::Dyna::pb },
-        { "an", &v1::Dyna::circulatingValue }, { "ao", &v1::Dyna::totalValue } };
-    json::Object values { { "b", info.name }, { "f", quote.volume } }, financial;
-    for (const auto& [key, figure] : figures)
-        values.add (key, quote.*figure);
-    if (info.isIndex())
-        values.add ("aq", quote.leadingStock).add ("ai", quote.rising).add ("aj", quote.falling);
-    else
-        values.add ("u", quote.lastVolume);
+    json::Object companyFigures;
     if (const auto company = exchange.financial (info.code))
-        financial.add ("basicEps", company->basicEps).add ("primeOperationIncome", company->MainIncome());
-    return json::Object { { "stockCode", info.code }, { "object", values.text() },
-                          { "hugeNetData", static_cast<int64_t> (quote.mainForceNet) }, { "financialData", financial.text() } };
+        companyFigures.add ("basicEps", company->basicEps).add ("primeOperationIncome", company->MainIncome());
+    return json::Object { { "stockCode", info.code }, { "object", describeQuote (info, quote).text() },
+                          { "hugeNetData", static_cast<int64_t> (quote.mainForceNet) }, { "financialData", companyFigures.text() } };
 }
 
 // The quotes on a day of shares and of sectors. Those of sectors are computed from all their shares.

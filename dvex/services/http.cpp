@@ -35,14 +35,14 @@ void forwardToHost (const std::string& call, const Arguments& arguments, runtime
     if (! library)
         return;
     library->calls.record (call, arguments);
-    auto outcome = library->calls.takePlannedOutcome (call);
-    if (request.url.empty())
-        outcome.kind = Outcome::Kind::failed;
+    const auto outcome = library->calls.takePlannedOutcome (call);
     const auto answer = delayed (std::move (callback), library->executor, outcome.delay.value_or (0));
-    if (outcome.kind == Outcome::Kind::normal)
+    if (request.url.empty() || outcome.kind == Outcome::Kind::failed)
+        answer (outcome.text, Status::failed);
+    else if (outcome.kind == Outcome::Kind::normal)
         library->http.send (std::move (request), [answer] (const runtime::HttpAnswer& received) { answerWithContent (received, answer); });
     else
-        answer (outcome.text, outcome.kind == Outcome::Kind::failed ? Status::failed : Status::data);
+        answer (outcome.text, Status::data);
 }
 
 // Reads a file below market/www/. Its path comes from a web address, so hidden files and ways out of the folder are refused.
@@ -60,24 +60,23 @@ static std::optional<std::string> readWebFile (const std::string& host, const st
     return runtime::readFile (file + ending, mostBytes);
 }
 
-// Puts shared files into a page, in place of references such as <script src="/article.js"></script>.
+// Replaces references to shared files, such as <script src="/article.js"></script>, by elements that contain these files.
 static void insertSharedFiles (std::string& page, const std::string& beforeName, const std::string& afterName, const std::string& element)
 {
-    for (auto start = page.find (beforeName); start != std::string::npos; start = page.find (beforeName, start))
+    auto reference = page.find (beforeName);
+    while (reference != std::string::npos)
     {
-        const auto startOfName = start + beforeName.size(), endOfName = page.find (afterName, startOfName);
+        const auto startOfName = reference + beforeName.size(), endOfName = page.find (afterName, startOfName);
         if (endOfName == std::string::npos)
             return;
-        const auto file = readWebFile ("shared", { page.substr (startOfName, endOfName - startOfName) });
-        if (! file)
+        auto searchFrom = startOfName;
+        if (const auto file = readWebFile ("shared", { page.substr (startOfName, endOfName - startOfName) }))
         {
-            ++start;
-            continue;
+            const auto content = "<" + element + ">" + *file + "</" + element + ">";
+            page.replace (reference, endOfName + afterName.size() - reference, content);
+            searchFrom = reference + content.size();
         }
-        const auto end = endOfName + afterName.size();
-        const auto content = "<" + element + ">" + *file + "</" + element + ">";
-        page.replace (start, end - start, content);
-        start += content.size();
+        reference = page.find (beforeName, searchFrom);
     }
 }
 
@@ -116,18 +115,26 @@ static std::optional<std::string> findPage (const std::string& host, std::vector
     return {};
 }
 
-// Finds what a simulated website has under an address: a file, or else a page. For an unknown page, there is one that says so. Unknown files fail.
+static bool isFileAddress (const std::string& address) { return address.find ('.') != std::string::npos; }
+
+// Finds a file of a simulated website. Films are the same on all websites.
+static std::optional<std::string> findFile (const std::string& host, const std::string& address)
+{
+    if (! isFileAddress (address))
+        return {};
+    auto file = readWebFile (address.starts_with ("/films/") ? "shared" : host, runtime::split (address, "/"));
+    if (file && address.ends_with (".html"))
+        file = withSharedParts (std::move (*file));
+    return file;
+}
+
+// Finds the file or the page that a simulated website has under an address. In place of an unknown page, there is one that says so.
 static std::string findWebContent (const std::string& host, const std::string& address, const std::string& kind)
 {
-    const auto path = runtime::split (address, "/");
-    const bool isFile = address.find ('.') != std::string::npos;
-    const bool isFilm = address.starts_with ("/films/"); // Films are the same on all hosts.
-    auto content = isFile ? readWebFile (isFilm ? "shared" : host, path) : std::nullopt;
-    if (content && address.ends_with (".html"))
-        content = withSharedParts (std::move (*content));
+    auto content = findFile (host, address);
     if (! content)
-        content = findPage (host, path, kind);
-    if (! content && ! isFile)
+        content = findPage (host, runtime::split (address, "/"), kind);
+    if (! content && ! isFileAddress (address))
         content = readPage ("web.tarnwick.test", { "notfound" });
     if (! content)
         throw std::runtime_error ("no such address");
@@ -154,10 +161,9 @@ static std::string answerGet (Library& library, const std::string& host, const s
 void dvex::QZdata_get (const std::string& base, unsigned port, const std::string& path, JsonCallback callback)
 {
     const std::string call = "dvex::QZdata_get";
-    const service::Arguments recordedArguments { base, runtime::withoutQuery (path) };       // The query may hold secrets.
-    const auto compute = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
+    const service::Arguments arguments { base, runtime::withoutQuery (path) };       // The query may hold secrets.
+    const auto simulate = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
     if (service::isSimulatedHost (base) && path.starts_with ('/'))
-        return service::answer (call, recordedArguments, std::move (callback), compute, service::Library::Server::account);
-    const runtime::HttpRequest request { .url = runtime::httpAddress (base, port, path) };
-    service::forwardToHost (call, recordedArguments, request, service::toTextCallback (std::move (callback)));
+        return service::answer (call, arguments, std::move (callback), simulate, service::Library::Server::account);
+    service::forwardToHost (call, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
 }

@@ -25,6 +25,7 @@ int publishedQuarter (int64_t time) { return market::monthNumber (time - publish
 
 // The midnight after the last day of a quarter.
 int64_t endOf (int quarter) { return market::firstDayOfMonth (3 * quarter); }
+int64_t lastSecondOf (int quarter) { return endOf (quarter) - 1; }
 
 // Makes up how large a holding is at the end of a quarter: from 0.05 to 1, the largest.
 double sizeOfHolding (uint64_t seed, int quarter)
@@ -40,7 +41,7 @@ double heldPart (Library& library, const std::string& code, size_t kind, int qua
     constexpr uint64_t holdings = 0x6a63;
     const auto& institution = kinds[kind];
     const auto seed = market::randomBits (market::hashText (code), library.settings.market.seed, holdings + kind);
-    const bool isHeld = market::randomFraction (seed) < institution.likelihood && library.exchange.wasListed (code, endOf (quarter) - 1);
+    const bool isHeld = market::randomFraction (seed) < institution.likelihood && library.exchange.wasListed (code, lastSecondOf (quarter));
     return isHeld ? institution.largestPart * sizeOfHolding (seed, quarter) : 0;
 }
 
@@ -83,20 +84,19 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 // Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const auto lastUpdate = pools.front().updateTime (library);
-    const int quarter = publishedQuarter (lastUpdate);
-    const auto lastSecond = endOf (quarter) - 1;
-    Holders holders { .year = market::yearOf (lastSecond), .quarter = market::monthOfYear (lastSecond) / 3, .list = {} };
+    const int quarter = publishedQuarter (pools.front().updateTime (library)), quarterBefore = quarter - 1;
+    const int lastMonth = market::monthOfYear (lastSecondOf (quarter));
+    Holders holders { .year = market::yearOf (lastSecondOf (quarter)), .quarter = lastMonth / 3, .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
     {
         const double part = heldPart (library, code, kind, quarter);
         if (part > 0)
-            holders.list.push_back ({ kinds[kind].name, 100 * part, 100 * (part - heldPart (library, code, kind, quarter - 1)) });
+            holders.list.push_back ({ kinds[kind].name, 100 * part, 100 * (part - heldPart (library, code, kind, quarterBefore)) });
     }
     const auto northboundDays = library.exchange.figures().northbound (code);
     const double percent = northboundPercent (northboundDays, quarter);
     if (percent > 0)
-        holders.list.push_back ({ "北向资金", percent, percent - northboundPercent (northboundDays, quarter - 1) });
+        holders.list.push_back ({ "北向资金", percent, percent - northboundPercent (northboundDays, quarterBefore) });
     return holders;
 }
 }

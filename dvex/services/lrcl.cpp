@@ -53,11 +53,10 @@ Pool boughtOnCredit { "LrclStockPool", [] (Library& library, int64_t time)
 using namespace service;
 
 // Of the rising shares that investors buy on credit, those for which an indicator gave this signal lately.
-void lrcl::getResult (const std::string& signal, JsonCallback callback)
+void lrcl::getResult (const std::string& encodedSignal, JsonCallback callback)
 {
-    const auto readableSignal = runtime::decoded (signal);
-    answer ("lrcl::getResult", { readableSignal }, std::move (callback),
-            [=] (Library& library) { return dataAnswer (boughtOnCredit.itemsWithSignals (library, signal)); });
+    answer ("lrcl::getResult", { runtime::decoded (encodedSignal) }, std::move (callback),
+            [=] (Library& library) { return dataAnswer (boughtOnCredit.itemsWithSignals (library, encodedSignal)); });
 }
 
 void lrcl::getUpdateTime (JsonCallback callback)

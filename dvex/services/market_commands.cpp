@@ -32,8 +32,8 @@ static json::Value status (Library& library, const Arguments&)
                           { "user", library.accounts.presentUserId() }, { "registrations", subscriptions }, { "calls", calls } };
 }
 
-// In which pools a share is, which signals it gave lately, and who bought it.
-static void addPicks (json::Object& result, Library& library, const std::string& code)
+// Adds which signals a share gave lately, in which pools it is, and who bought it.
+static void addSignalsAndBuyers (json::Object& result, Library& library, const std::string& code)
 {
     const auto lastUpdate = Pool::find ("yijiansandiao")->updateTime (library);
     const auto signals = RecentSignals::at (library, lastUpdate)->signalsOf (code);
@@ -74,26 +74,29 @@ static json::Object describeCompany (const v1::Financial& figures)
              { "incomeGrowth", figures.incomeGrowth }, { "income", figures.MainIncome() } };
 }
 
+static json::Object describeFlows (const v1::FundFlow& flows)
+{
+    return { { "mainNet", flows.mainForceNet }, { "superLarge", flows.superLarge.net() }, { "large", flows.large.net() },
+             { "medium", flows.medium.net() }, { "small", flows.small.net() } };
+}
+
 static json::Value describeSecurity (Library& library, const v1::ObjInfo& security)
 {
     const auto& exchange = library.exchange;
     const auto present = exchange.snapshot (security.code);
-    const auto& flows = present.flows;
-    json::Array groups;
-    for (const auto* group : exchange.sectorsOf (security.code))
-        groups.add (json::Object { { "code", group->code }, { "name", group->name } });
+    json::Array sectors;
+    for (const auto* sector : exchange.sectorsOf (security.code))
+        sectors.add (json::Object { { "code", sector->code }, { "name", sector->name } });
     json::Object result { { "code", security.code }, { "name", security.name }, { "quote", describeQuote (present.quote) },
                           { "bids", describeOrders (present.orders.bid, present.orders.bidVolume) },
                           { "asks", describeOrders (present.orders.ask, present.orders.askVolume) },
-                          { "flows", json::Object { { "mainNet", flows.mainForceNet }, { "superLarge", flows.superLarge.net() },
-                                                    { "large", flows.large.net() }, { "medium", flows.medium.net() },
-                                                    { "small", flows.small.net() } } }, { "blocks", groups } };
-    if (const auto figures = exchange.financial (security.code))
-        result.add ("figures", describeCompany (*figures));
-    if (const auto* group = exchange.findBlock (security.code))
-        result.add ("members", json::Array (group->members));
+                          { "flows", describeFlows (present.flows) }, { "blocks", sectors } };
+    if (const auto company = exchange.financial (security.code))
+        result.add ("figures", describeCompany (*company));
+    if (const auto* index = exchange.findBlock (security.code))
+        result.add ("members", json::Array (index->members));
     else if (! security.isIndex())
-        addPicks (result, library, security.code);
+        addSignalsAndBuyers (result, library, security.code);
     return result;
 }
 
