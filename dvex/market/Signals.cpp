@@ -34,22 +34,27 @@ struct ShareHistory
         }
     }
 
-    // The relative strength index (RSI) of a day: how much of the latest price moves went upwards, in percent. It is found for all days at once.
+    // The relative strength index (RSI) of a day: how much of the latest price moves went upwards, in percent.
     double strength (size_t day) const
     {
-        if (! strengths.empty())
-            return strengths[day];
-        double averageGain = 0, averageMove = 0;         // each new day counts for a sixth of the averages
-        strengths.assign (days.size(), 50);              // until the price moves
-        for (size_t i = 1; i < days.size(); ++i)
+        if (strengths.empty())
+            findStrengths();
+        return strengths[day];
+    }
+
+    // Finds the relative strength index of all days, which is 50 until the price moves.
+    void findStrengths() const
+    {
+        double averageGain = 0, averageMove = 0;
+        strengths.assign (days.size(), 50);
+        for (size_t day = 1; day < days.size(); ++day)
         {
-            const double change = days[i].close - days[i - 1].close;
+            const double change = days[day].close - days[day - 1].close;
             averageGain = (averageGain * 5 + std::max (change, 0.0)) / 6;
             averageMove = (averageMove * 5 + std::abs (change)) / 6;
             if (averageMove > 0)
-                strengths[i] = 100 * averageGain / averageMove;
+                strengths[day] = 100 * averageGain / averageMove;
         }
-        return strengths[day];
     }
 
     // The functions with a `count` look at that many days up to `day`.
@@ -251,24 +256,23 @@ static ShareSnapshot endOfDay (const DayBar& bar, const Flows& flows)
              .lots = bar.lots, .amount = bar.amount, .flows = flows };
 }
 
-// What was traded of a share on a day up to a time, if anything. Of a share that is read from a file, only whole days are known.
+// What was traded of a share on a day up to a time, if anything. The volume is what is expected of the whole day.
 std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const
 {
     if (! bar.traded)
         return std::nullopt;
-    const auto progress = progressAt (midnightOf (bar.day), time);
-    const bool isOver = progress >= wholeDay || model.isFromFile (share);
-    const auto trade = isOver ? endOfDay (bar, withFlows ? model.flowsOf (share, bar) : Flows())
-                              : shares.snapshot (share, bar.day, progress, withFlows ? ShareDays::flows : ShareDays::prices);
+    const auto progress = model.isFromFile (share) ? wholeDay : progressAt (midnightOf (bar.day), time);
+    const auto trade = progress >= wholeDay ? endOfDay (bar, withFlows ? model.flowsOf (share, bar) : Flows())
+                                            : shares.snapshot (share, bar.day, progress, withFlows ? ShareDays::flows : ShareDays::prices);
     if (! trade.opened)
         return std::nullopt;
-    const double expectedVolume = static_cast<double> (trade.lots) / (isOver ? 1 : usualPartOfVolume (progress));
+    const double expectedVolume = static_cast<double> (trade.lots) / usualPartOfVolume (progress);
     return TradedDay { .number = bar.day, .open = trade.open * priceFactor, .high = trade.high * priceFactor, .low = trade.low * priceFactor,
                        .close = trade.last * priceFactor, .volume = expectedVolume,
                        .mainForceNet = static_cast<double> (mainForceNetOf (trade.flows)), .amount = static_cast<double> (trade.amount) };
 }
 
-// The factors that turn the prices of each day into yuan, and make them comparable with the latest in spite of dividends.
+// By what the prices of each day are multiplied to be in yuan, and comparable with the latest in spite of dividends.
 static std::vector<double> priceFactors (const std::vector<DayBar>& days)
 {
     if (days.empty())
@@ -279,7 +283,7 @@ static std::vector<double> priceFactors (const std::vector<DayBar>& days)
     return factors;
 }
 
-// The days on which a share was traded up to a time.
+// The days on which a share was traded, from `firstDay` up to a time.
 ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const
 {
     const auto bars = model.days (share, firstDay, tradingDayNumber (time));
@@ -294,24 +298,26 @@ ShareHistory Signals::historyOf (const Share& share, int firstDay, int64_t time,
 }
 
 // Finds which of the wanted signals a share gave on each of the latest days up to a time.
-std::vector<SignalSet> Signals::findSignals (const Share& share, int64_t time, int days, SignalSet wanted) const
+std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days, SignalSet wanted) const
 {
-    std::vector<SignalSet> signalsByDay (static_cast<size_t> (std::max (0, days)));
+    std::vector<SignalSet> signals (static_cast<size_t> (std::max (0, days)));
+    const auto* share = directory.findShare (code);
     const int lastDay = tradingDayNumber (time), firstDay = lastDay - days + 1;
-    if (share.isBShare() || days <= 0 || lastDay < 0)
-        return signalsByDay;
+    if (share == nullptr || share->isBShare() || days <= 0 || lastDay < 0)
+        return signals;
     const int firstDayOfHistory = std::max (0, firstDay - daysNeededByRules);
-    const auto history = historyOf (share, firstDayOfHistory, time, needFlows (wanted));
-    for (size_t today = 0; today < history.days.size(); ++today)
+    const auto history = historyOf (*share, firstDayOfHistory, time, needFlows (wanted));
+    for (size_t i = 0; i < history.days.size(); ++i)
     {
-        const int daysSinceFirst = history.days[today].number - firstDay;
-        if (daysSinceFirst >= 0)
-            signalsByDay[static_cast<size_t> (daysSinceFirst)] = signalsOn (today, history, wanted);
+        const int day = history.days[i].number;
+        if (day >= firstDay)
+            signals[static_cast<size_t> (day - firstDay)] = signalsOn (i, history, wanted);
     }
-    return signalsByDay;
+    return signals;
 }
 
 struct SignalSearch { SignalSet wanted = 0; int firstDay = 0; int64_t endTime = 0; int quietDaysBefore = 0, withinDays = 1; };
+static int firstDayNeeded (const SignalSearch& search) { return search.firstDay - search.quietDaysBefore - search.withinDays + 1; }
 
 // Whether all wanted signals were given on a day or shortly before.
 static bool areAllGiven (const std::vector<SignalSet>& signalsByDay, int day, const SignalSearch& search)
@@ -331,7 +337,7 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
     {
         const bool isFound = areAllGiven (signalsByDay, day, search);
         if (isFound && daysWithout >= search.quietDaysBefore)
-            days.push_back (day);
+            days.push_back (firstDayNeeded (search) + day);
         daysWithout = isFound ? 0 : daysWithout + 1;
     }
     return days;
@@ -340,14 +346,11 @@ static std::vector<int> daysWithAllSignals (const std::vector<SignalSet>& signal
 // Finds the days on which a share gave all wanted signals, after enough days on which it didn't.
 std::vector<Signals::Pick> Signals::findPicksOfShare (const std::string& code, const SignalSearch& search) const
 {
-    const auto* share = directory.findShare (code);
-    if (share == nullptr)
-        return {};
-    const int lastDay = tradingDayNumber (search.endTime), firstDayNeeded = search.firstDay - search.quietDaysBefore - search.withinDays + 1;
-    const auto signalsByDay = findSignals (*share, search.endTime, lastDay - firstDayNeeded + 1, search.wanted);
+    const int dayCount = tradingDayNumber (search.endTime) - firstDayNeeded (search) + 1;
+    const auto signals = signalsByDay (code, search.endTime, dayCount, search.wanted);
     std::vector<Pick> picks;
-    for (const int daysLater : daysWithAllSignals (signalsByDay, search))
-        picks.push_back ({ code, midnightOf (firstDayNeeded + daysLater) });
+    for (const int day : daysWithAllSignals (signals, search))
+        picks.push_back ({ code, midnightOf (day) });
     return picks;
 }
 
@@ -397,21 +400,23 @@ std::vector<Signals::Pick> Signals::firstDays (std::span<const std::string> code
 
 constexpr int periodsOfOutcomes[] = { 3, 10, 20 };       // trading days after a pick
 
-struct PricesSincePick { double ofPick = 0, highest = ofPick, lowest = ofPick, latest = ofPick; };
+struct PricesSincePick { double ofPick, highest, lowest, latest; };
 
 // The prices of a share on the first days after it was picked, raised by the dividends that were paid since.
-static PricesSincePick pricesAfterPick (int dayOfPick, int days, const std::vector<DayBar>& bars)
+static PricesSincePick pricesAfterPick (int dayOfPick, int days, const std::vector<DayBar>& barsSincePick)
 {
-    PricesSincePick prices { static_cast<double> (bars[0].lastPrice()) };
+    const double priceOfPick = barsSincePick.front().lastPrice();
+    PricesSincePick prices { .ofPick = priceOfPick, .highest = priceOfPick, .lowest = priceOfPick, .latest = priceOfPick };
     double dividendFactor = 1;
-    for (size_t i = 1; i < bars.size() && bars[i].day <= dayOfPick + days; ++i)
+    for (size_t i = 1; i < barsSincePick.size() && barsSincePick[i].day <= dayOfPick + days; ++i)
     {
-        dividendFactor /= bars[i].exRightsFactor;
-        if (! bars[i].traded)
+        const auto& bar = barsSincePick[i];
+        dividendFactor /= bar.exRightsFactor;
+        if (! bar.traded)
             continue;
-        prices.highest = std::max (prices.highest, bars[i].high * dividendFactor);
-        prices.lowest = std::min (prices.lowest, bars[i].low * dividendFactor);
-        prices.latest = bars[i].close * dividendFactor;
+        prices.highest = std::max (prices.highest, bar.high * dividendFactor);
+        prices.lowest = std::min (prices.lowest, bar.low * dividendFactor);
+        prices.latest = bar.close * dividendFactor;
     }
     return prices;
 }
@@ -445,14 +450,5 @@ std::vector<Signals::Outcome> Signals::outcomes (const std::vector<Pick>& picks,
             outcomes[i] = outcomeOf (dayOfPick, bars);
     });
     return outcomes;
-}
-
-// All signals that a share gave on each of the last `days` trading days up to a time, the newest last.
-std::vector<SignalSet> Signals::signalsByDay (const std::string& code, int64_t time, int days) const
-{
-    constexpr SignalSet all = ~0u;
-    if (const auto* share = directory.findShare (code))
-        return findSignals (*share, time, days, all);
-    return std::vector<SignalSet> (static_cast<size_t> (std::max (0, days)));
 }
 } // namespace market

@@ -12,7 +12,7 @@
 namespace market
 {
 using SignalSet = uint32_t;                              // one bit for each signal
-constexpr SignalSet unknownSignal = 0;
+constexpr SignalSet unknownSignal = 0, allSignals = ~0u;
 struct TradedDay; struct ShareHistory; struct SignalSearch;              // Signals.cpp
 
 class Signals
@@ -35,10 +35,9 @@ public:
     struct Outcome { double gain[3] {}, amplitude[3] {}, change[3] {}; };
     std::vector<Outcome> outcomes (const std::vector<Pick>& picks, int64_t newest) const;
 
-    std::vector<SignalSet> signalsByDay (const std::string& code, int64_t time, int days) const;     // one for each day up to `time`, the newest last
+    std::vector<SignalSet> signalsByDay (const std::string& code, int64_t time, int days, SignalSet wanted = allSignals) const;    // the newest last
 
 private:
-    std::vector<SignalSet> findSignals (const Share& share, int64_t time, int days, SignalSet wanted) const;
     std::optional<TradedDay> dayUntil (int64_t time, const Share& share, const DayBar& bar, double priceFactor, bool withFlows) const;
     ShareHistory historyOf (const Share& share, int firstDay, int64_t time, bool withFlows) const;
     std::vector<Pick> findPicksOfShare (const std::string& code, const SignalSearch& search) const;
