@@ -12,21 +12,19 @@ namespace market
 {
 constexpr uint64_t tradesOfDay = 0x70, flowsOfDay = 0x71, walkOfMarket = 0x5a9e;           // subjects of random numbers
 
-// Estimates the price some minutes ago. Only the last price of each minute is known.
+// Estimates the price some minutes ago, from the last prices of that minute and of the one before.
 static int priceMinutesAgo (int minutesAgo, const PathView& minutes, Progress now)
 {
-    const int minute = std::max (0, now.minute - minutesAgo), minuteBefore = std::max (0, minute - 1);
-    const int startPrice = minutes[minuteBefore].last, endPrice = minutes[minute].last;
-    return startPrice + (endPrice - startPrice) * now.slots / slotsPerMinute;
+    const Progress then { .minute = std::max (0, now.minute - minutesAgo), .slots = now.slots };
+    const int startPrice = minutes[std::max (0, then.minute - 1)].last, endPrice = minutes[then.minute].last;
+    return startPrice + (endPrice - startPrice) * then.slots / slotsPerMinute;
 }
 
 // The number of the latest slot in which something was traded, counted from 1; 0 if nothing was.
 static int latestSlotWithTrade (std::span<const SlotTrade> slots)
 {
-    auto number = slots.size();
-    while (number > 0 && ! slots[number - 1].hasTrade())
-        --number;
-    return static_cast<int> (number);
+    const auto latest = std::ranges::find_if (slots.rbegin(), slots.rend(), &SlotTrade::hasTrade);
+    return static_cast<int> (slots.rend() - latest);
 }
 
 // What is kept of a share for its present day.
@@ -39,15 +37,15 @@ struct ShareDays::State
     FlowsByMinute flowsAtOpening;
 
     // All minutes are kept for a few shares. Otherwise, only those around the present one are, to save memory.
-    std::shared_ptr<const DayPath> wholePath;
+    std::shared_ptr<const DayPath> allMinutes;
     std::array<Minute, 32> keptMinutes;
     int        firstKeptMinute = 0, endOfKeptMinutes = 0;
 
     struct { int nextMinute = 0, latestWithTrade = -1, high = 0, low = 0; int64_t lots = 0, amount = 0; } sums; // of the minutes before `nextMinute`
     struct { int nextMinute = 0; int64_t count = 0; } slotsWithTrade;
     FlowsByMinute flows;                                 // up to the end of the running minute
-    int        minuteOfTrades = -1;
-    SlotTrades trades;                                   // of that minute
+    int        minuteOfLoadedTrades = -1;
+    SlotTrades loadedTrades;
     struct { int minute = -1; int64_t lots = 0, time = 0; } latestTrade; // of the minutes that are over; found only when it is asked for
 
     // Sets all sums of the day back to the opening.
@@ -56,7 +54,7 @@ struct ShareDays::State
         sums = {};
         slotsWithTrade = {};
         flows = flowsAtOpening;
-        minuteOfTrades = -1;
+        minuteOfLoadedTrades = -1;
         latestTrade = {};
     }
 
@@ -86,16 +84,16 @@ struct ShareDays::State
     // The first minute that is needed to bring the day's figures up to date.
     int firstMinuteNeeded (int runningMinute, bool withFlows, bool withTradeCount) const
     {
-        const int fiveMinutesAgo = runningMinute - 5;
+        const int minuteOfEarliestPrice = runningMinute - 5;
         const int firstForFlows = withFlows ? flows.nextMinute() : runningMinute;
         const int firstForTradeCount = withTradeCount ? slotsWithTrade.nextMinute : runningMinute;
-        return std::min ({ fiveMinutesAgo, sums.nextMinute, firstForFlows, firstForTradeCount });
+        return std::min ({ minuteOfEarliestPrice, sums.nextMinute, firstForFlows, firstForTradeCount });
     }
 
     // The prices of the share now and some minutes ago, and what was traded today so far.
     ShareSnapshot tradeUntil (Progress now, const PathView& minutes)
     {
-        auto snapshot = tradeOfFinishedMinutes (minutes[now.minute - 1].last);
+        auto snapshot = tradeBefore (now.minute, minutes);
         const bool isMinuteRunning = now.minute < tradingMinutesPerDay && now.slots > 0;
         if (isMinuteRunning)
             addRunningMinute (minutes, now, snapshot);
@@ -106,12 +104,14 @@ struct ShareDays::State
         return snapshot;
     }
 
-    ShareSnapshot tradeOfFinishedMinutes (int lastPrice) const
+    // The price of the share just before a minute, and what was traded today until then.
+    ShareSnapshot tradeBefore (int minute, const PathView& minutes) const
     {
-        const int openingPrice = wholePath != nullptr ? wholePath->firstPriceOf (0) : facts.bar.open;
-        return { .open = openingPrice, .high = sums.high, .low = sums.low, .last = lastPrice, .priceOfWaitingOrder = lastPrice,
+        const int lastPrice = minutes[minute - 1].last;
+        return { .open = openingPrice(), .high = sums.high, .low = sums.low, .last = lastPrice, .priceOfWaitingOrder = lastPrice,
                  .lots = sums.lots, .amount = sums.amount, .slotsWithTrade = slotsWithTrade.count };
     }
+    int openingPrice() const { return allMinutes != nullptr ? allMinutes->firstPriceOf (0) : facts.bar.open; }
 
     // Adds the next trade of the day to a share's last price, its highest and lowest price, and the sums of its trade.
     static void addTrade (const SlotTrade& trade, ShareSnapshot& snapshot)
@@ -128,23 +128,23 @@ struct ShareDays::State
     // Adds what was traded in the running minute so far.
     void addRunningMinute (const PathView& minutes, Progress now, ShareSnapshot& snapshot)
     {
-        if (minuteOfTrades != now.minute)
-            minutes.fillTrades (now.minute, trades);
-        minuteOfTrades = now.minute;
-        const auto tradesSoFar = std::span (trades).first (static_cast<size_t> (now.slots));
+        if (minuteOfLoadedTrades != now.minute)
+            minutes.fillTrades (now.minute, loadedTrades);
+        minuteOfLoadedTrades = now.minute;
+        const auto tradesSoFar = std::span (loadedTrades).first (static_cast<size_t> (now.slots));
         for (const auto& trade : tradesSoFar)
             if (trade.hasTrade())
                 addTrade (trade, snapshot);
-        if (const int latestSlot = latestSlotWithTrade (tradesSoFar); latestSlot > 0)
-            snapshot.lastTime = slotTime (midnightOf (facts.bar.day), now.minute, latestSlot);
+        if (snapshot.lastLots > 0)
+            snapshot.lastTime = timeOfTrade (now.minute, latestSlotWithTrade (tradesSoFar));
         snapshot.priceOfWaitingOrder = nextPrice (now.slots, snapshot.last);
     }
 
     // The price of the next simulated trade in the running minute, or the last price if there is none.
     int nextPrice (int slotsSoFar, int lastPrice) const
     {
-        const auto nextTrade = std::ranges::find_if (trades.begin() + slotsSoFar, trades.end(), &SlotTrade::hasTrade);
-        return nextTrade != trades.end() ? nextTrade->price : lastPrice;
+        const auto nextTrade = std::ranges::find_if (loadedTrades.begin() + slotsSoFar, loadedTrades.end(), &SlotTrade::hasTrade);
+        return nextTrade != loadedTrades.end() ? nextTrade->price : lastPrice;
     }
 
     // Adds to a snapshot how much money large and small orders have moved today so far.
@@ -155,29 +155,30 @@ struct ShareDays::State
             flows.addMinute (minutes[minute], minutes.firstPriceOf (minute), randomBits (seedOfFlows, static_cast<uint64_t> (minute)));
         snapshot.flows = flows.soFar();
         snapshot.bought = flows.lotsBoughtSoFar();
-        if (runningMinute == lastMinute)
+        if (runningMinute < tradingMinutesPerDay)
             removeRestOfMinute (minutes[runningMinute], snapshot);
     }
 
-    // Removes the part of the running minute that is still to come from the money flows of a snapshot.
+    // Removes what will only be traded in the rest of the running minute from the money flows of a snapshot.
     void removeRestOfMinute (const Minute& wholeMinute, ShareSnapshot& snapshot) const
     {
-        const auto amountThisMinute = snapshot.amount - sums.amount, lotsThisMinute = snapshot.lots - sums.lots;
-        const auto& wholeFlows = flows.ofLatestMinute();
-        const auto flowsThisMinute = scaledFlows (wholeFlows, amountThisMinute, wholeMinute.amount);
-        for (size_t i = 0; i < wholeFlows.size(); ++i)
-            snapshot.flows[i] -= wholeFlows[i] - flowsThisMinute[i];
-        const auto wholeBought = flows.lotsBoughtInLatestMinute();
-        if (wholeMinute.lots > 0)
-            snapshot.bought -= wholeBought - wholeBought * lotsThisMinute / wholeMinute.lots;
+        const auto amountSoFar = snapshot.amount - sums.amount, lotsSoFar = snapshot.lots - sums.lots;
+        snapshot.flows -= flows.ofLatestMinute();
+        snapshot.flows += scaledFlows (flows.ofLatestMinute(), amountSoFar, wholeMinute.amount);
+        if (wholeMinute.lots == 0)
+            return;
+        snapshot.bought -= flows.lotsBoughtInLatestMinute();
+        snapshot.bought += flows.lotsBoughtInLatestMinute() * lotsSoFar / wholeMinute.lots;
     }
 
+    int64_t timeOfTrade (int minute, int slot) const { return slotTime (midnightOf (facts.bar.day), minute, slot); }
+    bool isAheadOf (Progress now) const { return sums.nextMinute > now.minute; }
     void reloadAtNextCall() { day = -1; }
     void forgetMinutes() { firstKeptMinute = endOfKeptMinutes = 0; }
     bool hasKept (int first, int last) const { return first >= firstKeptMinute && last < endOfKeptMinutes; }
     PathView viewOfKeptMinutes() const { return { .minutes = keptMinutes.data(), .firstMinute = firstKeptMinute, .seed = seedOfTrades }; }
 
-    // Keeps the minutes around the present one. At first, their number differs from share to share, so that not all shares run out of them at once.
+    // Keeps the minutes around the present one. At first, some shares keep fewer than others, so that not all need new ones at the same time.
     void keepMinutes (const PathView& newDay, int presentMinute, int shareNumber)
     {
         constexpr int minutesBefore = 6, minutesAfter = 25;
@@ -211,7 +212,7 @@ const IntradayShape& ShareDays::marketWalk (int day) const
 }
 
 // A share with a scenario is traded at many prices early in the day, unless it has been at its upper limit since the opening.
-static DayPath::Kind kindOfPath (const Share& share)
+static DayPath::Kind kindOfDay (const Share& share)
 {
     return share.scenario != Scenario::none && share.scenario != Scenario::limitRun ? DayPath::Kind::lively : DayPath::Kind::share;
 }
@@ -219,13 +220,13 @@ static DayPath::Kind kindOfPath (const Share& share)
 uint64_t ShareDays::seedOfFlows (const Share& s, int day) const { return randomBits (model.seedOf (s), flowsOfDay, static_cast<uint64_t> (day)); }
 uint64_t ShareDays::seedOfTrades (const Share& s, int day) const { return randomBits (model.seedOf (s), tradesOfDay, static_cast<uint64_t> (day)); }
 
-DayPath ShareDays::makeUpPath (const Share& share, const DayBar& bar) const
+DayPath ShareDays::makeUpMinutes (const Share& share, const DayBar& bar) const
 {
-    return DayPath (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfPath (share));
+    return DayPath (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share));
 }
 
 // The minutes of a day that a file holds, or that a user has changed by trading. Null for all other days.
-std::shared_ptr<const DayPath> ShareDays::findStoredPath (const Share& share, int day) const
+std::shared_ptr<const DayPath> ShareDays::findStoredMinutes (const Share& share, int day) const
 {
     const auto stored = model.findStoredDay (share, day);
     return stored != nullptr ? stored->path : nullptr;
@@ -236,9 +237,9 @@ std::shared_ptr<const DayPath> ShareDays::path (const Share& share, const DayBar
 {
     if (! bar.traded)
         return nullptr;
-    if (auto storedPath = findStoredPath (share, bar.day))
-        return storedPath;
-    return std::make_shared<const DayPath> (makeUpPath (share, bar));
+    if (auto storedMinutes = findStoredMinutes (share, bar.day))
+        return storedMinutes;
+    return std::make_shared<const DayPath> (makeUpMinutes (share, bar));
 }
 
 // All minutes of the present day, kept for callers that ask for its trades again and again. Null if the share isn't traded today.
@@ -247,64 +248,63 @@ std::shared_ptr<const DayPath> ShareDays::presentPath (const Share& share, int d
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     loadDay (state, share, day);
-    if (state.wholePath == nullptr && state.facts.bar.traded)
-        state.wholePath = std::make_shared<const DayPath> (makeUpPath (share, state.facts.bar));
-    return state.wholePath;
+    if (state.allMinutes == nullptr && state.facts.bar.traded)
+        state.allMinutes = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
+    return state.allMinutes;
 }
 
 // Finds the last price of each minute of a day.
 void ShareDays::findPrices (const Share& share, const DayBar& bar, std::array<int, tradingMinutesPerDay>& pricesOut) const
 {
-    const auto storedPath = findStoredPath (share, bar.day);
-    if (storedPath == nullptr)
-        return DayPath::findPrices (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfPath (share), pricesOut);
+    const auto storedMinutes = findStoredMinutes (share, bar.day);
+    if (storedMinutes == nullptr)
+        return DayPath::findPrices (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), pricesOut);
     for (int minute = 0; minute < tradingMinutesPerDay; ++minute)
-        pricesOut[static_cast<size_t> (minute)] = (*storedPath)[minute].last;
+        pricesOut[static_cast<size_t> (minute)] = (*storedMinutes)[minute].last;
 }
 
 // The last price of a minute of a day.
 int ShareDays::findPrice (const Share& share, const DayBar& bar, int minute) const
 {
-    if (const auto storedPath = findStoredPath (share, bar.day))
-        return (*storedPath)[minute].last;
-    return DayPath::findPrice (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfPath (share), minute);
+    if (const auto storedMinutes = findStoredMinutes (share, bar.day))
+        return (*storedMinutes)[minute].last;
+    return DayPath::findPrice (bar, seedOfTrades (share, bar.day), marketWalk (bar.day), kindOfDay (share), minute);
 }
 
-// Gets the minutes of the present day from `first` to `last`, and the one before.
+// Gets the minutes of the present day from `first` to `last`, and the minute before `first`.
 ShareDays::LoadedMinutes ShareDays::loadMinutes (State& state, const Share& share, int first, int last) const
 {
-    if (state.wholePath != nullptr)
-        return { .minutes = state.wholePath->view(), .owner = state.wholePath };
+    if (state.allMinutes != nullptr)
+        return { .minutes = state.allMinutes->view(), .owner = state.allMinutes };
     if (state.hasKept (std::max (0, first - 1), last))
         return { .minutes = state.viewOfKeptMinutes(), .owner = nullptr };
-    const auto newDay = std::make_shared<const DayPath> (makeUpPath (share, state.facts.bar));
+    const auto newDay = std::make_shared<const DayPath> (makeUpMinutes (share, state.facts.bar));
     state.keepMinutes (newDay->view(), last, share.number);
     return { .minutes = newDay->view(), .owner = newDay };
 }
 
-// Copies the minutes of the present day from `first` to `last`, and the one before.
+// Copies the minutes of the present day from `first` to `last`, and the minute before `first`.
 void ShareDays::copyMinutes (const Share& share, int day, int first, int last, CopiedMinutes& out) const
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     loadDay (state, share, day);
-    const auto [minutes, owner] = loadMinutes (state, share, first, last);
+    const auto loaded = loadMinutes (state, share, first, last);
     const int firstCopied = std::max (0, first - 1);
-    out.copies.assign (&minutes[firstCopied], &minutes[last] + 1);
-    out.view = { out.copies.data(), firstCopied, minutes.seed, minutes.minutesWithManualTrade };
-    out.ownerOfManualTrades = state.wholePath;
+    out.copies.assign (&loaded.minutes[firstCopied], &loaded.minutes[last] + 1);
+    out.view = { out.copies.data(), firstCopied, loaded.minutes.seed, loaded.minutes.minutesWithManualTrade };
+    out.ownerOfManualTrades = state.allMinutes;
 }
 
-// How new shares and dividends had changed a company's capital by an earlier day. `change` also has the later ones.
-static DailyModel::CapitalChange capitalChangeUntil (int pastDay, DailyModel::CapitalChange change, const std::vector<ExRights>& payments)
+// Takes back the new shares and dividends that a company has given since a day.
+static void undoPaymentsSince (int day, const std::vector<ExRights>& payments, DailyModel::CapitalChange& capital)
 {
     for (const auto& payment : payments)
-        if (payment.day > pastDay)
+        if (payment.day > day)
         {
-            change.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
-            change.dividends -= payment.yield;
+            capital.shareFactor /= 1 + payment.newSharesPerTen / 10.0;
+            capital.dividends -= payment.yield;
         }
-    return change;
 }
 
 // The price in yuan at the end of a day. If `days` begin later, it is the price before the first of them.
@@ -318,15 +318,14 @@ static double priceAfter (int day, const std::vector<DayBar>& days)
 static double closeBefore (const std::vector<DayBar>& days, int daysOfTrade)
 {
     double dividendFactor = 1;
-    int daysCounted = 0;
-    for (auto day = std::prev (days.end()); day != days.begin();)
+    for (size_t today = days.size() - 1; today > 0; --today)
     {
-        dividendFactor *= day->exRightsFactor;
-        --day;
-        if (day->traded)
-            ++daysCounted;
-        if (daysCounted == daysOfTrade)
-            return day->close * dividendFactor;
+        const auto& dayBefore = days[today - 1];
+        dividendFactor *= days[today].exRightsFactor;
+        if (dayBefore.traded)
+            --daysOfTrade;
+        if (daysOfTrade == 0)
+            return dayBefore.close * dividendFactor;
     }
     return 0;
 }
@@ -336,32 +335,39 @@ static double usualLotsPerMinute (const std::vector<DayBar>& days)
 {
     double lots = 0;
     int daysWithTrade = 0;
-    for (const auto& bar : days | std::views::reverse | std::views::drop (1) | std::views::filter (&DayBar::traded) | std::views::take (5))
-    {
-        lots += static_cast<double> (bar.lots);
-        ++daysWithTrade;
-    }
-    constexpr int minutesAfterAuction = tradingMinutesPerDay - 1;
-    return daysWithTrade > 0 ? lots / daysWithTrade / minutesAfterAuction : 0;
+    for (size_t today = days.size() - 1; today > 0 && daysWithTrade < 5; --today)
+        if (const auto& dayBefore = days[today - 1]; dayBefore.traded)
+        {
+            lots += static_cast<double> (dayBefore.lots);
+            ++daysWithTrade;
+        }
+    constexpr int minutesWithoutAuction = tradingMinutesPerDay - 1;
+    return daysWithTrade > 0 ? lots / daysWithTrade / minutesWithoutAuction : 0;
 }
 
-// Adds up the trade of the last five days before today, and the money that large orders have moved in the last two, four and nine days.
-static void addDaysBefore (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
+// How many lots were traded on the market's five days before the last of `days`.
+static double lotsOfFiveDays (const std::vector<DayBar>& days)
+{
+    const int today = days.back().day;
+    double lots = 0;
+    for (const auto& bar : days)
+        if (bar.day >= today - 5 && bar.day < today)
+            lots += static_cast<double> (bar.lots);
+    return lots;
+}
+
+// Adds how much money large orders have moved into a share in the two, four and nine days before today.
+static void addInflows (DayFacts& facts, const DailyModel& model, const Share& share, const std::vector<DayBar>& days)
 {
     for (const auto& bar : days)
     {
         const int daysAgo = facts.bar.day - bar.day;
         if (! bar.traded || daysAgo == 0 || daysAgo > 9)
             continue;
-        const bool hasFlows = ! share.isBShare();
-        const auto netInflow = hasFlows ? bar.scale.wholeYuan (mainForceNetOf (model.flowsOf (share, bar))) : 0;
-        facts.net9Days += netInflow;
-        if (daysAgo <= 5)
-            facts.lots5Days += static_cast<double> (bar.lots);
-        if (daysAgo <= 4)
-            facts.net4Days += netInflow;
-        if (daysAgo <= 2)
-            facts.net2Days += netInflow;
+        const auto inflow = bar.scale.wholeYuan (mainForceNetOf (model.flowsOf (share, bar)));
+        facts.net9Days += inflow;
+        facts.net4Days += daysAgo <= 4 ? inflow : 0;
+        facts.net2Days += daysAgo <= 2 ? inflow : 0;
     }
 }
 
@@ -375,34 +381,39 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     return wasSuspended ? model.days (share, day - 40, day) : days;
 }
 
-// Adds what the shares of a company were worth one, three and five days ago, and its dividends until then.
-void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const
+// Adds what the circulating shares of a company were worth one, three and five days ago, and its dividends until then.
+void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange newest, const std::vector<DayBar>& days) const
 {
     const auto payments = model.exRights (share, day - DayFacts::daysAgo.back(), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int pastDay = day - DayFacts::daysAgo[i];
-        const auto capitalThen = capitalChangeUntil (pastDay, capital, payments);
-        const double sharesThen = share.circulatingShares * capitalThen.shareFactor;
-        facts.past[i] = { .value = sharesThen * priceAfter (pastDay, days), .dividends = capitalThen.dividends };
+        auto capital = newest;
+        undoPaymentsSince (pastDay, payments, capital);
+        facts.past[i] = { .value = share.circulatingShares * capital.shareFactor * priceAfter (pastDay, days), .dividends = capital.dividends };
     }
 }
 
-// Finds the figures of a share that stay the same all day.
-DayFacts ShareDays::findFacts (const Share& share, int day) const
+// Adds how many shares a company has, and what it has paid out, earned and owned.
+void ShareDays::addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& capital) const
 {
-    DayFacts facts;
-    const auto capital = model.capitalChange (share, day);
-    facts.isFromFile = model.isFromFile (share);
     facts.circulatingShares = std::floor (share.circulatingShares * capital.shareFactor);
     facts.totalShares = std::floor (share.totalShares * capital.shareFactor);
     facts.dividends = capital.dividends;
-    if (! share.isBShare())
-    {
-        const auto report = company.latestReport (share, midnightOf (day));
-        facts.profit = report.profitOfFourQuarters;
-        facts.equity = report.equity;
-    }
+    if (share.isBShare())
+        return;
+    const auto report = company.latestReport (share, midnightOf (day));
+    facts.profit = report.profitOfFourQuarters;
+    facts.equity = report.equity;
+}
+
+// Finds what stays the same of a share all day.
+DayFacts ShareDays::findFacts (const Share& share, int day) const
+{
+    const auto capital = model.capitalChange (share, day);
+    DayFacts facts;
+    facts.isFromFile = model.isFromFile (share);
+    addCompany (facts, share, day, capital);
     const auto days = latestDays (model, share, day);
     if (days.empty())
         return facts;
@@ -410,7 +421,9 @@ DayFacts ShareDays::findFacts (const Share& share, int day) const
     facts.close3Days = closeBefore (days, 3);
     facts.close5Days = closeBefore (days, 5);
     facts.lotsPerMinute = usualLotsPerMinute (days);
-    addDaysBefore (facts, model, share, days);
+    facts.lots5Days = lotsOfFiveDays (days);
+    if (! share.isBShare())
+        addInflows (facts, model, share, days);
     addPastValues (facts, share, day, capital, days);
     return facts;
 }
@@ -423,10 +436,10 @@ void ShareDays::loadDay (State& state, const Share& share, int day) const
     state.day = day;
     state.facts = findFacts (share, day);
     const auto& bar = state.facts.bar;
-    state.seedOfTrades = seedOfTrades (share, bar.day);
-    state.seedOfFlows = seedOfFlows (share, bar.day);
+    state.allMinutes = findStoredMinutes (share, bar.day);
     state.flowsAtOpening = flowsAtOpening (share, bar);
-    state.wholePath = findStoredPath (share, bar.day);
+    state.seedOfFlows = seedOfFlows (share, bar.day);
+    state.seedOfTrades = seedOfTrades (share, bar.day);
     state.forgetMinutes();
     state.resetSums();
 }
@@ -440,13 +453,9 @@ DayFacts ShareDays::facts (const Share& share, int day) const
     return state.facts;
 }
 
-bool ShareDays::isAtRest (const Share& share, int day) const
-{
-    const auto present = facts (share, day);
-    return ! present.bar.traded || present.isFromFile;
-}
+bool ShareDays::isAtRest (const Share& s, int day) const { const auto today = facts (s, day); return ! today.bar.traded || today.isFromFile; }
 
-// The prices of a share at a moment of the present day, and what was traded until then. `figures`: what the caller needs besides prices.
+// The prices of a share at a moment of the present day, and those figures of its trade until then that the caller needs.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned figures, DayFacts* factsOut) const
 {
     auto& state = states[share.number];
@@ -458,7 +467,7 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
     if (! state.facts.bar.traded || now.minute == 0)
         return {};
     auto snapshot = tradedSoFar (state, share, now, figures);
-    if ((figures & latestTrade) != 0 && snapshot.lastLots == 0)
+    if ((figures & latestTrade) != 0)
         addLatestTrade (state, share, snapshot);
     return snapshot;
 }
@@ -467,30 +476,31 @@ ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progres
 ShareSnapshot ShareDays::tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const
 {
     const bool withFlows = (figures & flows) != 0, withTradeCount = (figures & tradeCount) != 0;
-    if (state.sums.nextMinute > now.minute)
+    if (state.isAheadOf (now))
         state.resetSums();
     const int firstMinute = state.firstMinuteNeeded (now.minute, withFlows, withTradeCount);
     const int lastMinute = std::min (now.minute, tradingMinutesPerDay - 1);
-    const auto [minutes, owner] = loadMinutes (state, share, firstMinute, lastMinute);
-    state.addFinishedMinutes (minutes, now.minute);
+    const auto loaded = loadMinutes (state, share, firstMinute, lastMinute);
+    state.addFinishedMinutes (loaded.minutes, now.minute);
     if (withTradeCount)
-        state.countNewTrades (minutes, now.minute);
-    auto snapshot = state.tradeUntil (now, minutes);
+        state.countNewTrades (loaded.minutes, now.minute);
+    auto snapshot = state.tradeUntil (now, loaded.minutes);
     if (withFlows)
-        state.addFlows (minutes, now.minute, snapshot);
+        state.addFlows (loaded.minutes, now.minute, snapshot);
     return snapshot;
 }
 
-// Adds the size and the time of the latest trade before the running minute to a snapshot.
+// Adds the size and the time of the day's latest trade to a snapshot, unless it has them already.
 void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const
 {
+    if (snapshot.lastLots > 0)
+        return;
     const int minute = state.sums.latestWithTrade;
     if (state.latestTrade.minute != minute)
     {
         const auto trades = tradesOf (state, share, minute);
         const int slot = latestSlotWithTrade (trades);
-        const auto time = slotTime (midnightOf (state.facts.bar.day), minute, slot);
-        state.latestTrade = { .minute = minute, .lots = trades[static_cast<size_t> (slot - 1)].lots, .time = time };
+        state.latestTrade = { .minute = minute, .lots = trades[static_cast<size_t> (slot - 1)].lots, .time = state.timeOfTrade (minute, slot) };
     }
     snapshot.lastLots = state.latestTrade.lots;
     snapshot.lastTime = state.latestTrade.time;
@@ -499,8 +509,8 @@ void ShareDays::addLatestTrade (State& state, const Share& share, ShareSnapshot&
 // The trades of one minute of the present day.
 SlotTrades ShareDays::tradesOf (State& state, const Share& share, int minute) const
 {
-    if (state.minuteOfTrades == minute)
-        return state.trades;
+    if (state.minuteOfLoadedTrades == minute)
+        return state.loadedTrades;
     const auto loaded = loadMinutes (state, share, minute, minute);
     SlotTrades trades;
     loaded.minutes.fillTrades (minute, trades);
@@ -527,28 +537,28 @@ static bool canTrade (const DayFacts& today, double price, int64_t volume)
 // Adds a user's trade to a simulated day, whose later prices go on from it.
 static StoredDay dayWithTrade (const StoredDay& oldDay, Progress now, int price, int64_t lots)
 {
-    auto newDay = oldDay;
-    newDay.path = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newDay.bar));
-    const int64_t amount = price * lots, amountOfOthers = newDay.bar.amount - amount;
+    auto newBar = oldDay.bar;
+    const auto newPath = std::make_shared<const DayPath> (oldDay.path->withTrade (now, price, lots, newBar));
+    const int64_t amount = price * lots, amountOfOthers = newBar.amount - amount;
     const bool isPurchase = price >= (*oldDay.path)[now.minute].last;
-    newDay.flows = scaledFlows (oldDay.flows, amountOfOthers, oldDay.bar.amount);
-    newDay.flows[placeInFlows (newDay.bar.scale.yuan (amount), isPurchase)] += amount;
-    return newDay;
+    auto newFlows = scaledFlows (oldDay.flows, amountOfOthers, oldDay.bar.amount);
+    newFlows[placeInFlows (newBar.scale.yuan (amount), isPurchase)] += amount;
+    return { .bar = newBar, .flows = newFlows, .path = newPath };
 }
 
 // Carries out a trade that a user enters by hand. Returns false if the share can't be traded at this price.
-bool ShareDays::trade (const Share& share, int day, Progress now, double price, int64_t volume)
+bool ShareDays::trade (const Share& share, int day, Progress now, double yuan, int64_t volume)
 {
     auto& state = states[share.number];
     std::lock_guard lock (state.mutex);
     loadDay (state, share, day);
-    const auto& bar = state.facts.bar;
-    const double priceInSteps = std::floor (price * bar.scale.stepsPerYuan + 0.5);
-    if (! canTrade (state.facts, priceInSteps, volume))
+    const auto& today = state.facts.bar;
+    const double price = std::floor (yuan * today.scale.stepsPerYuan + 0.5);
+    if (! canTrade (state.facts, price, volume))
         return false;
-    const auto lots = std::max<int64_t> (1, volume / bar.scale.sharesPerLot);
-    const StoredDay oldDay { .bar = bar, .flows = model.flowsOf (share, bar), .path = path (share, bar) };
-    model.storeDay (share, dayWithTrade (oldDay, now, static_cast<int> (priceInSteps), lots));
+    const auto lots = std::max<int64_t> (1, volume / today.scale.sharesPerLot);
+    const StoredDay dayWithoutTrade { .bar = today, .flows = model.flowsOf (share, today), .path = path (share, today) };
+    model.storeDay (share, dayWithTrade (dayWithoutTrade, now, static_cast<int> (price), lots));
     state.reloadAtNextCall();
     ++manualTrades;
     return true;
@@ -558,11 +568,11 @@ bool ShareDays::trade (const Share& share, int day, Progress now, double price, 
 Flows scaledFlows (const Flows& flows, int64_t newAmount, int64_t amount)
 {
     const double factor = static_cast<double> (newAmount) / static_cast<double> (amount);
-    Flows sums, scaled;
-    std::partial_sum (flows.begin(), flows.end(), sums.begin());
-    for (auto& sum : sums)
-        sum = sum == amount ? newAmount : static_cast<int64_t> (static_cast<double> (sum) * factor);
-    std::adjacent_difference (sums.begin(), sums.end(), scaled.begin());
+    Flows runningTotals, scaled;
+    std::partial_sum (flows.begin(), flows.end(), runningTotals.begin());
+    for (auto& total : runningTotals)
+        total = total == amount ? newAmount : static_cast<int64_t> (static_cast<double> (total) * factor);
+    std::adjacent_difference (runningTotals.begin(), runningTotals.end(), scaled.begin());
     return scaled;
 }
 

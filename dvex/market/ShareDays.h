@@ -65,20 +65,21 @@ public:
     FlowsByMinute flowsAtOpening (const Share& s, const DayBar& b) const { return FlowsByMinute (model.flowsOf (s, b), b.upperLimit, b.lowerLimit); }
     uint64_t randomBitsOfFlows (const Share& s, int day, int minute) const { return randomBits (seedOfFlows (s, day), uint64_t (minute)); }
 
-    bool     trade (const Share& share, int day, Progress now, double price, int64_t volume);
+    bool     trade (const Share& share, int day, Progress now, double yuan, int64_t volume);
     unsigned manualTradeCount() const { return manualTrades; }
 
 private:
     struct State;
-    DayPath makeUpPath (const Share& share, const DayBar& bar) const;
+    DayPath makeUpMinutes (const Share& share, const DayBar& bar) const;
     uint64_t seedOfTrades (const Share& share, int day) const;
     uint64_t seedOfFlows (const Share& share, int day) const;
-    std::shared_ptr<const DayPath> findStoredPath (const Share& share, int day) const;
+    std::shared_ptr<const DayPath> findStoredMinutes (const Share& share, int day) const;
     struct LoadedMinutes { PathView minutes; std::shared_ptr<const DayPath> owner; };
     LoadedMinutes loadMinutes (State& state, const Share& share, int first, int last) const;
     SlotTrades tradesOf (State& state, const Share& share, int minute) const;
     void   loadDay (State& state, const Share& share, int day) const;
     DayFacts findFacts (const Share& share, int day) const;
+    void   addCompany (DayFacts& facts, const Share& share, int day, const DailyModel::CapitalChange& capital) const;
     void   addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const;
     void   addLatestTrade (State& state, const Share& share, ShareSnapshot& snapshot) const;
     ShareSnapshot tradedSoFar (State& state, const Share& share, Progress now, unsigned figures) const;

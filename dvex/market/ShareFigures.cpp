@@ -41,10 +41,11 @@ int64_t earliestForecast (Occasion occasion, int64_t reportDay, int64_t firstDay
 // Makes up when analysts write about a company after its annual report, if they do. If it may lose money, they wait for its next report.
 std::optional<int64_t> dayOfForecast (Occasion occasion, const Share& share, int64_t reportDay, uint64_t random)
 {
+    if (occasion == autumn && random % 2 != 0)
+        return std::nullopt;
     const auto firstDayAllowed = share.mayLoseSomeYears ? Company::publishedOn (share, yearOf (reportDay), 1) + secondsPerDay : 0;
     const auto day = midnightOf (firstTradingDayFrom (earliestForecast (occasion, reportDay, firstDayAllowed, random)));
-    const bool isLeftOut = occasion == autumn && random % 2 != 0;
-    return isLeftOut || day < firstDayAllowed ? std::nullopt : std::optional (day);
+    return day >= firstDayAllowed ? std::optional (day) : std::nullopt;
 }
 
 // By what part a profit or loss has grown. Between a profit and a loss, only the sizes are compared.
@@ -80,7 +81,7 @@ double ShareFigures::priceEarningsAt (double price, const Share& share, int day,
     return profit != 0 ? price * model.totalShares (share, day) / profit : 0;
 }
 
-// The price-earnings ratio on each day from `first` to `last`. Charts find today's ratio from the last one, so it counts this morning's reports.
+// The price-earnings ratio on each day from `first` to `last`. The last one also counts the reports of this morning.
 std::vector<DayFigure> ShareFigures::priceEarningsOf (const Share& share, int first, int last) const
 {
     std::vector<DayFigure> list;
@@ -209,17 +210,17 @@ Valuation ShareFigures::valuation (const std::string& code, int64_t time) const
              .pe = multipleOf (report.profitOfFourQuarters), .pb = multipleOf (report.equity) };
 }
 
-// By how many percent a share gained between the days before two times. Dividends count as gains: each lowers the price to compare with.
+// By how many percent a share gained between two times, dividends included.
 double ShareFigures::change (const std::string& code, int64_t from, int64_t to) const
 {
     const auto* share = directory.findShare (code);
     if (share == nullptr)
         return 0;
     const auto days = model.days (*share, std::max (0, lastDayBefore (from)), lastDayBefore (to), DailyModel::Content::closesOnly);
-    double firstPrice = days.empty() ? 0 : days[0].lastPrice();
+    double firstPriceWithoutDividends = days.empty() ? 0 : days[0].lastPrice();
     for (size_t i = 1; i < days.size(); ++i)
-        firstPrice *= days[i].exRightsFactor;
-    return firstPrice > 0 ? 100 * (days.back().lastPrice() / firstPrice - 1) : 0;
+        firstPriceWithoutDividends *= days[i].exRightsFactor;
+    return firstPriceWithoutDividends > 0 ? 100 * (days.back().lastPrice() / firstPriceWithoutDividends - 1) : 0;
 }
 
 int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarter) const
@@ -228,7 +229,7 @@ int64_t ShareFigures::publishedOn (const std::string& code, int year, int quarte
     return share == nullptr ? 0 : company.publishedOn (*share, year, quarter);
 }
 
-// The price-earnings ratio on the latest days before `time`. The last one counts all reports that are out by then.
+// The price-earnings ratio of a share on the latest days before `time`. The last one counts all reports published until `time`.
 std::vector<DayFigure> ShareFigures::priceEarningsBefore (int64_t time, const Share& share, int count) const
 {
     const int lastDay = lastDayBefore (time), firstDay = firstDayOf (count, lastDay);
@@ -261,20 +262,20 @@ std::vector<DayHolding> ShareFigures::northbound (const std::string& code) const
     if (share == nullptr || ! share->isInStockConnect)
         return {};
     const int last = clock.present().day - 1, first = std::max (model.listedDay (*share), firstDayOf (mostDaysOfList, last));
-    const double sharesToday = model.circulatingShares (*share, last);
+    const double circulatingShares = model.circulatingShares (*share, last);
     std::vector<DayHolding> list;
     for (int day = first; day <= last; ++day)
-        list.push_back (holdingOn (*share, day, sharesToday));
+        list.push_back (holdingOn (*share, day, circulatingShares));
     return list;
 }
 
-// What foreign investors owned of a company at the end of a day, in percent and in shares of today. It is unknown before the company was listed.
-DayHolding ShareFigures::holdingOn (const Share& share, int day, double sharesToday) const
+// What part of a company's circulating shares foreign investors owned at the end of a day. It is unknown before the company was listed.
+DayHolding ShareFigures::holdingOn (const Share& share, int day, double circulatingShares) const
 {
     if (day < model.listedDay (share))
         return { .percent = dvex::unknown };
     const double partHeld = buyers.northboundPart (share, day);
-    return { midnightOf (day), std::floor (partHeld * sharesToday), roundToHundredths (partHeld * 100) };
+    return { .day = midnightOf (day), .shares = std::floor (partHeld * circulatingShares), .percent = roundToHundredths (partHeld * 100) };
 }
 
 // What foreign investors own of a share, and how this has changed.
@@ -284,8 +285,8 @@ std::optional<HoldingFigures> ShareFigures::newestHolding (const std::string& co
     const int lastDay = clock.present().day - 1;
     if (share == nullptr || ! share->isInStockConnect || lastDay < model.listedDay (*share))
         return std::nullopt;
-    const double sharesToday = model.circulatingShares (*share, lastDay);
-    const auto holdingDaysAgo = [&] (int days) { return holdingOn (*share, lastDay - days, sharesToday); };
+    const double circulatingShares = model.circulatingShares (*share, lastDay);
+    const auto holdingDaysAgo = [&] (int days) { return holdingOn (*share, lastDay - days, circulatingShares); };
     const auto newest = holdingDaysAgo (0);
     HoldingFigures figures { .shares = newest.shares, .bought = newest.shares - holdingDaysAgo (1).shares, .percent = newest.percent };
     figures.percentOfAll = roundToHundredths (100 * newest.shares / model.totalShares (*share, lastDay));
@@ -349,7 +350,7 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
     return bars;
 }
 
-// Makes up what investors traded with borrowed money and with borrowed shares on the latest day, and what they owe.
+// Makes up what investors traded with borrowed money and borrowed shares on the latest day, and how their debts have changed since the day before.
 std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code) const
 {
     const auto* share = directory.findShare (code);
@@ -358,48 +359,44 @@ std::optional<MarginFigures> ShareFigures::newestMargin (const std::string& code
     const auto days = latestDays (model, *share, clock.present().day - 1);
     if (days.size() < 2)
         return std::nullopt;
-    const auto random = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
-    auto figures = borrowedMoney (*share, days, random);
-    figures += borrowedShares (*share, days, randomBits (random));
+    const auto randomForMoney = randomBits (model.seedOf (*share), marginTrades, static_cast<uint64_t> (days.back().day));
+    const auto randomForShares = randomBits (randomForMoney);
+    auto figures = borrowedMoney (*share, days, randomForMoney);
+    figures += borrowedShares (*share, days, randomForShares);
     return figures;
 }
 
-// What was borrowed and returned on a day: some of it on the same day, and besides what the debt has grown or shrunk by.
-struct Loans { double taken = 0, returned = 0; };
-static Loans loansOf (double sameDay, double growth) { return { sameDay + std::max (growth, 0.0), sameDay + std::max (-growth, 0.0) }; }
+// The day that lies `count` days before the last one, or else the first.
+static const DayBar& barDaysAgo (size_t count, const std::vector<DayBar>& days) { return days[days.size() - 1 - std::min (count, days.size() - 1)]; }
 
 // Makes up how many yuan investors borrowed and repaid on the last day to trade a share, and how their debt has grown.
 MarginFigures ShareFigures::borrowedMoney (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
     const double debt = marginBalance (share, days.back()), amount = days.back().scale.yuan (days.back().amount);
-    const size_t mostDays = days.size() - 1;
-    const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, days[mostDays - std::min (count, mostDays)]); };
-    const double partRepaidSameDay = 0.03 + 0.05 * randomFraction (random);
-    const auto loans = loansOf (std::floor (amount * partRepaidSameDay), growthIn (1));
-    return { .balance = debt, .bought = loans.taken, .repaid = loans.returned,
+    const auto growthIn = [&] (size_t count) { return debt - marginBalance (share, barDaysAgo (count, days)); };
+    const double repaidSameDay = std::floor (amount * (0.03 + 0.05 * randomFraction (random))), growth = growthIn (1);
+    return { .balance = debt, .bought = repaidSameDay + std::max (growth, 0.0), .repaid = repaidSameDay + std::max (-growth, 0.0),
              .net5Days = growthIn (5), .net10Days = growthIn (10), .net20Days = growthIn (20), .net30Days = growthIn (30), .amount = amount };
 }
 
 // Makes up how many borrowed shares investors sold and returned on the last day, and what they owe.
 MarginFigures ShareFigures::borrowedShares (const Share& share, const std::vector<DayBar>& days, uint64_t random) const
 {
-    const auto &today = days.back(), &dayBefore = days[days.size() - 2];
+    const auto &today = days.back(), &dayBefore = barDaysAgo (1, days);
     const double mostLotsOwed = model.circulatingShares (share, today.day) * mostLotsOwedPerShare;
     const auto owedOn = [&] (int day) { return 100 * std::floor (mostLotsOwed * slowlyChangingFraction (model.seedOf (share), shortPart, day)); };
     const double owed = owedOn (today.day), volume = static_cast<double> (today.scale.shares (today.lots));
     const double returnedSameDay = 100 * std::floor (volume * mostLotsReturnedPerShare * randomFraction (random));
-    const auto loans = loansOf (returnedSameDay, owed - owedOn (dayBefore.day));
-    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = loans.taken, .covered = loans.returned, .volume = volume };
+    const double growth = owed - owedOn (dayBefore.day);
+    return { .shortBalance = std::floor (owed * today.scale.price (today.close)), .sold = returnedSameDay + std::max (growth, 0.0),
+             .covered = returnedSameDay + std::max (-growth, 0.0), .volume = volume };
 }
 
 // What a company reported a year earlier on the quarter of its latest report; null if it hasn't published anything.
 std::shared_ptr<v1::Financial> ShareFigures::yearBefore (const std::string& code) const
 {
-    const auto* share = directory.findShare (code);
-    if (share == nullptr)
-        return nullptr;
-    const auto latest = company.latestReport (*share, clock.now());
-    return latest.quarter > 0 ? ofQuarter (code, latest.year - 1, latest.quarter) : nullptr;
+    const auto latest = reports (code, clock.now(), 1);
+    return latest.empty() ? nullptr : ofQuarter (code, latest[0].year - 1, latest[0].quarter);
 }
 
 // Profit and income of the latest years whose annual report is out, oldest first.
@@ -421,7 +418,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
     return list;
 }
 
-// Makes up what analysts have written so far about the year after these results, and adds it to the list.
+// Makes up which profits analysts have expected so far for the year after these results, and adds them to the list.
 void ShareFigures::addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const
 {
     const int nextYear = yearOf (results.year) + 1;
@@ -432,8 +429,8 @@ void ShareFigures::addForecasts (const Share& share, const YearFigures& results,
         const auto day = dayOfForecast (occasion, share, results.published, random);
         if (! day || *day > clock.now())
             continue;
-        const double expectedProfit = std::floor (actualProfit * (1 + 0.04 * randomNormal (random)));
-        list.push_back ({ results.year, *day, expectedProfit, expectedIncome (results, expectedProfit) });
+        const double profit = std::floor (actualProfit * (1 + 0.04 * randomNormal (random)));
+        list.push_back ({ .year = results.year, .published = *day, .profit = profit, .income = expectedIncome (results, profit) });
     }
 }
 
@@ -451,15 +448,15 @@ std::vector<YearFigures> ShareFigures::forecasts (const std::string& code) const
 
 // Makes up which kind of institution bought a share on a day. Mostly, there is none.
 static int institutionFlag (uint64_t random) { return random % 40 == 1 ? institutions[(random >> 16) % institutions.size()] : 0; }
+static int marginFlag (const Share& share, uint64_t random) { return share.isOnMarginList && random % 60 == 0 ? marginBuyers : 0; }
 
 // Which kinds of buyers a share had on a day, as a sum of flags.
-int ShareFigures::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
+int ShareFigures::kindsOfBuyers (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (! bar.traded || bar.amount == 0)
         return 0;
     const auto random = randomBits (model.seedOf (share), publishedKinds, static_cast<uint64_t> (bar.day));
-    const bool hasMarginBuyers = share.isOnMarginList && random % 60 == 0;
-    return buyers.flagsOf (share, bar, time) | institutionFlag (random) | (hasMarginBuyers ? marginBuyers : 0);
+    return buyers.flagsOf (share, bar, time) | institutionFlag (random) | marginFlag (share, random);
 }
 
 // The latest days on which some kind of buyer bought a share, without the present day.
@@ -472,7 +469,7 @@ std::vector<DayBuyers> ShareFigures::buyersByDay (const std::string& code, int d
     const int last = present.day - 1;
     std::vector<DayBuyers> list;
     for (const auto& bar : model.days (*share, firstDayOf (days, last), last))
-        if (const int flags = flagsOf (*share, bar, present.time); flags != 0)
+        if (const int flags = kindsOfBuyers (*share, bar, present.time); flags != 0)
             list.push_back ({ midnightOf (bar.day), flags });
     return list;
 }
@@ -485,6 +482,6 @@ DayBuyers ShareFigures::buyersOfToday (const std::string& code) const
         return {};
     const auto present = clock.present();
     const auto bars = model.days (*share, present.day, present.day);
-    return bars.empty() ? DayBuyers() : DayBuyers { midnightOf (present.day), flagsOf (*share, bars[0], present.time) };
+    return bars.empty() ? DayBuyers() : DayBuyers { midnightOf (present.day), kindsOfBuyers (*share, bars[0], present.time) };
 }
 } // namespace market
