@@ -223,8 +223,8 @@ json::Value recoverPassword (Library& library, const Fields& fields)
 void signOutOtherDevices (Library& library, const Account& account, const std::string& token)
 {
     const auto ownSession = std::ranges::find (account.sessions, hashOf (token), &Session::tokenHash);
-    const auto isOfOtherDevice = [signInTime = ownSession->signInTime] (const Session& session) { return session.signInTime != signInTime; };
-    library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOfOtherDevice); });
+    const auto isOtherSignIn = [&] (const Session& session) { return session.signInTime != ownSession->signInTime; };
+    library.accounts.changeSessions (account.userid, [&] (auto& sessions) { std::erase_if (sessions, isOtherSignIn); });
 }
 
 json::Value changePassword (Library& library, const Fields& fields)

@@ -154,7 +154,7 @@ double returnOnEquity (const JudgedShare& share)
     return share.figures != nullptr && share.priceToBook > 0 ? 100 * share.priceToBook / share.priceToProfit : dvex::unknown;
 }
 
-// By how many percent the profit has grown within a year. A loss, now or then, is told instead.
+// By how many percent the profit has grown within a year, or that the company makes a loss now or made one then.
 double profitGrowth (const JudgedShare& share)
 {
     if (share.figures == nullptr)

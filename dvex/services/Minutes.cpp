@@ -39,7 +39,7 @@ private:
 
     void sendNewDay() override { deliverMinutes (exchange.minutes (code, today)); }
 
-    // Sends minutes of today, or only the date and the previous close before the first trade.
+    // Sends minutes of today. Before the first trade, there are only the date and the close of the day before.
     void deliverMinutes (market::MinuteDay day)
     {
         const bool wasTraded = ! day.minutes.empty();

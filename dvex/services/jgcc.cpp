@@ -38,9 +38,9 @@ double sizeOfHolding (uint64_t seed, int quarter)
 // Makes up which part of a company's shares one kind of institution holds at the end of a quarter.
 double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
 {
-    constexpr uint64_t holdings = 0x6a63;
+    constexpr uint64_t seedOfHoldings = 0x6a63;
     const auto& institution = kinds[kind];
-    const auto seed = market::randomBits (market::hashText (code), library.settings.market.seed, holdings + kind);
+    const auto seed = market::randomBits (market::hashText (code), library.settings.market.seed, seedOfHoldings + kind);
     const bool isHeld = market::randomFraction (seed) < institution.likelihood && library.exchange.wasListed (code, lastSecondOf (quarter));
     return isHeld ? institution.largestPart * sizeOfHolding (seed, quarter) : 0;
 }
