@@ -31,21 +31,21 @@ private:
     {
         std::lock_guard lock (mutex);
         const auto running = Library::running();
-        const bool wasExchangeRestarted = owner.lock() != running;
+        const bool wasExchangeRestarted = libraryOfEntries.lock() != running;
         if (wasExchangeRestarted)
-            lastUsedAtEnd.clear();
-        owner = running;
-        const auto found = std::ranges::find (lastUsedAtEnd, key, &Entry::key);
-        const auto entry = found != lastUsedAtEnd.end() ? *found : std::make_shared<Entry> (key);
-        std::erase (lastUsedAtEnd, entry);
-        lastUsedAtEnd.push_back (entry);
-        if (lastUsedAtEnd.size() > mostResults)
-            lastUsedAtEnd.erase (lastUsedAtEnd.begin());
+            entries.clear();
+        libraryOfEntries = running;
+        const auto found = std::ranges::find (entries, key, &Entry::key);
+        const auto entry = found != entries.end() ? *found : std::make_shared<Entry> (key);
+        std::erase (entries, entry);
+        entries.push_back (entry);
+        if (entries.size() > mostResults)
+            entries.erase (entries.begin());
         return entry;
     }
 
     std::mutex mutex;
-    std::weak_ptr<Library> owner;                        // the run of the exchange that the results belong to
-    std::vector<std::shared_ptr<Entry>> lastUsedAtEnd;
+    std::weak_ptr<Library> libraryOfEntries;             // another one is made when the exchange is started anew
+    std::vector<std::shared_ptr<Entry>> entries;         // the last one was asked for last
 };
 }

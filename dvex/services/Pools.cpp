@@ -52,24 +52,23 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last, by its timetable or by a command.
+// When the pool was updated last, by its timetable or by a command. Commands count until the exchange is started anew.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
-    const bool wasUpdatedByCommand = libraryOfLastCommand.lock().get() == &library;
-    return wasUpdatedByCommand ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
+    const bool isCommandOutdated = libraryOfLastCommand.lock().get() != &library;
+    return isCommandOutdated ? scheduledUpdate : std::max (timeOfLastCommand, scheduledUpdate);
 }
 
 // Updates the pool now, by a command. Subscribers know an update by its time, so its time must be later than that of the last update.
 void Pool::updateNow (Library& library)
 {
-    const auto lastUpdate = updateTimeInMilliseconds (library);
-    {
-        std::lock_guard lock (mutex);
-        timeOfLastCommand = std::max (lastUpdate + 1, 1000 * library.exchange.now());
-        libraryOfLastCommand = Library::running();
-    }
+    const auto earliestNewTime = updateTimeInMilliseconds (library) + 1;
+    std::unique_lock lock (mutex);
+    timeOfLastCommand = std::max (earliestNewTime, 1000 * library.exchange.now());
+    libraryOfLastCommand = Library::running();
+    lock.unlock();
     PoolUpdates::announceAll (library);
 }
 
@@ -104,15 +103,13 @@ json::Array Pool::itemsWithSignals (Library& library, const std::string& signals
 // Answers a request for the shares of the pool that gave all of these signals lately.
 std::string Pool::answer (Library& library, const std::string& signals) { return listAnswer (itemsWithSignals (library, signals)); }
 
-// Regularly tells the subscribers of a feed which of these pools were updated.
+// Tells the subscribers of a feed when one of these pools is updated.
 PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPools, WriteTime functionToWriteTimes)
     : poolNames (std::move (namesOfPools)), writeTime (std::move (functionToWriteTimes)),
-      feed (std::move (feedName), [this] (Library& library, auto&&...) { announce (library); })
-{
-    allPoolUpdates().push_back (this);
-}
+      feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
+{ allPoolUpdates().push_back (this); }
 
-// Tells `callback` of each pool that is updated from now on. Updates until now are known already.
+// Tells the callback of each pool that is updated from now on.
 void PoolUpdates::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
@@ -217,34 +214,38 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
     return items;
 }
 
-// By which part a forecast profit exceeds the last yearly one (0.1: by 10%). From a loss, or to one, no growth can be told.
+// How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
 static double profitGrowth (double lastProfit, double forecastProfit)
 {
     return lastProfit > 0 && forecastProfit > 0 ? forecastProfit / lastProfit - 1 : dvex::unknown;
 }
 
+// The forecasts for the year after a company's last annual report, the newest at the end.
+static std::vector<market::YearFigures> forecastsAfter (const market::YearFigures& lastReport, std::vector<market::YearFigures> forecasts)
+{
+    std::erase_if (forecasts, [&] (const auto& forecast) { return forecast.year != lastReport.year; });
+    return forecasts;
+}
+
 // What a company is expected to earn in the year after its last annual report. The answer is empty if there is no useful forecast.
 Expected newestForecastOf (const market::Exchange& exchange, const std::string& code)
 {
-    const auto results = exchange.figures().yearlyResults (code);
-    const auto figures = exchange.financial (code);
-    if (results.empty() || figures == nullptr || ! (figures->totalShares > 0))
+    const auto reports = exchange.figures().yearlyResults (code);
+    const auto company = exchange.financial (code);
+    if (reports.empty() || company == nullptr || ! (company->totalShares > 0))
         return {};
-    const auto& lastResults = results.back();
-    const auto isOutdated = [&] (const market::YearFigures& forecast) { return forecast.year != lastResults.year; };
-    auto forecasts = exchange.figures().forecasts (code);
-    std::erase_if (forecasts, isOutdated);
+    const auto& lastReport = reports.back();
+    const auto forecasts = forecastsAfter (lastReport, exchange.figures().forecasts (code));
     if (forecasts.empty())
         return {};
-    const auto newest = forecasts.back();
-    forecasts.pop_back();
-    const double formerProfit = forecasts.empty() ? dvex::unknown : forecasts.back().profit;
-    const bool isLossAfterLoss = newest.profit < 0 && lastResults.profit < 0;
-    if (isLossAfterLoss)
+    const auto& newest = forecasts.back();
+    if (newest.profit < 0 && lastReport.profit < 0)
         return {};
-    return { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastResults.profit, newest.profit),
-             .eps = newest.profit / figures->totalShares, .year = market::yearOf (lastResults.year) + 1,
-             .formerGrowth = profitGrowth (lastResults.profit, formerProfit) };
+    Expected expected { .income = newest.income, .profit = newest.profit, .growth = profitGrowth (lastReport.profit, newest.profit),
+                        .eps = newest.profit / company->totalShares, .year = market::yearOf (lastReport.year) + 1 };
+    if (forecasts.size() > 1)
+        expected.formerGrowth = profitGrowth (lastReport.profit, forecasts[forecasts.size() - 2].profit);
+    return expected;
 }
 
 // The answer to a request for a list: {"code":200,"data":{"list":[...]}}.

@@ -121,8 +121,7 @@ void Remembered::putWatchList (const std::string& user, const WatchList& list)
 void Remembered::clearWatchLists (const std::string& user)
 {
     const auto lock = lockAndLoad();
-    const bool hadLists = listsByUser.erase (user) > 0;
-    if (hadLists)
+    if (listsByUser.erase (user) > 0)
         saveAfter (Milliseconds (1000));
 }
 

@@ -13,7 +13,7 @@ namespace service
 {
 namespace
 {
-// The character 行 can be read as "xing" or "hang". This gives the initials of a name with an H for it; they are empty for names without it.
+// The initials of a name in which 行 is read as "hang" instead of "xing". They are empty for names without 行.
 std::string initialsInOtherPronunciation (std::string name)
 {
     const std::string character = "行", characterWithH = "河";
@@ -61,11 +61,11 @@ void Search::addKeys (const Entry& entry)
 {
     for (const auto& key : entry.keys)
         if (! key.empty())
-            keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isEndOfName = false });
+            keysOfSecurities.push_back ({ .text = key, .entry = &entry, .isWithinName = false });
     const std::string_view name = entry.keys.front();
     for (size_t i = 1; i < name.size(); ++i)
         if (canSearchBeginAt (name, i))
-            keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isEndOfName = true });
+            keysOfSecurities.push_back ({ .text = name.substr (i), .entry = &entry, .isWithinName = true });
 }
 
 void Search::prepare()
@@ -81,6 +81,7 @@ void Search::prepare()
     });
 }
 
+// An entry for a function or an indicator of the program, with all texts by which users find it.
 Search::Entry Search::entryOf (Kind kind, const std::string& shortCode, const std::string& name)
 {
     constexpr int kindOfFunctions = 9001, kindOfIndicators = 9002;
@@ -112,14 +113,15 @@ std::vector<Search::Found> Search::findSecurities (const std::string& text, int 
             found.push_back ({ matchOf (*key, text), key->entry });
     const auto bestOfEachSecurityFirst = [] (const Found& each) { return std::pair (each.entry, each.match); };
     std::ranges::sort (found, {}, bestOfEachSecurityFirst);
-    const auto repetitions = std::ranges::unique (found, {}, &Found::entry);
-    found.erase (repetitions.begin(), repetitions.end());
+    const auto worseMatches = std::ranges::unique (found, {}, &Found::entry);
+    found.erase (worseMatches.begin(), worseMatches.end());
     return found;
 }
 
+// How well a text that the user typed matches a name, a code or initials.
 Search::Match Search::matchOf (const Key& key, const std::string& typedText)
 {
-    if (key.isEndOfName)
+    if (key.isWithinName)
         return withinName;
     return key.text == typedText ? whole : beginning;
 }

@@ -54,27 +54,27 @@ static json::Value emptied (const rapidjson::Value& value)
     return object;
 }
 
-// Counts what was pushed so far on the subject of a request. `qzxg::get` has the subject qzxg, like all feeds whose names begin so.
-static uint64_t countPushesOnSubjectOf (const std::string& request)
+// Counts the messages that were pushed so far by feeds of the same family as a request. `qzxg::get` is of the family qzxg.
+static uint64_t countPushesOfFamily (const std::string& request)
 {
-    const auto subject = request.substr (0, request.find (':'));
+    const auto family = request.substr (0, request.find (':'));
     uint64_t count = 0;
     for (const auto* feed : Feed::all())
-        if (feed->name.starts_with (subject))
+        if (feed->name.starts_with (family))
             count += feed->pushCount;
     return count;
 }
 
-// Computes the answer to a request. If something on its subject was pushed meanwhile, the answer may be older than the push and is computed again.
+// Computes the answer to a request. If feeds of its family pushed something meanwhile, the answer may be out of date and is computed again.
 static std::string computeUpToDate (const std::string& request, const Compute& compute, Library& library)
 {
     constexpr int mostAttempts = 3;
     std::string answer;
     for (int attempt = 0; attempt < mostAttempts; ++attempt)
     {
-        const auto pushesBefore = countPushesOnSubjectOf (request);
+        const auto pushesBefore = countPushesOfFamily (request);
         answer = compute (library);
-        if (countPushesOnSubjectOf (request) == pushesBefore)
+        if (countPushesOfFamily (request) == pushesBefore)
             break;
     }
     return answer;
@@ -94,31 +94,32 @@ static std::optional<std::string> tryToCompute (const std::string& request, cons
     }
 }
 
-// The answer that a test of the program wants instead of the real one. Nothing: the request is to fail.
-static std::optional<std::string> answerForTest (const Outcome& wanted, const std::string& request, const Compute& compute, Library& library)
+// Computes the answer to a request, or changes it as a test of the program wants. Nothing: the request fails.
+static std::optional<std::string> findAnswer (const Outcome& wanted, const std::string& request, const Compute& compute, Library& library)
 {
     if (wanted.kind == Outcome::Kind::failed)
         return {};
     if (wanted.kind == Outcome::Kind::replaced)
         return wanted.text;
-    const auto answer = tryToCompute (request, compute, library);
-    if (! answer)
-        return {};
-    return emptied (json::parse (*answer)).text;
+    auto answer = tryToCompute (request, compute, library);
+    if (answer && wanted.kind == Outcome::Kind::empty)
+        answer = emptied (json::parse (*answer)).text;
+    return answer;
 }
 
+// Answers a request of the program later, on another thread.
 static void answerLater (const std::string& request, const Arguments& arguments, TextCallback callback, Compute compute, Library::Server server)
 {
     const auto library = Library::running();
     if (! library)
         return;
-    auto reply = [request, callback = std::move (callback), compute = std::move (compute), &library = *library] (const Outcome& testOutcome)
+    auto reply = [request, callback = std::move (callback), compute = std::move (compute), &library = *library] (const Outcome& wanted)
     {
-        const bool isTest = testOutcome.kind != Outcome::Kind::normal;
-        auto text = isTest ? answerForTest (testOutcome, request, compute, library) : tryToCompute (request, compute, library);
-        const auto status = text ? Status::data : Status::failed;
-        if (callback)
-            callback (std::move (text).value_or (""), status);
+        const auto answer = findAnswer (wanted, request, compute, library);
+        if (callback && answer)
+            callback (*answer, Status::data);
+        else if (callback)
+            callback ("", Status::failed);
     };
     library->request (request, arguments, std::move (reply), server);
 }
@@ -192,10 +193,8 @@ void endIfServerStaysUnreachable (const std::shared_ptr<Subscription>& subscript
 }
 }
 
-Feed::Feed (std::string feedName, PushNews functionForNews) : name (std::move (feedName)), pushNews (std::move (functionForNews))
-{
-    all().push_back (this);
-}
+Feed::Feed (std::string feedName, PushNews functionForNews)
+    : name (std::move (feedName)), pushNews (std::move (functionForNews)) { all().push_back (this); }
 
 std::vector<Feed*>& Feed::all()
 {

@@ -5,7 +5,7 @@
 
 #include "services/Service.h"
 
-// The days in the chart of a security over the last year, today included.
+// The days in the chart of a security: its last 260 days before today, and today.
 static std::vector<int64_t> daysOfChart (const market::Exchange& exchange, const std::string& code)
 {
     const auto today = exchange.currentDay();
@@ -80,8 +80,7 @@ static void answerList (const std::string& call, market::Subject subject, const 
                         CodesCallback callback, int pageSize)
 {
     const Arguments argumentsForLog { runtime::joined (codes, ","), std::to_string (page), std::to_string (pageSize) };
-    auto callbackWithCodes = toTextCallback (std::move (callback), codes);
-    answer (call, argumentsForLog, std::move (callbackWithCodes),
+    answer (call, argumentsForLog, toTextCallback (std::move (callback), codes),
             [=] (Library& library) { return writePage (library.articles, subject, codes, page, pageSize); });
 }
 }

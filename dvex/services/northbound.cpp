@@ -41,13 +41,14 @@ std::string lineOf (const Minutes& minutes)
 }
 
 service::Arguments channelName (bool shanghai) { return { shanghai ? "SH" : "SZ" }; }
+bool isShanghai (const service::Arguments& channel) { return channel == channelName (true); }
+bool hasMinuteSince (int64_t time, const Minutes& minutes) { return ! minutes.empty() && minutes.back().time > time; }
 
 // Answers a request on the trade of today in one of the two channels.
 void answer (const char* request, bool shanghai, MarketCallback callback, const WriteText& writeAnswer)
 {
-    auto callbackWithChannel = service::toTextCallback (std::move (callback), shanghai);
-    service::answer (request, channelName (shanghai), std::move (callbackWithChannel),
-                     [=] (Library& library) { return writeAnswer (minutesOf (library, shanghai)); });
+    const auto compute = [writeAnswer, shanghai] (Library& library) { return writeAnswer (minutesOf (library, shanghai)); };
+    service::answer (request, channelName (shanghai), service::toTextCallback (std::move (callback), shanghai), compute);
 }
 
 // Sends a message to the subscribers of a channel after each minute of trade.
@@ -70,10 +71,8 @@ struct MinuteFeed
         constexpr int64_t secondsOfMinute = 60;
         if (! times.hasNewPeriodBegun (secondsOfMinute))
             return;
-        constexpr bool shanghai = true;
-        const auto minutes = minutesOf (library, channel == channelName (shanghai));
-        const bool wasTrading = ! minutes.empty() && minutes.back().time > times.lastCheck;
-        if (wasTrading)
+        const auto minutes = minutesOf (library, isShanghai (channel));
+        if (hasMinuteSince (times.lastCheck, minutes))
             feed.pushToSubscribers (channel, writeMessage (minutes));
     }
 

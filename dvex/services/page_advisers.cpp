@@ -56,12 +56,12 @@ void findResult (Paper& paper, DayBars shareDays, DayBars indexDays)
     const auto share = daysSince (paper.article.time, shareDays);
     if (share.empty())
         return;
-    const auto index = daysSince (share.front().time, indexDays);
-    const bool hasSecondDay = index.size() > 1;
-    if (! hasSecondDay)
+    const auto firstDay = share.front().time;
+    const auto index = daysSince (firstDay, indexDays);
+    const bool isTooNew = index.size() < 2;
+    if (isTooNew)
         return;
-
-    paper.firstDay = share.front().time;
+    paper.firstDay = firstDay;
     paper.firstClose = share.front().close;
     paper.latestClose = share.back().close;
     paper.change = 100 * (paper.latestClose / paper.firstClose - 1);
@@ -81,14 +81,13 @@ std::vector<Paper> latestPapers (Library& library, int days)
     for (auto& article : library.articles.between (Subject::research, firstOfLatestDays (exchange, days), tomorrow))
         papers.push_back ({ std::move (article) });
 
-    const auto barsOf = [&] (const auto& code) { return exchange.dayBars (code, static_cast<size_t> (days), tomorrow, market::Adjustment::forward); };
-    constexpr auto csi300 = "SH000300";
-    const auto indexBars = barsOf (csi300);
+    const auto readDays = [&] (auto& code) { return exchange.dayBars (code, static_cast<size_t> (days), tomorrow, market::Adjustment::forward); };
+    const auto indexDays = readDays ("SH000300");
     market::parallelFor (papers.size(), [&] (size_t i)
     {
-        auto& paper = papers[i];
-        paper.industry = exchange.industryOf (paper.article.code);
-        findResult (paper, barsOf (paper.article.code), indexBars);
+        const auto& code = papers[i].article.code;
+        papers[i].industry = exchange.industryOf (code);
+        findResult (papers[i], readDays (code), indexDays);
     });
     return papers;
 }
@@ -105,19 +104,18 @@ AverageResult averageResultOf (const std::vector<Paper>& papers)
 {
     AverageResult average;
     int rose = 0, wereAhead = 0;
-    double changes = 0, indexChanges = 0;
     for (const auto& paper : papers | std::views::filter (&Paper::hasResult))
     {
         ++average.countedPapers;
-        changes += paper.change;
-        indexChanges += paper.indexChange;
+        average.change += paper.change;
+        average.indexChange += paper.indexChange;
         rose += paper.change > 0 ? 1 : 0;
         wereAhead += paper.leadOverIndex() > 0 ? 1 : 0;
     }
     if (average.countedPapers == 0)
         return average;
-    average.change = changes / average.countedPapers;
-    average.indexChange = indexChanges / average.countedPapers;
+    average.change /= average.countedPapers;
+    average.indexChange /= average.countedPapers;
     average.percentThatRose = rose * (100.0 / average.countedPapers);
     average.percentAheadOfIndex = wereAhead * (100.0 / average.countedPapers);
     return average;
@@ -142,20 +140,19 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
     return leads;
 }
 
-// How far an adviser's shares were ahead of the index on average, day by day after each paper.
+// How far an adviser's shares were ahead of the index on average, day by day after each paper. The list ends when too few papers are old enough.
 json::Object averageLeadsOf (const std::vector<Paper>& papers)
 {
-    const auto papersWithResult = leadsAfter (papers, 0).size();
-    const auto enoughForAverage = std::max<size_t> (4, papersWithResult / 2);
+    auto leads = leadsAfter (papers, 0);
+    const auto fewestPapers = std::max<size_t> (4, leads.size() / 2);
     json::Array averages, counts;
-    for (size_t days = 0; ; ++days)
+    for (size_t days = 1; leads.size() >= fewestPapers; ++days)
     {
-        const auto leads = leadsAfter (papers, days);
-        if (leads.size() < enoughForAverage)
-            return { { "leads", averages }, { "counts", counts } };
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
+        leads = leadsAfter (papers, days);
     }
+    return { { "leads", averages }, { "counts", counts } };
 }
 
 // The industries that most of the papers are about.

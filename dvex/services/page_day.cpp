@@ -103,11 +103,8 @@ json::Value breadthOf (const SharesOfDay& shares)
 std::vector<Sector> tradedSectors (const SharesOfDay& shares, v1::eBlockType type)
 {
     auto sectors = readSectors (shares, type, tradingDaysOfWeek);
-    std::erase_if (sectors, [&] (const Sector& sector)
-    {
-        const bool hasBarOfDay = ! sector.bars.empty() && sector.bars.back().time == shares.day;
-        return ! hasBarOfDay || sector.traded.empty();
-    });
+    std::erase_if (sectors, [] (const Sector& sector) { return sector.traded.empty() || sector.bars.empty(); });
+    std::erase_if (sectors, [&] (const Sector& sector) { return sector.bars.back().time != shares.day; });
     return sectors;
 }
 

@@ -30,9 +30,9 @@ static int64_t readDay (const std::string& text)
 {
     if (text.empty())
         return 0;
-    constexpr int daysNeededBefore = 60;
-    const auto day = market::parseTime (text), earliestDay = market::midnightOf (daysNeededBefore);
-    if (day < earliestDay)
+    constexpr int numberOfFirstDay = 60;
+    const auto day = market::parseTime (text), firstDay = market::midnightOf (numberOfFirstDay);
+    if (day < firstDay)
         throw std::runtime_error ("no such day: " + text);
     return day;
 }

@@ -101,12 +101,12 @@ static bool hasAllFigures (const market::ShareFigures& figures, const v1::Dyna& 
         && ! figures.forecasts (quote.code).empty() && isProfitable;
 }
 
-// The newest hour bars of a share before `end`, as the charts of lessons take them.
-static json::Array hourRecords (const Exchange& exchange, const std::string& code, int64_t end)
+// The prices of a share in the last 80 hours of trade until the end of a day.
+static json::Array hourRecords (const Exchange& exchange, const std::string& code, int64_t lastDay)
 {
     constexpr int hourPeriod = 4, shownHours = 80;
     json::Array hours;
-    for (const auto& bar : exchange.bars (code, hourPeriod, shownHours, end, market::Adjustment::forward))
+    for (const auto& bar : exchange.bars (code, hourPeriod, shownHours, lastDay + market::secondsPerDay, market::Adjustment::forward))
     {
         const auto time = market::timeText (bar.time).substr (5, 11);    // "05-10 10:30"
         hours.add (json::Object { { "time", time }, { "open", bar.open }, { "high", bar.high }, { "low", bar.low }, { "close", bar.close } });
@@ -125,6 +125,9 @@ static std::string findExampleShare (const Exchange& exchange, int64_t day)
     return {};
 }
 
+// Which kinds of investors bought a share on a day.
+static json::Object buyersRecord (const market::DayBuyers& day) { return { { "date", market::dateText (day.day) }, { "flags", day.flags } }; }
+
 // The share that lessons on indicators take as their example, with all that their charts show.
 json::Value makeExampleShare (Library& library)
 {
@@ -134,11 +137,9 @@ json::Value makeExampleShare (Library& library)
     if (code.empty())
         return json::Object();
     constexpr int daysAfter = 0, shownDays = 180, shownDaysOfBuyers = 60;
-    json::Array buyers;
-    for (const auto& [buyingDay, kindsOfBuyers] : exchange.figures().buyersByDay (code, shownDaysOfBuyers))
-        buyers.add (json::Object { { "date", market::dateText (buyingDay) }, { "flags", kindsOfBuyers } });
+    const json::Array buyers (exchange.figures().buyersByDay (code, shownDaysOfBuyers) | std::views::transform (buyersRecord));
     return json::Object { { "share", makeBars (library, code, day, daysAfter, shownDays) },
-                          { "hours", hourRecords (exchange, code, day + market::secondsPerDay) },
+                          { "hours", hourRecords (exchange, code, day) },
                           { "buyers", buyers }, { "years", yearsOf (exchange.figures(), code) } };
 }
 
@@ -191,7 +192,7 @@ struct Group
     double contrast = -std::numeric_limits<double>::infinity();
 };
 
-// How much one share stood out from the others on a day. The result is largest where the others moved alike.
+// How much one share stood out on a day: how far its change was from those of the others, less the distance among the others.
 double contrastWithOthers (const std::vector<v1::Dyna>& quotes, size_t outsider)
 {
     std::vector<double> otherChanges;
@@ -200,8 +201,8 @@ double contrastWithOthers (const std::vector<v1::Dyna>& quotes, size_t outsider)
             otherChanges.push_back (quotes[i].changePercent);
     const auto [lowest, highest] = std::ranges::minmax (otherChanges);
     const double own = quotes[outsider].changePercent;
-    const double distanceFromOthers = std::max (own - highest, lowest - own);
-    return distanceFromOthers - (highest - lowest);
+    const double distanceFromOthers = std::max (own - highest, lowest - own), distanceAmongOthers = highest - lowest;
+    return distanceFromOthers - distanceAmongOthers;
 }
 
 constexpr size_t sharesInGroup = 5;
@@ -216,7 +217,7 @@ std::vector<v1::Dyna> largestShares (const Exchange& exchange, const v1::stBlock
     return quotes;
 }
 
-// Finds five shares of an industry, of which one stood out most from the others on a day.
+// Finds the industry in which one of the five largest shares stood out most from the other four on a day.
 Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
 {
     Group best;
@@ -225,11 +226,11 @@ Group findGroupWithOutsider (const Exchange& exchange, int64_t day)
         const auto quotes = largestShares (exchange, *industry, day);
         if (quotes.size() < sharesInGroup)
             continue;
-        for (size_t share = 0; share < quotes.size(); ++share)
+        for (size_t outsider = 0; outsider < quotes.size(); ++outsider)
         {
-            const double contrast = contrastWithOthers (quotes, share);
+            const double contrast = contrastWithOthers (quotes, outsider);
             if (contrast > best.contrast)
-                best = { industry, quotes, share, contrast };
+                best = { .industry = industry, .quotes = quotes, .outsider = outsider, .contrast = contrast };
         }
     }
     return best;

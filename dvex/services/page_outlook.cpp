@@ -28,22 +28,24 @@ double changeSince (Bars bars, size_t days)
     return bars.size() > days ? 100 * (bars.back().close / bars[bars.size() - 1 - days].close - 1) : dvex::unknown;
 }
 
-// Whether the price stands above or below its average of 20 days, and for how many days: "在20日均线上方，第3天。" `bars` are more than 20.
+// Whether the price stood above its average of 20 days, or at it, this number of days ago.
+bool wasAboveAverage (Bars bars, size_t daysAgo)
+{
+    const auto barsUntilThen = bars.first (bars.size() - daysAgo);
+    return barsUntilThen.back().close >= averageClose (barsUntilThen, daysPerMonth);
+}
+
+// Tells whether the price stands above or below its average of 20 days, and for how many days: "在20日均线上方，第3天。"
 std::string sideText (Bars bars, const std::string& nameOfLastDay)
 {
-    const auto wasAbove = [&] (size_t daysAgo)
-    {
-        const auto barsUntilThen = bars.first (bars.size() - daysAgo);
-        return barsUntilThen.back().close >= averageClose (barsUntilThen, daysPerMonth);
-    };
-    const bool isAbove = wasAbove (0);
-    const size_t daysWithAverage = bars.size() - daysPerMonth;
+    const bool isAbove = wasAboveAverage (bars, 0);
+    const size_t mostDays = bars.size() - daysPerMonth;
     size_t days = 1;
-    while (days < daysWithAverage && wasAbove (days) == isAbove)
+    while (days < mostDays && wasAboveAverage (bars, days) == isAbove)
         ++days;
 
     const std::string side = isAbove ? "在20日均线上方" : "在20日均线下方";
-    if (days == daysWithAverage)                         // nothing is known of the days before
+    if (days == mostDays)
         return side + "已超过" + std::to_string (days) + "天。";
     if (days == 1)
         return side + "，" + nameOfLastDay + "刚" + (isAbove ? "站上。" : "跌破。");
@@ -207,21 +209,24 @@ std::string resultsText (const Exchange& exchange, const v1::Dyna& quote, const 
     return text;
 }
 
+// Adds the score of a company, if it has one, and its place among the scores of its industry.
+void addScore (json::Object& answer, const IndustryDiagnosis& industry, const std::string& code)
+{
+    const int score = industry.of (code).score;
+    const auto isBetter = [score] (const Diagnosis& other) { return other.score > score; };
+    if (score >= 0)
+        answer.add ("score", score).add ("scorePlace", std::ranges::count_if (industry.members, isBetter) + 1);
+}
+
 // Adds what there is to know about a company besides its trend: its score in 智能诊股, its industry, its concepts and its results.
 void addCompany (json::Object& answer, Library& library, const v1::Dyna& quote)
 {
     const auto& exchange = library.exchange;
-    const auto industryDiagnosis = library.diagnoses.industryOf (quote.code);
-    const int ownScore = industryDiagnosis->of (quote.code).score;
-    const bool hasScore = ownScore >= 0;
-    if (hasScore)
-    {
-        const auto countOfBetter = std::ranges::count_if (industryDiagnosis->members, [&] (const auto& member) { return member.score > ownScore; });
-        answer.add ("score", ownScore).add ("scorePlace", countOfBetter + 1);
-    }
+    const auto diagnosis = library.diagnoses.industryOf (quote.code);
+    addScore (answer, *diagnosis, quote.code);
     if (const auto* industry = exchange.industryOf (quote.code))
         answer.add ("industry", industryToday (exchange, *industry, quote.code));
-    answer.add ("concepts", conceptsToday (exchange, quote.code)).add ("results", resultsText (exchange, quote, *industryDiagnosis));
+    answer.add ("concepts", conceptsToday (exchange, quote.code)).add ("results", resultsText (exchange, quote, *diagnosis));
 }
 }
 

@@ -21,11 +21,7 @@ using market::Exchange;
 v1::eBlockType typeOf (const std::string& kind) { return kind == "hot" ? v1::eBlockType::industry : v1::eBlockType::conceptBlock; }
 
 // All shares as they stand now. Until today's trade begins, they stand as they closed on the day before.
-struct LatestShares : SharesOfDay
-{
-    explicit LatestShares (const Exchange& itsExchange)
-        : SharesOfDay (itsExchange, allShareCodes (itsExchange), market::midnightOf (newestTradedDay (itsExchange))) {}
-};
+SharesOfDay sharesNow (const Exchange& exchange) { return { exchange, allShareCodes (exchange), market::midnightOf (newestTradedDay (exchange)) }; }
 
 // Tells readers which day a table shows, if there are no figures of today yet.
 std::string noteOnShownDay (const Exchange& exchange)
@@ -60,7 +56,7 @@ json::Array leaderCards (const Sector& sector)
     return json::Array (leadersOf (sector) | std::views::transform ([] (const v1::Dyna* share) { return stockCard (*share); }));
 }
 
-// How much a sector changed on the latest day and in five days, in percent. These are the same numbers as in the program's own lists.
+// How much a sector changed on the latest day and in five days, in percent.
 std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sector)
 {
     if (! hasTradeBegun (exchange))
@@ -71,24 +67,28 @@ std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sec
     return { changeInPercent, 100 * change5DaysAsFraction };
 }
 
-// The row of a sector in the table that compares all sectors.
+// The row of a sector in the table that compares all sectors. Without trade, most of its figures are unknown.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
-    const auto &code = sector.block->code, &name = sector.block->name;
     const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
-    json::Array moneyFlows;
+    json::Array moneyByDay;
     for (const auto& bar : sector.bars | std::views::drop (1))
-        moneyFlows.add (market::mainForceNetOf (bar));
+        moneyByDay.add (market::mainForceNetOf (bar));
     const auto unknown = json::null();
-    if (! sector.isTraded())
-        return { code, name, {}, { unknown, unknown, closes, unknown, "", breadthOf (sector), moneyFlows, unknown, unknown, unknown,
-                                   leaderCards (sector) } };
-    const auto [change, change5Days] = changesOf (exchange, sector);
-    const auto& latest = sector.bars.back();
-    const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
-    const double changeSinceLowest = 100 * (latest.close / lowest->close - 1);
-    return { code, name, {}, { change, change5Days, closes, changeSinceLowest, monthAndDay (lowest->time), breadthOf (sector), moneyFlows,
-                               sector.mainForceNet(), sector.mainForceNet5Days(), latest.amount, leaderCards (sector) } };
+    json::Value change = unknown, change5Days = unknown, sinceLowest = unknown, lowestDay = "", money = unknown, money5Days = unknown, turnover = unknown;
+    if (sector.isTraded())
+    {
+        const auto& latest = sector.bars.back();
+        const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
+        std::tie (change, change5Days) = changesOf (exchange, sector);
+        sinceLowest = 100 * (latest.close / lowest->close - 1);
+        lowestDay = monthAndDay (lowest->time);
+        money = sector.mainForceNet();
+        money5Days = sector.mainForceNet5Days();
+        turnover = latest.amount;
+    }
+    return { sector.block->code, sector.block->name, {}, { change, change5Days, closes, sinceLowest, lowestDay, breadthOf (sector),
+                                                           moneyByDay, money, money5Days, turnover, leaderCards (sector) } };
 }
 
 constexpr size_t placesInFront = 5;
@@ -170,7 +170,7 @@ void rankSectors (Library& library, const std::string& kind, FigureTable& table)
                       { "涨跌家数", Kind::breadth }, { "20日主力资金", Kind::flows }, { "主力净额", Kind::money }, { "5日主力净额", Kind::money },
                       { "成交额", Kind::number }, { "领涨股", Kind::stocks } };
     table.note = noteOnShownDay (exchange);
-    const LatestShares shares (exchange);
+    const auto shares = sharesNow (exchange);
     for (const auto& sector : readSectors (shares, typeOf (kind)))
         table.rows.push_back (sectorRow (exchange, sector));
 }
@@ -179,7 +179,7 @@ void rankSectors (Library& library, const std::string& kind, FigureTable& table)
 json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 {
     json::Array days;
-    const LatestShares shares (exchange);
+    const auto shares = sharesNow (exchange);
     for (const auto& [day, strongestFirst] : rankByDay (readSectors (shares, typeOf (kind))))
     {
         json::Array leaders;
@@ -208,7 +208,7 @@ void rankHotspots (Library& library, const std::string&, FigureTable& table)
     table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
                       { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
     table.note = noteOnShownDay (exchange);
-    const LatestShares shares (exchange);
+    const auto shares = sharesNow (exchange);
     struct Group { v1::eBlockType type; const char* name; size_t shownSectors; };
     for (const auto& group : { Group { v1::eBlockType::industry, "行业", 10 }, Group { v1::eBlockType::conceptBlock, "概念", 20 } })
     {
@@ -224,7 +224,7 @@ void rankHotspots (Library& library, const std::string&, FigureTable& table)
 // All industries for a heat map.
 json::Value makeTiles (const Exchange& exchange)
 {
-    const LatestShares shares (exchange);
+    const auto shares = sharesNow (exchange);
     return json::Object { { "tiles", heatMapOf (readSectors (shares, v1::eBlockType::industry)) } };
 }
 }

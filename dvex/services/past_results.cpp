@@ -104,7 +104,7 @@ Picks purchasesOf (Buyer buyer, const Library& library, const Days& days, const 
     return picks;
 }
 
-// Which purchases belong to the pool with this name. An unknown pool has none.
+// Which purchases belong to the pool with this name. Each kind of buyer has two conditions, and names of his own for them.
 PurchaseCondition conditionOfPool (const std::string& pool)
 {
     using market::Purchase;
@@ -185,8 +185,8 @@ std::vector<int64_t> daysAfterMarginBuying (const std::vector<market::DayMargin>
 bool isAboveAverage (const std::vector<v1::HisQuote>& bars, int64_t day)
 {
     const std::span barsUntilThen (bars.begin(), std::ranges::upper_bound (bars, day, {}, &v1::HisQuote::time));
-    const double close = market::averageClose (barsUntilThen, 1);        // rounded as the average is
-    return barsUntilThen.size() >= daysOfAverage && close > market::averageClose (barsUntilThen, daysOfAverage);
+    const double roundedClose = market::averageClose (barsUntilThen, 1);
+    return barsUntilThen.size() >= daysOfAverage && roundedClose > market::averageClose (barsUntilThen, daysOfAverage);
 }
 
 // How many days must be read to know who bought in the days before this one. Two more are read in case a share was suspended.
@@ -199,16 +199,16 @@ int daysToRead (const Exchange& exchange, int64_t firstDay)
 Picks marginPicks (const Library& library, const Days& days)
 {
     const auto& exchange = library.exchange;
-    const int daysRead = daysToRead (exchange, days.first);
-    const auto barsRead = static_cast<size_t> (daysRead) + daysOfAverage;
+    const int marginDays = daysToRead (exchange, days.first);
+    const auto priceDays = static_cast<size_t> (marginDays) + daysOfAverage;
     Picks picks;
     for (const auto& code : allShareCodes (exchange))
     {
-        auto candidates = daysAfterMarginBuying (exchange.figures().marginTrading (code, daysRead));
+        auto candidates = daysAfterMarginBuying (exchange.figures().marginTrading (code, marginDays));
         std::erase_if (candidates, [&] (int64_t day) { return day < days.first || day > days.last; });
         if (candidates.empty())
             continue;
-        const auto bars = exchange.dayBars (code, barsRead, days.last + market::secondsPerDay, market::Adjustment::forward);
+        const auto bars = exchange.dayBars (code, priceDays, days.last + market::secondsPerDay, market::Adjustment::forward);
         for (const auto day : candidates)
             if (isAboveAverage (bars, day))
                 picks.push_back ({ code, day });
@@ -299,33 +299,38 @@ void answerPastPicks (const std::string& call, const std::string& nameOfList, co
 }
 
 // Makes a search of all shares for those that gave all these signals within some days.
-FindPicks finderOfSignals (const std::vector<std::string>& signals, int withinDays)
+FindPicks searchForSignals (const std::vector<std::string>& signals, int withinDays)
 {
     return [=] (Library& library, const Days& days) { return signalPicks (library, allShareCodes (library.exchange), signals, withinDays, days); };
 }
 
 // Makes a search for what one kind of buyer bought, as far as it belongs to the pool with this name.
-FindPicks finderOfPurchases (Buyer buyer, const std::string& poolName)
+FindPicks searchForPurchases (Buyer buyer, const std::string& poolName)
 {
     const auto condition = conditionOfPool (poolName);
     return withoutRepeats ([=] (Library& library, const Days& days) { return purchasesOf (buyer, library, days, condition); });
 }
 
+// Makes a search for the past picks of a strategy that gave all these signals. Without signals, two usual ones are taken.
+FindPicks searchOfStrategy (StrategyPool pool, std::vector<std::string> signals)
+{
+    if (signals.empty())
+        signals = { "放量上攻", "趋势共振" };
+    return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
+}
+
 // Makes a search for the past picks of a strategy pool. The user's choice within the pool is a name, or a list of signals.
-FindPicks finderOfPool (StrategyPool pool, const std::string& choice = {})
+FindPicks searchOfPool (StrategyPool pool, const std::string& choice = {})
 {
     if (pool == StrategyPool::contested)
         return withoutRepeats (picksOfAllBuyers);
     if (pool == StrategyPool::executives)
-        return finderOfPurchases (Buyer::executives, choice);
+        return searchForPurchases (Buyer::executives, choice);
     if (pool == StrategyPool::seats)
-        return finderOfPurchases (Buyer::seats, choice);
+        return searchForPurchases (Buyer::seats, choice);
     if (pool == StrategyPool::mainForce)
-        return finderOfPurchases (Buyer::mainForce, choice);
-    auto signals = runtime::split (choice, ",");
-    if (signals.empty())
-        signals = { "放量上攻", "趋势共振" };
-    return [=] (auto& library, const Days& days) { return signalPicks (library, sharesOfStrategy (library, pool), signals, withinFiveDays, days); };
+        return searchForPurchases (Buyer::mainForce, choice);
+    return searchOfStrategy (pool, runtime::split (choice, ","));
 }
 
 // Picks the shares that meet all conditions of the example for choosing shares by conditions, on the last day only.
@@ -339,18 +344,18 @@ Picks picksByConditions (const Library& library, const Days& days)
 }
 
 // Makes a search for the past picks of a strategy, or of signals: "放量上攻,蓝变粉".
-FindPicks finderOf (const std::string& strategyOrSignals)
+FindPicks searchFor (const std::string& strategyOrSignals)
 {
     static const std::map<std::string, FindPicks> strategies {
         { "融资策略", withoutRepeats (marginPicks) }, { "北向优选", withoutRepeats (northboundPicks) }, { "条件选股", picksByConditions },
-        { "研报", finderOfPool (StrategyPool::research) }, { "白马", finderOfPool (StrategyPool::whiteHorse) },
-        { "预期", finderOfPool (StrategyPool::forecast) }, { "基础", finderOfPool (StrategyPool::basic) },
-        { "综合", finderOfPool (StrategyPool::combined) }, { "放量上攻,趋势共振", finderOfPool (StrategyPool::choice) } };
+        { "研报", searchOfPool (StrategyPool::research) }, { "白马", searchOfPool (StrategyPool::whiteHorse) },
+        { "预期", searchOfPool (StrategyPool::forecast) }, { "基础", searchOfPool (StrategyPool::basic) },
+        { "综合", searchOfPool (StrategyPool::combined) }, { "放量上攻,趋势共振", searchOfPool (StrategyPool::choice) } };
     const auto strategy = strategies.find (strategyOrSignals);
     if (strategy != strategies.end())
         return strategy->second;
     const auto signals = runtime::split (strategyOrSignals, ",");
-    return finderOfSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);
+    return searchForSignals (signals, signals.size() > 1 ? withinFiveDays : withinOneDay);
 }
 
 constexpr int followedDays = 20;                         // trading days after a pick
@@ -370,7 +375,7 @@ const PastPick& findExample (const Exchange& exchange, const PastPicks& picks, s
     return picks[place];
 }
 
-// Two picks with their charts: one from the middle of the list, and one near its bad end.
+// Two picks with their charts: one from the middle of the list, and a bad one.
 json::Array exampleRecords (Library& library, const PastPicks& worstFirst)
 {
     json::Array records;
@@ -379,9 +384,9 @@ json::Array exampleRecords (Library& library, const PastPicks& worstFirst)
     const size_t middle = worstFirst.size() / 2, nearWorst = worstFirst.size() / 10;
     for (const size_t place : { middle, nearWorst })
     {
-        const auto& [code, day, outcome] = findExample (library.exchange, worstFirst, place);
-        records.add (json::Object { { "day", market::dateText (day) }, { "change", outcome.change[in20Days] },
-                                    { "highest", outcome.gain[in20Days] }, { "share", makeBars (library, code, day, followedDays) } });
+        const auto& pick = findExample (library.exchange, worstFirst, place);
+        records.add (json::Object { { "day", market::dateText (pick.day) }, { "change", pick.outcome.change[in20Days] },
+                                    { "highest", pick.outcome.gain[in20Days] }, { "share", makeBars (library, pick.code, pick.day, followedDays) } });
     }
     return records;
 }
@@ -427,13 +432,11 @@ static double changeIn20Days (const PastPick& pick) { return pick.outcome.change
 json::Value makeTrackRecord (Library& library, const std::string& strategyOrSignals)
 {
     const auto month = latestMonthWithResults (library);
-    const auto picks = pastPicksOf (library, "record " + strategyOrSignals, month, finderOf (strategyOrSignals));
+    const auto picks = pastPicksOf (library, "record " + strategyOrSignals, month, searchFor (strategyOrSignals));
     const auto comparison = compareWithIndex (library.exchange, *picks, month.lastClosed);
     auto worstFirst = *picks;
     std::ranges::stable_sort (worstFirst, {}, changeIn20Days);
-    json::Array changes;
-    for (const auto& pick : worstFirst)
-        changes.add (rounded (changeIn20Days (pick)));
+    const json::Array changes (worstFirst | std::views::transform (changeIn20Days) | std::views::transform (rounded));
     return json::Object { { "first", market::dateText (month.first) }, { "last", market::dateText (month.last) }, { "changes", changes },
                           { "index", comparison.averageIndexChange }, { "better", comparison.picksAheadOfIndex },
                           { "examples", exampleRecords (library, worstFirst) } };
@@ -448,16 +451,16 @@ void qzxg::QZdata_getLiShiZhanJi (const std::string& name, const std::string& st
 {
     const auto signal = runtime::decoded (name);
     answerPastPicks ("qzxg::QZdata_getLiShiZhanJi", signal, { start, end, order, descending, page, pageSize }, std::move (callback),
-                     finderOfSignals ({ signal }, withinOneDay));
+                     searchForSignals ({ signal }, withinOneDay));
 }
 
 // The past picks of a strategy pool, and what became of them.
-void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& conditionOrSignals, const std::string& start, const std::string& end,
+void qzxg::QZdata_get20CeLueXuanGu (StrategyPool pool, const std::string& encodedChoice, const std::string& start, const std::string& end,
                                     PastResultOrder order, bool descending, JsonCallback callback, int page, int pageSize)
 {
-    const auto text = runtime::decoded (conditionOrSignals);
-    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (pool)) + " " + text,
-                     { start, end, order, descending, page, pageSize }, std::move (callback), finderOfPool (pool, text));
+    const auto choice = runtime::decoded (encodedChoice);
+    answerPastPicks ("qzxg::QZdata_get20CeLueXuanGu", std::to_string (static_cast<int> (pool)) + " " + choice,
+                     { start, end, order, descending, page, pageSize }, std::move (callback), searchOfPool (pool, choice));
 }
 
 // The past picks of the list that brings together what executives, trading seats and the main force bought.
@@ -478,7 +481,7 @@ void yjsd::getHistoryResult (TypeGroup combination, const std::string& start, co
     const auto number = static_cast<size_t> (combination);
     const auto signals = number < std::size (combinations) ? combinations[number] : std::vector<std::string>();
     answerPastPicks ("yjsd::getHistoryResult", std::to_string (number), { start, end, order, descending, page, pageSize }, std::move (callback),
-                     finderOfSignals (signals, withinFiveDays));
+                     searchForSignals (signals, withinFiveDays));
 }
 
 // 北向优选: the past picks by northbound money, and what became of them.

@@ -165,9 +165,10 @@ bool isWanted (const market::Purchase& purchase, const std::set<int>& conditions
                               || (conditions.contains (secondCondition) && purchase.meetsSecondCondition);
 }
 
+// Leaves only what was bought on the newest day, with the money that was paid on that day.
 void keepNewestDay (std::vector<market::Purchase>& purchases)
 {
-    std::erase_if (purchases, [] (const market::Purchase& purchase) { return ! (purchase.moneyOfNewestDay > 0); });
+    std::erase_if (purchases, [] (const market::Purchase& purchase) { return purchase.moneyOfNewestDay <= 0; });
     for (auto& purchase : purchases)
         purchase.money = purchase.moneyOfNewestDay;
 }
@@ -178,31 +179,31 @@ std::set<int> conditionsFor (Buyer buyer, const qzxg::StrategyPoolRequest& reque
     return found != request.conditions.end() ? std::set (found->second.begin(), found->second.end()) : std::set<int>();
 }
 
+// Trading seats have purchases for the medium term, which are the second condition, and for the short term: those of the newest day.
+bool isForShortTerm (Buyer buyer, const std::set<int>& conditions) { return buyer == Buyer::seats && ! conditions.contains (secondCondition); }
+
 // The shares that one kind of buyer bought, as far as the user wants to see them.
 std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer, const qzxg::StrategyPoolRequest& request)
 {
     const auto time = boughtShares.updateTime (library);
-    const auto hasWantedSignals = signalCondition (library, time, request.signal);
+    const auto gaveWantedSignals = signalCondition (library, time, request.signal);
     const auto conditions = conditionsFor (buyer, request);
     auto purchases = purchasesAt (library, buyer, time);
-    const bool isForShortTerm = ! conditions.contains (secondCondition);
-    if (buyer == Buyer::seats && isForShortTerm)
+    if (isForShortTerm (buyer, conditions))
         keepNewestDay (purchases);
-    std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! hasWantedSignals (purchase.code); });
+    std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! gaveWantedSignals (purchase.code); });
     return purchases;
 }
 
 // Marks in the record of a share whether it is also in one of the pools by company figures ("msjcMb"), and in the pool `choice` ("msjcJx").
-class OtherPools
+struct OtherPools
 {
-public:
     explicit OtherPools (Library& library) : poolsByFigures (poolFlagsByCode (library)), choices (choice.codes (library)) {}
     json::Object& addMarksTo (json::Object& record, const std::string& code) const
     {
         return record.add ("msjcMb", poolsByFigures.contains (code) ? 1 : 0).add ("msjcJx", choices.contains (code) ? 1 : 0);
     }
 
-private:
     const std::map<std::string, int> poolsByFigures;
     const std::set<std::string> choices;
 };
@@ -268,13 +269,13 @@ void qzxg::unsubscribe() { updates.unsubscribe(); }
 // Answers with the shares in a strategy pool.
 void qzxg::QZdata_getCeLueXuanGu (StrategyPool type, const StrategyPoolRequest& request, JsonCallback callback)
 {
-    const bool hasBoth = ! request.signal.empty() && ! request.overlays.empty();
-    const auto signals = request.signal + (hasBoth ? "," : "") + request.overlays;
+    const bool needsComma = ! request.signal.empty() && ! request.overlays.empty();
+    const auto signals = request.signal + (needsComma ? "," : "") + request.overlays;
     const Arguments argumentsForLog { std::to_string (static_cast<int> (type)), runtime::decoded (signals), writeConditions (request) };
     answer ("qzxg::QZdata_getCeLueXuanGu", argumentsForLog, std::move (callback), [=] (Library& library)
     {
-        if (const auto strategy = poolsOfStrategies.find (type); strategy != poolsOfStrategies.end())
-            return strategy->second->answer (library, signals);
+        if (poolsOfStrategies.contains (type))
+            return poolsOfStrategies.at (type)->answer (library, signals);
         for (const auto& kind : kindsOfBuyers)
             if (kind.pool == type)
                 return answerPurchases (library, kind, request);
