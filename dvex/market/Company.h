@@ -21,12 +21,12 @@ public:
 
     Report latestReport (const Share& share, int64_t time) const;
     double quarterProfit (const Share& share, int year, int quarter) const;      // quarter 1 to 4
+    double profitOf (const Share& share, int year, int firstQuarter, int lastQuarter) const;
     static int64_t publishedOn (const Share& share, int year, int quarter);
     std::shared_ptr<v1::Financial> financial (const Share& share, int64_t time) const;
     static double earningsYield (const Share& share, int year);
 
 private:
-    double profitOf (const Share& share, int year, int firstQuarter, int lastQuarter) const;
     Report reportOn (const Share& share, int year, int quarter) const;
 
     const DailyModel& model;

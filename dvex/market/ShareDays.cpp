@@ -453,7 +453,11 @@ DayFacts ShareDays::facts (const Share& share, int day) const
     return state.facts;
 }
 
-bool ShareDays::isAtRest (const Share& s, int day) const { const auto today = facts (s, day); return ! today.bar.traded || today.isFromFile; }
+bool ShareDays::isAtRest (const Share& share, int day) const
+{
+    const auto today = facts (share, day);
+    return ! today.bar.traded || today.isFromFile;
+}
 
 // The prices of a share at a moment of the present day, and those figures of its trade until then that the caller needs.
 ShareSnapshot ShareDays::snapshot (const Share& share, int day, Progress progress, unsigned figures, DayFacts* factsOut) const

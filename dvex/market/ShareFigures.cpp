@@ -153,14 +153,6 @@ std::vector<Report> ShareFigures::reports (const std::string& code, int64_t time
     return list;
 }
 
-static double profitOfQuarters (const Company& company, const Share& share, int year, int first, int last)
-{
-    double profit = 0;
-    for (int quarter = first; quarter <= last; ++quarter)
-        profit += company.quarterProfit (share, year, quarter);
-    return profit;
-}
-
 // Whether a company had published its report on a quarter by a time. Newcomers were listed only lately, and have published nothing yet.
 static bool wasPublished (const Company& company, const Share& share, int year, int quarter, int64_t time)
 {
@@ -173,15 +165,14 @@ std::vector<YearOnYear> ShareFigures::profits (const std::string& industry, int 
     const int block = directory.findBlock (industry);
     if (block < 0)
         return {};
-    const bool isWholeYear = quarter == 0;
-    const int firstQuarter = isWholeYear ? 1 : quarter, lastQuarter = isWholeYear ? 4 : quarter;
+    const int firstQuarter = quarter == 0 ? 1 : quarter, lastQuarter = quarter == 0 ? 4 : quarter;
     std::vector<YearOnYear> list;
     for (const int number : directory.memberShares (block))
     {
         const auto& share = directory.shares()[static_cast<size_t> (number)];
         if (wasPublished (company, share, year, lastQuarter, time))
-            list.push_back ({ .profit = profitOfQuarters (company, share, year, firstQuarter, lastQuarter),
-                              .before = profitOfQuarters (company, share, year - 1, firstQuarter, lastQuarter) });
+            list.push_back ({ .profit = company.profitOf (share, year, firstQuarter, lastQuarter),
+                              .before = company.profitOf (share, year - 1, firstQuarter, lastQuarter) });
     }
     return list;
 }
@@ -422,7 +413,7 @@ std::vector<YearFigures> ShareFigures::yearlyResults (const std::string& code) c
 void ShareFigures::addForecasts (const Share& share, const YearFigures& results, std::vector<YearFigures>& list) const
 {
     const int nextYear = yearOf (results.year) + 1;
-    const double actualProfit = profitOfQuarters (company, share, nextYear, 1, 4);
+    const double actualProfit = company.profitOf (share, nextYear, 1, 4);
     for (const auto occasion : { afterReport, weeksLater, summer, autumn })
     {
         const auto random = randomBits (share.key, forecastError, static_cast<uint64_t> (nextYear) * 4 + occasion);

@@ -250,10 +250,13 @@ std::vector<std::string> Signals::namesOf (SignalSet signals)
     return names;
 }
 
-static ShareSnapshot endOfDay (const DayBar& bar, const Flows& flows)
+// The prices of a share at a moment of a day, and what was traded until then.
+ShareSnapshot Signals::tradeUntil (Progress now, const Share& share, const DayBar& bar, bool withFlows) const
 {
+    if (now < wholeDay)
+        return shares.snapshot (share, bar.day, now, withFlows ? ShareDays::flows : ShareDays::prices);
     return { .opened = true, .open = bar.open, .high = bar.high, .low = bar.low, .last = bar.close,
-             .lots = bar.lots, .amount = bar.amount, .flows = flows };
+             .lots = bar.lots, .amount = bar.amount, .flows = withFlows ? model.flowsOf (share, bar) : Flows() };
 }
 
 // What was traded of a share on a day up to a time, if anything. The volume is what is expected of the whole day.
@@ -261,9 +264,10 @@ std::optional<TradedDay> Signals::dayUntil (int64_t time, const Share& share, co
 {
     if (! bar.traded)
         return std::nullopt;
-    const auto progress = model.isFromFile (share) ? wholeDay : progressAt (midnightOf (bar.day), time);
-    const auto trade = progress >= wholeDay ? endOfDay (bar, withFlows ? model.flowsOf (share, bar) : Flows())
-                                            : shares.snapshot (share, bar.day, progress, withFlows ? ShareDays::flows : ShareDays::prices);
+    auto progress = progressAt (midnightOf (bar.day), time);
+    if (progress < wholeDay && model.isFromFile (share))
+        progress = wholeDay;
+    const auto trade = tradeUntil (progress, share, bar, withFlows);
     if (! trade.opened)
         return std::nullopt;
     const double expectedVolume = static_cast<double> (trade.lots) / usualPartOfVolume (progress);
