@@ -382,15 +382,15 @@ static std::vector<DayBar> latestDays (const DailyModel& model, const Share& sha
 }
 
 // Adds what the circulating shares of a company were worth one, three and five days ago, and its dividends until then.
-void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange newest, const std::vector<DayBar>& days) const
+void ShareDays::addPastValues (DayFacts& facts, const Share& share, int day, DailyModel::CapitalChange capital, const std::vector<DayBar>& days) const
 {
     const auto payments = model.exRights (share, day - DayFacts::daysAgo.back(), day);
     for (size_t i = 0; i < facts.past.size(); ++i)
     {
         const int pastDay = day - DayFacts::daysAgo[i];
-        auto capital = newest;
-        undoPaymentsSince (pastDay, payments, capital);
-        facts.past[i] = { .value = share.circulatingShares * capital.shareFactor * priceAfter (pastDay, days), .dividends = capital.dividends };
+        auto earlier = capital;
+        undoPaymentsSince (pastDay, payments, earlier);
+        facts.past[i] = { .value = share.circulatingShares * earlier.shareFactor * priceAfter (pastDay, days), .dividends = earlier.dividends };
     }
 }
 
