@@ -99,7 +99,8 @@ int FuncParser::emit (Instruction instruction)
 
 void FuncParser::emitVariable (int opcode, size_t variable, VariableUse use)
 {
-    const bool setsSubscriptBit = use.isSubscripted || use.isIntermediate;
+    const bool getsValue = opcode == opStoreVariable || opcode == opFillArray;
+    const bool setsSubscriptBit = use.isSubscripted || (getsValue && ! use.isOutput);
     instructionsWithVariables.push_back (emit (Instruction::withVariable (opcode, static_cast<int> (variable), setsSubscriptBit, use.isElement)));
 }
 
@@ -183,8 +184,8 @@ void FuncParser::placeVariablesBehindParameters()
 // Adds a variable that the formula gives as a result.
 void FuncParser::addOutput (const CVariableTable& variable)
 {
-    const auto index = static_cast<int> (formula.outputs.size());
-    formula.variableSlots.push_back (index);
+    const size_t outputCount = formula.outputs.size();
+    formula.variableSlots.push_back (static_cast<int> (outputCount));
     formula.outputs.push_back ({ variable.attributes });
     formula.outputs.back().name = variable.name;
 }
@@ -193,7 +194,7 @@ void FuncParser::addOutput (const CVariableTable& variable)
 void FuncParser::addIntermediate (const CVariableTable& variable)
 {
     constexpr char endOfName = '\xff';
-    const auto index = static_cast<int> (formula.variableSlots.size() - formula.outputs.size());
-    formula.variableSlots.push_back (index | CFormula::intermediateSlot);
+    const size_t intermediateCount = formula.variableSlots.size() - formula.outputs.size();
+    formula.variableSlots.push_back (static_cast<int> (intermediateCount) | CFormula::intermediateSlot);
     formula.variableNames += variable.name + endOfName;
 }

@@ -18,7 +18,8 @@ struct CVariableTable
     bool isArray = false;
     int valueType = typeNumber;
     OutputAttributes attributes { .name = {}, .colour = -1 };         // -1: the text names no colour
-    void define (int type, bool isAnArray = false) { isDefined = true; valueType = type; isArray = isAnArray; }
+    void define (int type) { isDefined = true; valueType = type; isArray = false; }
+    void defineArray (int type) { define (type); isArray = true; }
     bool hasElements() const { return isArray || valueType == typeSeries; }
 };
 
@@ -27,7 +28,7 @@ struct VariableUse
 {
     bool isSubscripted = false;                       // loads one element
     bool isElement = false;                           // stores one element
-    bool isIntermediate = false;                      // stores a variable that is no output
+    bool isOutput = false;                            // stores an output
 };
 
 class FuncParser
@@ -67,10 +68,10 @@ private:
     void expect (int kind, formula_errors::Code code);
     int peekKind() const { return Scanner (scanner).next().kind; }   // of the token after the current one
     bool isKeyword (Keyword keyword) { return token.kind == Token::name && getMeaning (token.word).is (keyword); }
+    bool isAtAttribute() { return token.kind == Token::name && getMeaning (token.word).kind == Meaning::attribute; }
     Meaning getMeaning (const std::string& word);
     void checkIsAllowed (const FormulaFunction& function);
-    size_t findOrAddVariable (const std::string& name);
-    size_t findDefinedVariable (const std::string& name);
+    size_t findOrAddVariable (const std::string& name), findDefinedVariable (const std::string& name);
 
     // Instructions
     int emit (Instruction instruction);
@@ -82,83 +83,52 @@ private:
 
     // Expressions give the type of their value
     int getComputedType (int leftType, int rightType);
-    int compileExpression();
-    int compileAnd();
-    int compileComparison();
-    int compileSum();
-    int compileFirstProduct();
-    int compileNegatedProduct();
-    int compileProduct();
-    int compilePrimary();
+    using CompileValue = int();
+    CompileValue compileExpression, compileAnd, compileComparison, compileSum, compileFirstProduct, compileNegatedProduct, compileProduct,
+                 compilePrimary, compileText, compileNegativeNumber, compileBrackets, compileName, compileVariable, compileOtherSecurity,
+                 compileReference;
     int compileConstant (int opcode, int type);
-    int compileText();
-    int compileNegativeNumber();
-    int compileBrackets();
-    int compileName();
-    int compileVariable();
-    int compileCall (int functionId);
+    int compileCall (int functionId), compileArgumentVariable (int functionId);
+    std::vector<int> compileArguments (int functionId);
     int compileArgument (int functionId, int allowedTypes);
-    int compileArgumentVariable (int functionId);
-    int compileOtherSecurity();
     uint32_t getField (formula_errors::Code errorIfUnknown);
-    int compileReference();
     void emitReference (const Reference& reference, uint32_t argumentCount);
     Reference readReference();
-    void readReferencedName (Reference& reference);
-    void readQuoteField (Reference& reference);
-    void readExtension (Reference& reference);
-    void readFormulaOutput (Reference& reference);
-    void readOutputName (Reference& reference);
+    using ReadPart = void (Reference& reference);
+    ReadPart readReferencedName, readQuoteField, readExtension, readFormulaOutput, readOutputName, readPeriod;
+    std::string readNameInQuotes() { const auto name = scanner.readReferenceName(); readNextToken(); return name; }
     bool isAtPeriod() const { return token.kind == Token::hash || token.kind == Token::doubleHash; }
-    void readPeriod (Reference& reference);
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
     int compileReferenceArguments (const Reference& reference);
     void compileElementNumber();
     void noteNeededData (int functionId);
 
     // Statements
-    void compileStatement();
+    using Compile = void();
+    Compile compileStatement, compileInput, compileParameter, compileRefLines, compileDeclarations, compileDeclaration, compileArrayLength,
+            compileBlock, compileFor, compileWhile, beginLoop, compileNumberBeforeDo, emitExitIfFalse, compileBreak, compileAssignment,
+            compileAnonymousOutput, expectEqualSign, completeFormula, placeVariablesBehindParameters;
     void compileKeywordStatement (Keyword keyword);
     template <typename CompileItem> void compileList (CompileItem compileItem);
-    void compileInput();
-    void compileParameter();
     void readLimits (FormulaParam& parameter);
     float readNextNumberOr (float usualNumber);
     FormulaParam& findOrAddParameter();
     void checkNewParameter (const Meaning& meaning);
-    void compileRefLines();
     void setHorizontalLines (const std::vector<float>& values);
-    void compileDeclarations();
-    void compileDeclaration();
     void compileArray (size_t index);
-    void compileArrayLength();
-    void compileBlock();
-    void compileFor();
     size_t compileFirstCount();
-    void compileLastCount (size_t counter, bool isFalling);
-    void compileRound (size_t counter, bool isFalling);
-    void compileWhile();
-    void beginLoop();
-    void compileNumberBeforeDo();
-    void emitExitIfFalse();
+    void compileForCondition (size_t counter, bool isFalling), compileForBody (size_t counter, bool isFalling);
     void emitJumpOutOfLoop (int opcode);
     void endLoop (int beginOfCondition);
-    void compileBreak();
     void compileExit() { readNextToken(); emit ({ opExit }); }
-    void compileAssignment();
     void setType (CVariableTable& variable, int type, bool isElement);
     void checkNewOutput (const CVariableTable& variable);
-    void compileAnonymousOutput();
     void compileAttributes (OutputAttributes& attributes);
     bool isAssignment (const Meaning& firstWord) const;
     bool isAssignmentToElement() const;
     size_t readVariableToSet (formula_errors::Code errorIfNoVariable = formula_errors::syntaxError);
-    void expectEqualSign();
     float readSignedNumber();
-    void completeFormula();
-    void placeVariablesBehindParameters();
-    void addOutput (const CVariableTable& variable);
-    void addIntermediate (const CVariableTable& variable);
+    void addOutput (const CVariableTable& variable), addIntermediate (const CVariableTable& variable);
 
     CFormula& formula;
     const CFormulaMgr* formulaStore;

@@ -44,7 +44,7 @@ int FuncParser::compileAnd()
     return type;
 }
 
-// Compiles a comparison such as CLOSE > OPEN, or only a sum. Gives the type of the value.
+// Compiles a comparison such as CLOSE > OPEN, or only a sum. Gives the type of the value: comparing two texts gives a number.
 int FuncParser::compileComparison()
 {
     const int leftType = compileSum();
@@ -54,8 +54,9 @@ int FuncParser::compileComparison()
     const int opcode = readOperator();
     const int rightType = compileSum();
     emit ({ opcode });
-    const bool areTexts = leftType == typeText && rightType == typeText;
-    return areTexts ? typeNumber : getComputedType (leftType, rightType);
+    if (leftType == typeText && rightType == typeText)
+        return typeNumber;
+    return getComputedType (leftType, rightType);
 }
 
 // Compiles a sum: products joined by + and -. Gives its type. Between texts both signs are allowed, too: 'ABC' - 'B' is 'AC'.
@@ -210,24 +211,31 @@ void FuncParser::compileElementNumber()
     expect (Token::closeSquareBracket, syntaxError);
 }
 
-// Compiles the call of a function, as MA (CLOSE, 5). One without arguments has no brackets, as CLOSE. Gives the type of the result.
+// Compiles the call of a function, as MA (CLOSE, 5), and gives the type of the result.
 int FuncParser::compileCall (int functionId)
 {
     noteNeededData (functionId);
     readNextToken();
-    std::vector<int> argumentTypes;
-    for (const int allowedTypes : getArgumentTypes (functionId))
-    {
-        expect (argumentTypes.empty() ? Token::openParenthesis : Token::comma, wrongArgumentCount);
-        argumentTypes.push_back (compileArgument (functionId, allowedTypes));
-    }
-    if (! argumentTypes.empty())
-        expect (Token::closeParenthesis, bracketMissing);
+    const auto argumentTypes = compileArguments (functionId);
     const int resultType = getResultType (functionId, argumentTypes);
     if (resultType == typeMismatch)
         fail (wrongType);
     emit ({ .opcode = functionId });
     return resultType;
+}
+
+// Compiles the arguments of a function, as (CLOSE, 5), and gives their types. A function without arguments has no brackets, either.
+std::vector<int> FuncParser::compileArguments (int functionId)
+{
+    std::vector<int> types;
+    for (const int allowedTypes : getArgumentTypes (functionId))
+    {
+        expect (types.empty() ? Token::openParenthesis : Token::comma, wrongArgumentCount);
+        types.push_back (compileArgument (functionId, allowedTypes));
+    }
+    if (! types.empty())
+        expect (Token::closeParenthesis, bracketMissing);
+    return types;
 }
 
 int FuncParser::compileArgument (int functionId, int allowedTypes)
@@ -241,7 +249,7 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     return type;
 }
 
-// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets its index instead of its value.
+// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets its index, which is a number.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
@@ -271,7 +279,7 @@ void FuncParser::noteNeededData (int functionId)
 // The language calls other securities DATA2 to DATA10. The first of them has the index 0.
 static uint32_t getSecurityIndex (const std::string& word) { return static_cast<uint32_t> (std::stoi (word.substr (4)) - 2); }
 
-// Compiles a price of another security, such as DATA2.CLOSE. Gives the type of the value.
+// Compiles a price or volume of another security, such as DATA2.CLOSE. Gives the type of the value.
 int FuncParser::compileOtherSecurity()
 {
     const uint32_t security = getSecurityIndex (token.word);
@@ -330,19 +338,24 @@ FuncParser::Reference FuncParser::readReference()
     return reference;
 }
 
-// Reads the name in a reference. EXPLORER or SYSTEM may stand before it, as in "SYSTEM.NAME".
+// Which kind of formula a word in a reference means, as in "SYSTEM.NAME". 0: none.
+static uint32_t findFormulaKind (const std::string& word)
+{
+    const auto keyword = findKeyword (toUpperAscii (word));
+    if (keyword == Keyword::explorer)
+        return reference_kinds::selection;
+    return keyword == Keyword::system ? reference_kinds::trading : 0;
+}
+
+// Reads the name in a reference, before which the kind of the formula may stand, as in "SYSTEM.NAME".
 void FuncParser::readReferencedName (Reference& reference)
 {
     constexpr size_t longestName = 1000;
-    std::string name = scanner.readReferenceName();
-    readNextToken();
-    const auto firstWord = token.kind == Token::dot ? findKeyword (toUpperAscii (name)) : Keyword::none;
-    if (firstWord == Keyword::explorer || firstWord == Keyword::system)
-    {
-        reference.kind = firstWord == Keyword::explorer ? reference_kinds::selection : reference_kinds::trading;
-        name = scanner.readReferenceName();
-        readNextToken();
-    }
+    std::string name = readNameInQuotes();
+    if (token.kind == Token::dot)
+        reference.kind = findFormulaKind (name);
+    if (reference.kind != 0)
+        name = readNameInQuotes();
     if (name.empty() || name.size() > longestName)
         fail (syntaxError);
     reference.record.name = name;

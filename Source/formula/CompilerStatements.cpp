@@ -11,6 +11,7 @@ using namespace formula_errors;
 namespace {
 
 constexpr size_t maxOpenLoops = 30;                   // one inside the other
+constexpr int usualCandleColour = 0xff0000;           // red
 constexpr std::array<const char*, 4> signals { "ENTERLONG", "EXITLONG", "ENTERSHORT", "EXITSHORT" };
 
 bool isAssignmentSign (int tokenKind) { return tokenKind == Token::assign || tokenKind == Token::colon; }
@@ -92,19 +93,19 @@ void FuncParser::compileAssignment()
     if (isOutput && type == typeText)
         fail (wrongOutputType);
     variables[index].isOutput |= isOutput;
-    emitVariable (opStoreVariable, index, { .isElement = isElement, .isIntermediate = ! isOutput });
+    emitVariable (opStoreVariable, index, { .isElement = isElement, .isOutput = isOutput });
     compileAttributes (variables[index].attributes);
 }
 
-// Notes which type a variable has after it, or one of its elements, has got a value. All elements of an array have the same type.
+// Notes the type of a variable that gets a value. If only an element gets a number, the variable is an array, or becomes a series.
 void FuncParser::setType (CVariableTable& variable, int type, bool isElement)
 {
     if (isElement && type != typeNumber && type != typeText)
         fail (wrongElementType);
     if (variable.isArray && type != variable.valueType)
         fail (wrongElementType);
-    const bool isSeries = isElement && ! variable.isArray && type == typeNumber;
-    variable.valueType = isSeries ? typeSeries : type;
+    const bool becomesSeries = isElement && ! variable.isArray && type == typeNumber;
+    variable.valueType = becomesSeries ? typeSeries : type;
     variable.isDefined = true;
 }
 
@@ -127,17 +128,15 @@ void FuncParser::compileAnonymousOutput()
     if (type == typeText)
         fail (wrongOutputType);
     variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
-    emitVariable (opStoreVariable, variables.size() - 1);
+    emitVariable (opStoreVariable, variables.size() - 1, { .isOutput = true });
     compileAttributes (variables.back().attributes);
 }
 
 // Reads the words behind a value that say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
 void FuncParser::compileAttributes (OutputAttributes& attributes)
 {
-    constexpr int red = 0xff0000;
     if (formula.formulaType == formula_types::candleColours)
-        attributes.colour = red;                         // unless a word names another colour
-    const auto isAtAttribute = [this] { return token.kind == Token::name && getMeaning (token.word).kind == Meaning::attribute; };
+        attributes.colour = usualCandleColour;
     while (token.kind == Token::comma || isAtAttribute())
     {
         if (token.kind == Token::comma)
@@ -271,7 +270,7 @@ void FuncParser::compileDeclaration()
     expectEqualSign();
     const int type = compileExpression();
     variables[index].define (type);
-    emitVariable (opStoreVariable, index, { .isIntermediate = true });
+    emitVariable (opStoreVariable, index);
 }
 
 // Compiles [length] behind the name of a new array. Only a length written as a number can be checked here.
@@ -297,8 +296,8 @@ void FuncParser::compileArray (size_t index)
         fail (wrongType);
     if (type == typeText)
         formula.instructions[declaration].makeTextArray();
-    variables[index].define (type, true);
-    emitVariable (opFillArray, index, { .isIntermediate = true });
+    variables[index].defineArray (type);
+    emitVariable (opFillArray, index);
 }
 
 // Reads the name of a variable that gets a value, and gives its index.
@@ -361,13 +360,13 @@ void FuncParser::compileFor()
         fail (syntaxError);
     readNextToken();
     const int beginOfCondition = getPosition();
-    compileLastCount (counter, isFalling);
-    compileRound (counter, isFalling);
+    compileForCondition (counter, isFalling);
+    compileForBody (counter, isFalling);
     endLoop (beginOfCondition);
 }
 
-// Compiles the last count of a FOR loop. The loop ends when its counter has gone beyond it.
-void FuncParser::compileLastCount (size_t counter, bool isFalling)
+// Compiles the condition of a FOR loop: it goes on until its counter has passed the last count.
+void FuncParser::compileForCondition (size_t counter, bool isFalling)
 {
     emitVariable (opLoadVariable, counter);
     compileNumberBeforeDo();
@@ -375,8 +374,8 @@ void FuncParser::compileLastCount (size_t counter, bool isFalling)
     emitExitIfFalse();
 }
 
-// Compiles what a FOR loop repeats: its statement, and the step to the next count.
-void FuncParser::compileRound (size_t counter, bool isFalling)
+// Compiles what a FOR loop repeats: its statement, and then a step of its counter, up or down by 1.
+void FuncParser::compileForBody (size_t counter, bool isFalling)
 {
     emitMark (opBlockBegin);
     compileStatement();
@@ -384,6 +383,7 @@ void FuncParser::compileRound (size_t counter, bool isFalling)
     emitMark (opBlockEnd);
 }
 
+// Begins a loop behind its first word, with an empty list of the jumps that will lead out of it.
 void FuncParser::beginLoop()
 {
     if (jumpsOutOfLoops.size() >= maxOpenLoops)
@@ -408,7 +408,7 @@ size_t FuncParser::compileFirstCount()
     if (compileExpression() != typeNumber || variables[counter].isArray)
         fail (syntaxError);
     variables[counter].define (typeNumber);
-    emitVariable (opStoreVariable, counter, { .isIntermediate = true });
+    emitVariable (opStoreVariable, counter);
     return counter;
 }
 

@@ -11,8 +11,10 @@ namespace {
 // A text is written as symbols: bytes, and lengths of matches. A match repeats earlier bytes, and the distance back to them follows.
 constexpr int windowSize = 4096;                      // the largest distance
 constexpr int shortestMatch = 3, longestMatch = 60;
-constexpr int firstMatchSymbol = 256;                 // for a match of the shortest length
-constexpr int symbolCount = firstMatchSymbol + longestMatch - shortestMatch + 1;
+constexpr size_t firstMatchSymbol = 256;              // for a match of the shortest length
+constexpr size_t lengthToSymbol (size_t matchLength) { return firstMatchSymbol + matchLength - shortestMatch; }
+constexpr size_t symbolToLength (size_t symbol) { return symbol - firstMatchSymbol + shortestMatch; }
+constexpr unsigned symbolCount = lengthToSymbol (longestMatch) + 1;
 
 struct BitWriter
 {
@@ -71,16 +73,16 @@ struct PrefixCodes
                                       7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 7, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8, 8 };
     std::array<uint8_t, 256> numbers {};              // for each byte, the number whose code it begins with
 
-    // Gives each number a code. Many bytes begin with a short code, but only one with a code of 8 bits.
+    // Gives the numbers from 0 to 63 their codes: 000, 0010, 0011, 0100, 01010 and so on.
     constexpr PrefixCodes()
     {
-        size_t firstByte = 0;
+        size_t byte = 0;
         for (size_t number = 0; number < codes.size(); ++number)
         {
-            const int bitsBehind = 8 - lengths[number], byteCount = 1 << bitsBehind;
-            codes[number] = static_cast<uint8_t> (firstByte >> bitsBehind);
-            std::fill_n (numbers.begin() + firstByte, byteCount, static_cast<uint8_t> (number));
-            firstByte += static_cast<size_t> (byteCount);
+            const int unusedBits = 8 - lengths[number];
+            codes[number] = static_cast<uint8_t> (byte >> unusedBits);
+            for (const size_t end = byte + (size_t { 1 } << unusedBits); byte < end; ++byte)
+                numbers[byte] = static_cast<uint8_t> (number);
         }
     }
 };
@@ -119,16 +121,16 @@ public:
     // Writes a symbol in an adaptive Huffman code.
     void write (size_t symbol, BitWriter& writer)
     {
-        writeCode (leafOfSymbol[symbol], writer);
+        writePathTo (leafOfSymbol[symbol], writer);
         countSymbol (symbol);
     }
 
-    // Reads the next symbol of an adaptive Huffman code.
+    // Reads the next symbol of an adaptive Huffman code, in which symbols get shorter codes the more often they occur.
     size_t read (BitReader& reader)
     {
-        size_t node = root;
+        unsigned node = root;
         while (! nodes[node].isLeaf())
-            node = nodes[node].firstChild + (reader.readBit() ? 1 : 0);
+            node = reader.readBit() ? nodes[node].secondChild() : nodes[node].firstChild;
         const size_t symbol = nodes[node].symbol;
         countSymbol (symbol);
         return symbol;
@@ -141,38 +143,36 @@ private:
     {
         unsigned frequency;
         unsigned symbol = none;                       // of a leaf
-        unsigned firstChild = none;                   // of all other nodes. The second child follows the first one
+        unsigned firstChild = none;                   // of all other nodes
+        unsigned secondChild() const { return firstChild + 1; }
         bool isLeaf() const { return firstChild == none; }
     };
 
-    // Writes the Huffman code of a node: one bit for each step down from the root.
-    void writeCode (unsigned node, BitWriter& writer) const
+    bool isSecondChild (unsigned node) const { return node != nodes[parents[node]].firstChild; }
+
+    // Writes the way from the root of the Huffman tree to a node: 0 for each first child, 1 for each second child.
+    void writePathTo (unsigned node, BitWriter& writer) const
     {
         if (node == root)
             return;
-        const unsigned parent = parents[node];
-        writeCode (parent, writer);
-        const bool isSecondChild = node != nodes[parent].firstChild;
-        writer.putBit (isSecondChild);
+        writePathTo (parents[node], writer);
+        writer.putBit (isSecondChild (node));
     }
 
     // Counts a symbol in the Huffman tree, so that it gets a shorter code when it is frequent.
     void countSymbol (size_t symbol)
     {
-        constexpr unsigned highestFrequency = 0x8000;
         if (nodes[root].frequency == highestFrequency)
             halveFrequencies();
-        unsigned node = leafOfSymbol[symbol];
-        while (node != root)
+        ++nodes[root].frequency;
+        for (unsigned node = leafOfSymbol[symbol]; node != root; node = parents[node])
         {
             node = moveBehindEquals (node);
             ++nodes[node].frequency;
-            node = parents[node];
         }
-        ++nodes[root].frequency;
     }
 
-    // Moves a node of the Huffman tree behind all others that are as frequent, and gives its new index. Nodes are sorted by frequency.
+    // Moves a node of the Huffman tree behind all others that are as frequent, and gives its new index. The root is more frequent than all others.
     unsigned moveBehindEquals (unsigned node)
     {
         unsigned last = node;
@@ -187,42 +187,43 @@ private:
         return last;
     }
 
-    // Halves how often each symbol was counted, and builds the Huffman tree anew.
+    // Halves how often each symbol was counted, so that later ones count more, and builds the Huffman tree anew.
     void halveFrequencies()
     {
         std::erase_if (nodes, [] (const Node& node) { return ! node.isLeaf(); });
         for (auto& leaf : nodes)
-            leaf.frequency = (leaf.frequency + 1) / 2;
+            leaf.frequency -= leaf.frequency / 2;
         buildTreeAboveLeaves();
     }
 
-    // Builds a Huffman tree: the two rarest nodes that have no parent get one, until only the root is left.
+    // Builds a Huffman tree from its leaves: the two rarest nodes without a parent get one, until only the root is left.
     void buildTreeAboveLeaves()
     {
-        for (unsigned rarest = 0; nodes.size() < nodeCount; rarest += 2)
-            addParent (rarest, rarest + 1);
+        for (unsigned rarest = 0; rarest < root; rarest += 2)
+            addParentOfPair (rarest);
         for (unsigned node = 0; node < nodeCount; ++node)
             updateLinksTo (node);
     }
 
-    // Adds the parent of two nodes. It is more frequent than both, so it stands behind them.
-    void addParent (unsigned firstChild, unsigned secondChild)
+    // Adds the parent of two neighbouring nodes to the list of nodes, which is sorted by frequency.
+    void addParentOfPair (unsigned firstChild)
     {
-        const unsigned frequency = nodes[firstChild].frequency + nodes[secondChild].frequency;
-        const auto place = std::ranges::upper_bound (nodes, frequency, {}, &Node::frequency);
-        nodes.insert (place, { .frequency = frequency, .firstChild = firstChild });
+        Node parent { .frequency = 0, .firstChild = firstChild };
+        parent.frequency = nodes[firstChild].frequency + nodes[parent.secondChild()].frequency;
+        nodes.insert (std::ranges::upper_bound (nodes, parent.frequency, {}, &Node::frequency), parent);
     }
 
-    // Corrects what refers to a node of the Huffman tree after it has moved to this index.
+    // Notes the index of a node for its children, or for its symbol if it's a leaf of the Huffman tree.
     void updateLinksTo (unsigned index)
     {
         const Node& node = nodes[index];
         if (node.isLeaf())
             leafOfSymbol[node.symbol] = index;
         else
-            parents[node.firstChild] = parents[node.firstChild + 1] = index;
+            parents[node.firstChild] = parents[node.secondChild()] = index;
     }
 
+    static constexpr unsigned highestFrequency = 0x8000;             // of the root
     std::vector<Node> nodes;                          // in the order of their frequencies, so the root is the last
     std::array<unsigned, nodeCount> parents {};
     std::array<unsigned, symbolCount> leafOfSymbol {};
@@ -238,14 +239,16 @@ struct Match
 class MatchFinder
 {
 public:
-    // Begins at the first byte of the text, which may repeat the blanks that are thought to stand before it.
+    // Begins at the first byte of a text. It may repeat the blanks that are put before it.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        std::ranges::fill (roots, none);
-        fillWindow();
-        for (int blank = 1; blank <= longestMatch; ++blank)
-            insertAndFindMatch (beginOfText - blank);
-        insertAndFindMatch (beginOfText);
+        std::ranges::fill (window, behindText);
+        std::fill_n (window, beginOfText, ' ');
+        for (size_t i = 0; i < longestMatch; ++i)
+            loadByte (i);
+        for (int blanks = 1; blanks <= longestMatch; ++blanks)
+            findMatch (beginOfText - blanks);
+        findMatch (beginOfText);
     }
 
     bool isAtEnd() const { return position >= text.size(); }
@@ -258,7 +261,7 @@ public:
         return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
     }
 
-    // Goes on by some bytes of the text.
+    // Goes on by some bytes of the text, and finds the longest match there.
     void advance (int byteCount)
     {
         for (int i = 0; i < byteCount; ++i)
@@ -266,7 +269,7 @@ public:
             loadByte (position + longestMatch);
             ++position;
             if (! isAtEnd())
-                insertAndFindMatch (toPlace (position));
+                findMatch (toPlace (position));
         }
     }
 
@@ -274,24 +277,15 @@ private:
     static constexpr int none = windowSize;
     static constexpr int beginOfText = windowSize - longestMatch;    // blanks lie before it
     static constexpr int repeatedBytes = longestMatch - 1;
+    static constexpr uint8_t behindText = 0xff;
 
     static int toPlace (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Fills the ring buffer with blanks, followed by the beginning of the text.
-    void fillWindow()
-    {
-        constexpr uint8_t blank = ' ', behindText = 0xff;
-        std::ranges::fill (window, behindText);
-        std::fill_n (window, beginOfText, blank);
-        for (size_t i = 0; i < longestMatch; ++i)
-            loadByte (i);
-    }
-
-    // Copies a byte of the text to the ring buffer, whose first bytes are repeated behind its end, so that parts of the text can be compared there.
+    // Copies a byte of the text over the oldest byte in the ring buffer, whose first bytes are repeated behind its end.
     void loadByte (size_t positionInText)
     {
         const int place = toPlace (positionInText);
-        remove (place);
+        removeFromTree (place);
         if (positionInText >= text.size())
             return;
         window[place] = static_cast<uint8_t> (text[positionInText]);
@@ -299,24 +293,28 @@ private:
             window[windowSize + place] = window[place];
     }
 
-    // Adds a place of the text to a binary search tree, and finds the longest match on the way down.
-    void insertAndFindMatch (int place)
+    // Finds the longest earlier part of the text that is repeated at this place, in a search tree to which the place is added.
+    void findMatch (int place)
     {
         match = {};
         nodes[place] = {};
-        int* link = &roots[window[place]];
-        while (*link != none)
-        {
-            const int other = *link;
-            const Match found { countEqualBytes (place, other), getDistance (other, place) };
-            if (found.isBetterThan (match))
-                match = found;
-            if (found.length == longestMatch)
-                return replaceNode (other, place);
-            const bool isBehind = window[place + found.length] > window[other + found.length];
-            link = isBehind ? &nodes[other].right : &nodes[other].left;
-        }
-        setLink (*link, place);
+        addToTree (roots[window[place]], place);
+    }
+
+    // Adds a place of the text to a binary search tree, and notes the longest match on the way down.
+    void addToTree (int& tree, int place)
+    {
+        if (tree == none)
+            return setLink (tree, place);
+        const Match found { countEqualBytes (place, tree), getDistance (tree, place) };
+        if (found.isBetterThan (match))
+            match = found;
+        if (found.length == longestMatch)
+            replaceNode (tree, place);
+        else if (window[place + found.length] > window[tree + found.length])
+            addToTree (nodes[tree].right, place);
+        else
+            addToTree (nodes[tree].left, place);
     }
 
     static int getDistance (int earlierPlace, int place) { return (place - earlierPlace + windowSize) % windowSize; }
@@ -328,23 +326,29 @@ private:
     }
 
     // Removes a node from its binary search tree, if it is in one.
-    void remove (int node)
+    void removeFromTree (int node)
     {
-        const auto& [left, right, link] = nodes[node];
-        if (link == nullptr)
+        if (nodes[node].link == nullptr)
             return;
-        if (left == none)
-            return replaceSubtree (node, right);
-        if (right == none)
-            return replaceSubtree (node, left);
-        int nodeBefore = left;
+        if (nodes[node].left == none)
+            replaceSubtree (node, nodes[node].right);
+        else if (nodes[node].right == none)
+            replaceSubtree (node, nodes[node].left);
+        else
+            replaceByNodeBefore (node);
+    }
+
+    // Removes a node with two children from its binary search tree: the node before it in the order takes its place.
+    void replaceByNodeBefore (int node)
+    {
+        int nodeBefore = nodes[node].left;
         while (nodes[nodeBefore].right != none)
             nodeBefore = nodes[nodeBefore].right;
-        remove (nodeBefore);
+        removeFromTree (nodeBefore);
         replaceNode (node, nodeBefore);
     }
 
-    // Puts a node in the place of another one, whose parent and children it gets.
+    // Puts a node in the place of another one in a binary search tree, with the same parent and children.
     void replaceNode (int node, int replacement)
     {
         setLink (nodes[replacement].left, nodes[node].left);
@@ -368,14 +372,14 @@ private:
     struct Node
     {
         int left = none, right = none;                // its children
-        int* link = nullptr;                          // what refers to this node: its parent's `left` or `right`, or a root
+        int* link = nullptr;                          // what refers to this node: its parent's `left` or `right`, or a root. null: not in a tree
     };
 
     std::string_view text;
     size_t position = 0;
     Match match;                                      // the longest one at this position, and the nearest of equally long ones
     uint8_t window[windowSize + repeatedBytes] {};
-    int roots[256] {};                                // of the search tree for each byte
+    std::vector<int> roots = std::vector<int> (256, none);           // of the search tree for each byte
     Node nodes[windowSize + 1];                       // for each place in the window
 };
 
@@ -388,7 +392,7 @@ void compressNext (MatchFinder& finder, SymbolTree& tree, BitWriter& writer)
         tree.write (finder.getByte(), writer);
         return finder.advance (1);
     }
-    tree.write (static_cast<size_t> (firstMatchSymbol + match.length - shortestMatch), writer);
+    tree.write (lengthToSymbol (static_cast<size_t> (match.length)), writer);
     writeDistance (static_cast<size_t> (match.distance), writer);
     finder.advance (match.length);
 }
@@ -399,15 +403,16 @@ void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
     const size_t symbol = tree.read (reader);
     if (symbol < firstMatchSymbol)
         return text.push_back (static_cast<char> (symbol));
-    const size_t length = symbol - firstMatchSymbol + shortestMatch, distance = readDistance (reader);
+    const size_t length = symbolToLength (symbol), distance = readDistance (reader);
     for (size_t i = 0; i < length; ++i)
         text.push_back (text[text.size() - distance]);
 }
 
-// Expands a text of this length. It may repeat zeros and blanks that are thought to stand before it.
+// Expands a compressed text of this length. It may repeat what is put before it, which is left out at the end.
 std::string expandText (std::string_view source, size_t length)
 {
-    std::string text = std::string (longestMatch, '\0') + std::string (windowSize - longestMatch, ' ');
+    const std::string zeros (longestMatch, '\0'), blanks (windowSize - longestMatch, ' ');
+    std::string text = zeros + blanks;
     BitReader reader { source };
     SymbolTree tree;
     while (text.size() < windowSize + length)

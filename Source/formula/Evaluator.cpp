@@ -22,8 +22,8 @@ double getThreadTime()
     return static_cast<double> (time.tv_sec) + static_cast<double> (time.tv_nsec) * 1e-9;
 }
 
-// Programs mark where blocks, loops and declarations begin and end. Marks do nothing when the program runs.
-bool isMark (int opcode)
+// Whether an instruction only marks where a block, a loop or a declaration begins or ends.
+bool hasNoEffect (int opcode)
 {
     constexpr int firstMark = 784, lastMark = 832, markOfFormerPrograms = 65281;
     return (opcode >= firstMark && opcode <= lastMark) || opcode == markOfFormerPrograms;
@@ -32,14 +32,17 @@ bool isMark (int opcode)
 // The number that an instruction contains, such as the 5 of MA (CLOSE, 5).
 double getConstant (const Instruction& instruction) { return recoverTypedNumber (instruction.constant()); }
 
+// The number that the user has set for a parameter, or else its default.
+double getUserNumber (const FormulaParam& parameter) { return recoverTypedNumber (parameter.getValue()); }
+
 // Rounds a number that counts elements. Gives 0 if it's too small or too large for that.
 int roundCount (double number) { return number > 0.5 && number < 1e9 ? static_cast<int> (number + 0.5) : 0; }
 
 // The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
 int toIndex (double number) { return roundCount (number) - 1; }
 
-// Takes a series that only the pool still holds. Unlike a copy of the pointer, lock() guarantees that other threads have ended reading it.
-Value::Series takeFromPool (const Value::Series& pooled) { return std::weak_ptr (pooled).lock(); }
+// Gives a series out again that only the pool still holds. Unlike a copy of the pointer, lock() guarantees that other threads have ended reading it.
+Value::Series reuse (const Value::Series& pooled) { return std::weak_ptr (pooled).lock(); }
 
 }
 
@@ -108,14 +111,14 @@ int Evaluator::computeResults (std::span<const double> arguments)
     }
 }
 
-// Gives the parameters of the formula their values, and empties all variables.
+// Empties all variables, and gives the parameters of the formula their values: the arguments, or else the numbers that the user has set.
 void Evaluator::resetVariables (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
     variablesInUse = parameterCount;
     variables.assign (parameterCount + formula->variableSlots.size(), {});
     for (size_t i = 0; i < parameterCount; ++i)
-        variables[i].value = i < arguments.size() ? arguments[i] : recoverTypedNumber (formula->params[i].getValue());
+        variables[i].value = i < arguments.size() ? arguments[i] : getUserNumber (formula->params[i]);
     drawings.clear();
 }
 
@@ -162,12 +165,9 @@ void Evaluator::executeOne (const Instruction& instruction)
         case opIncrement:     ++getVariable (instruction.index()).value.number; return;
         case opDecrement:     --getVariable (instruction.index()).value.number; return;
         case opJump:          return jumpTo (instruction.operand);
-        case opJumpIfNot:
-            if (! popCondition())
-                nextPosition = instruction.operand;
-            return;
+        case opJumpIfNot:     return jumpIfFalse (instruction);
         default:
-            if (! isMark (instruction.opcode))
+            if (! hasNoEffect (instruction.opcode))
                 callFunction (instruction.opcode);
     }
 }
@@ -179,6 +179,13 @@ void Evaluator::jumpTo (size_t position)
     if (isNextRound)
         limitLoopTime();
     nextPosition = position;
+}
+
+// Goes on at another instruction if the condition on top of the stack is false.
+void Evaluator::jumpIfFalse (const Instruction& instruction)
+{
+    if (! popCondition())
+        nextPosition = instruction.operand;
 }
 
 // Applies an operator such as + to the two top values of the stack, and puts the result there. Long series are computed later, when they are needed.
@@ -272,20 +279,23 @@ size_t Evaluator::checkIndexInArray (const Variable& array, int index)
 void Evaluator::loadVariable (const Instruction& instruction)
 {
     auto& variable = getVariable (instruction.index());
-    const bool isElement = instruction.hasSubscript() || variable.isArray;
-    if (! isElement)
-        return push (variable.value);
-    const int index = toIndex (popNumber());
-    if (! variable.isArray)
-        return push (getElementOfSeries (variable.value, index));
-    const size_t element = checkIndexInArray (variable, index);
-    if (variable.holdsTexts())
-        push (variable.texts[element]);
+    if (variable.isArray)
+        push (getElementOfArray (variable, toIndex (popNumber())));
+    else if (instruction.hasSubscript())
+        push (getElementOfSeries (variable.value, toIndex (popNumber())));
     else
-        push (variable.numbers[element]);
+        push (variable.value);
 }
 
-// The value of a series for one bar. A variable may hold a number where the formula expects a series: its elements are 0.
+Value Evaluator::getElementOfArray (const Variable& array, int index)
+{
+    const size_t element = checkIndexInArray (array, index);
+    if (array.holdsTexts())
+        return array.texts[element];
+    return array.numbers[element];
+}
+
+// Gives the value of a series for one bar, or 0 if the variable holds no series.
 double Evaluator::getElementOfSeries (Value& value, int bar)
 {
     computeIfLazy (value);
@@ -311,7 +321,7 @@ void Evaluator::storeVariable (const Instruction& instruction)
         variable.value = std::move (value);
 }
 
-// Takes the top value from the stack. As variables are read often, its series is computed now. Only REF (series, 1) is read as fast without that.
+// Takes the top value from the stack, and computes it now, unless it's only another series, shifted by a bar.
 Value Evaluator::popForVariable()
 {
     Value value = popUncomputed();
@@ -334,7 +344,7 @@ void Evaluator::setAllElements (Variable& array, const Value& value)
     std::ranges::fill (array.texts, value.text);
 }
 
-// Gives one element of a variable the value on top of the stack. Below the value lies the number of the element.
+// Sets an element of an array, or the value of a series for one bar. The new value lies on top of the stack, and the element's number below it.
 void Evaluator::storeElement (Variable& variable)
 {
     const Value value = pop();
@@ -348,7 +358,7 @@ void Evaluator::storeElement (Variable& variable)
         variable.numbers[element] = value.number;
 }
 
-// Sets the value of a series for one bar. A variable without a series gets one, which begins with this bar. Bars before the beginning can't be set.
+// Sets the value of a series for one bar. A variable without a series gets one, which begins with this bar.
 void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 {
     computeIfLazy (value);
@@ -370,24 +380,25 @@ void Evaluator::declareArray (const Instruction& instruction)
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
     const bool holdsTexts = instruction.elementFlag();
-    const size_t textCount = holdsTexts ? static_cast<size_t> (length) : 0, numberCount = static_cast<size_t> (length) - textCount;
+    const size_t textCount = holdsTexts ? static_cast<size_t> (length) : 0, numberCount = holdsTexts ? 0 : static_cast<size_t> (length);
     countTowardsMemoryLimit (static_cast<double> (textCount * sizeof (std::string) + numberCount * sizeof (double)));
     auto& array = getVariableToSet (instruction.index());
     array.isArray = true;
+    array.value = holdsTexts ? Value (std::string()) : Value (0.0);                  // tells the type of the elements
     array.texts.assign (textCount, std::string());
     array.numbers.assign (numberCount, 0.0);
-    array.value = holdsTexts ? Value (std::string()) : Value (0.0);
 }
 
 // Gives all elements of a new array the value on top of the stack.
 void Evaluator::fillArray (const Instruction& instruction)
 {
     const Value value = pop();
-    auto& variable = getVariableToSet (instruction.index());
-    if (! variable.isArray)
+    auto& array = getVariableToSet (instruction.index());
+    if (! array.isArray)
         throw Failure { runFailed };
-    countTowardsMemoryLimit (static_cast<double> (value.text.size() * variable.texts.size()));
-    setAllElements (variable, value);
+    const size_t copiedCharacters = value.text.size() * array.texts.size();
+    countTowardsMemoryLimit (static_cast<double> (copiedCharacters));
+    setAllElements (array, value);
 }
 
 // Gives a series with room for all bars, but without values yet.
@@ -403,12 +414,12 @@ Evaluator::Series Evaluator::makeSeries()
     return series;
 }
 
-// Gives a series that was made before, and that nobody uses any more.
+// Gives a series that only the pool still holds, or null if all are in use.
 Evaluator::Series Evaluator::findUnusedSeries() const
 {
     for (const auto& pooled : seriesPool)
         if (pooled.use_count() == 1)
-            return takeFromPool (pooled);
+            return reuse (pooled);
     return nullptr;
 }
 

@@ -87,7 +87,7 @@ private:
     void clearTemporaryValues();
     void execute();
     using Execute = void (const Instruction& instruction);
-    Execute executeOne, loadVariable, storeVariable, declareArray, fillArray, loadReference;
+    Execute executeOne, jumpIfFalse, loadVariable, storeVariable, declareArray, fillArray, loadReference;
     void executeOperator (int opcode);
     void jumpTo (size_t position);
     void push (Value value);
@@ -100,6 +100,7 @@ private:
     Variable& getVariable (int number);
     Variable& getVariableToSet (int number);
     Variable& getArgumentVariable (const Value& argument);           // of a function that takes the variable itself
+    static Value getElementOfArray (const Variable& array, int index);
     double getElementOfSeries (Value& value, int bar);
     bool hasJustDrawn() const;
     static void setAllElements (Variable& array, const Value& value);
