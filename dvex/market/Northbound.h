@@ -28,7 +28,7 @@ public:
 private:
     const Exchange& exchange;
     mutable std::mutex mutex;
-    mutable int64_t latestPeriod = -1;                   // the five minutes for which `latestScores` hold, counted since 1970
+    mutable int64_t latestTime = -1;                     // from which `latestScores` hold for five minutes
     mutable PositionScores latestScores;
 };
 } // namespace market

@@ -16,6 +16,8 @@ struct Job
     const size_t count;                   // of its parts
     size_t begun = 0, done = 0;           // how many of them
     std::exception_ptr failure {};
+    bool arePartsLeft() const { return begun < count; }
+    bool isDone() const { return done == count; }
 };
 
 // Threads that wait for work. Whoever brings a job works on it, too, so that it gets done even if all threads are busy.
@@ -30,17 +32,17 @@ public:
             std::thread ([this] { workForever(); }).detach();
     }
 
-    // Runs all parts of a job, on the caller's thread and on those that are free. Returns when all parts are done.
+    // Runs all parts of a job, on the caller's thread and on those that are free.
     void run (Job& job)
     {
         std::unique_lock lock (mutex);
         jobsWithPartsLeft.push_back (&job);
-        const size_t partsForOthers = job.count - 1;
-        for (size_t i = 0; i < partsForOthers; ++i)
+        const size_t otherThreads = job.count - 1;
+        for (size_t i = 0; i < otherThreads; ++i)
             jobCame.notify_one();
-        while (job.begun < job.count)
+        while (job.arePartsLeft())
             runNextPart (job, lock);
-        partDone.wait (lock, [&] { return job.done == job.count; });
+        partDone.wait (lock, [&] { return job.isDone(); });
         if (job.failure != nullptr)
             std::rethrow_exception (job.failure);
     }
@@ -57,13 +59,11 @@ private:
         }
     }
 
-    // Runs the next part of a job. While it runs, other threads may use the list of jobs.
+    // Runs the next part of a job. Meanwhile the lock is open, so that other threads can run other parts.
     void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
     {
-        const auto part = job.begun;
-        ++job.begun;
-        const bool arePartsLeft = job.begun < job.count;
-        if (! arePartsLeft)
+        const auto part = job.begun++;
+        if (! job.arePartsLeft())
             std::erase (jobsWithPartsLeft, &job);
         lock.unlock();
         std::exception_ptr failure;
@@ -73,7 +73,7 @@ private:
         if (failure != nullptr)
             job.failure = failure;
         ++job.done;
-        if (job.done == job.count)
+        if (job.isDone())
             partDone.notify_all();
     }
 
@@ -83,13 +83,13 @@ private:
 };
 } // namespace
 
-// Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done. A part may call this function, too.
+// Calls work (0), work (1) ... work (count - 1), on this thread and on free ones, and returns when all are done.
 void runInParallel (size_t count, const std::function<void (size_t part)>& work)
 {
-    if (count == 1)
-        work (0);
-    if (count <= 1)                       // there is nothing to share
+    if (count == 0)
         return;
+    if (count == 1)
+        return work (0);
     static auto& workers = *new Workers;  // never deleted, because a thread may still be working while the program ends
     Job job { work, count };
     workers.run (job);

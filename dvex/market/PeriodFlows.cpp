@@ -16,48 +16,45 @@ static std::vector<PeriodFlow> smallestFirst (std::vector<PeriodFlow> list)
     return list;
 }
 
-static void add (const std::optional<int64_t>& amount, std::optional<int64_t>& sum)
-{
-    if (amount)
-        sum = sum.value_or (0) + *amount;
-}
-
 PeriodFlows::PeriodFlows (const Directory& d, const DailyModel& m, const ShareDays& s, const Clock& c)
     : directory (d), model (m), shares (s), clock (c)
 {
 }
 
-// What large investors put into a share on a day, today as far as it has come.
-PeriodFlows::Sum PeriodFlows::netOfDay (const Share& share, const DayBar& bar, const Present& present) const
+// What large investors put into a share on a day, in yuan. None: it wasn't traded.
+std::optional<int64_t> PeriodFlows::netOfDay (const Share& share, const DayBar& bar, const Present& present) const
 {
     if (! bar.traded)
-        return {};
-    const bool isOver = bar.day < present.day || model.isFromFile (share);
-    if (isOver)
+        return std::nullopt;
+    const bool isDayOver = bar.day < present.day || model.isFromFile (share);
+    if (isDayOver)
         return mainForceNetOf (inWholeYuan (model.flowsOf (share, bar), bar.scale, bar.amount));
     const auto today = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
-    return today.opened ? Sum (mainForceNetOf (inWholeYuan (today.flows, bar.scale, today.amount))) : Sum();
+    if (! today.opened)
+        return std::nullopt;
+    return mainForceNetOf (inWholeYuan (today.flows, bar.scale, today.amount));
 }
 
-// What large investors put into each share from one day to another.
-std::vector<PeriodFlows::Sum> PeriodFlows::sumsOfShares (int64_t firstDay, int64_t lastDay) const
+// What large investors put into each share from one day to another, in yuan. Of B shares, this isn't known.
+std::vector<std::optional<int64_t>> PeriodFlows::sumsOfShares (int64_t firstMidnight, int64_t lastMidnight) const
 {
     const auto present = clock.present();
-    const auto& allShares = directory.shares();
-    std::vector<Sum> sums (allShares.size());
     const int oldestKnownDay = present.day - flowDays + 1;
-    const int first = std::max (firstTradingDayFrom (firstDay), oldestKnownDay), last = std::min (tradingDayNumber (lastDay), present.day);
-    if (first > last)
+    const int firstDay = std::max (oldestKnownDay, firstTradingDayFrom (firstMidnight));
+    const int lastDay = std::min (present.day, tradingDayNumber (lastMidnight));
+    std::vector<std::optional<int64_t>> sums (directory.shares().size());
+    if (firstDay > lastDay)
         return sums;
-    parallelFor (allShares.size(), [&] (size_t i)
+    parallelFor (sums.size(), [&] (size_t number)
     {
-        const auto& share = allShares[i];
+        const auto& share = directory.shares()[number];
         if (share.isBShare())
             return;
-        Sum sum;
-        for (const auto& bar : model.days (share, first, last))
-            add (netOfDay (share, bar, present), sum);
-        sums[i] = sum;
+        std::optional<int64_t> sum;
+        for (const auto& bar : model.days (share, firstDay, lastDay))
+            if (const auto net = netOfDay (share, bar, present))
+                sum = sum.value_or (0) + *net;
+        sums[number] = sum;
     });
     return sums;
 }
@@ -72,20 +69,25 @@ std::vector<PeriodFlow> PeriodFlows::ofShares (int64_t firstDay, int64_t lastDay
     return smallestFirst (std::move (list));
 }
 
-// What large investors put into each industry, region and theme from one day to another.
+// Adds up the amounts of some shares, as far as they have one.
+static std::optional<int64_t> sumOf (const std::vector<int>& shares, const std::vector<std::optional<int64_t>>& amounts)
+{
+    std::optional<int64_t> sum;
+    for (const int share : shares)
+        if (const auto& amount = amounts[static_cast<size_t> (share)])
+            sum = sum.value_or (0) + *amount;
+    return sum;
+}
+
+// What large investors put into each industry, region and theme from one day to another, the smallest amount first.
 std::vector<PeriodFlow> PeriodFlows::ofSectors (int64_t firstDay, int64_t lastDay) const
 {
-    const auto sumsByShare = sumsOfShares (firstDay, lastDay);
+    const auto amountsOfShares = sumsOfShares (firstDay, lastDay);
     std::vector<PeriodFlow> list;
     for (const int kind : { blockKinds::industry, blockKinds::region, blockKinds::theme })
         for (const int sector : directory.sectorsOfKind (kind))
-        {
-            std::optional<int64_t> sumOfSector;
-            for (const int share : directory.memberShares (sector))
-                add (sumsByShare[static_cast<size_t> (share)], sumOfSector);
-            if (sumOfSector.has_value())
-                list.push_back ({ directory.block (sector).code, *sumOfSector });
-        }
+            if (const auto amount = sumOf (directory.memberShares (sector), amountsOfShares))
+                list.push_back ({ directory.block (sector).code, *amount });
     return smallestFirst (std::move (list));
 }
 } // namespace market

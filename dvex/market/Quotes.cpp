@@ -85,8 +85,13 @@ bool needsFlows (int field)
 {
     return isOfLongerFlows (field) || isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet }, field);
 }
-bool needsOrders (int field) { return field == id::orderRatio; }
-bool needsRange (int field) { return isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field); }
+// What has to be found out of a share, an index or a sector to show one of its fields.
+WantedFigures figuresFor (int field)
+{
+    const unsigned latestTrade = field == id::lastVolume ? ShareDays::latestTrade : ShareDays::prices;
+    return { .ofTrade = needsFlows (field) ? ShareDays::flows : latestTrade, .orders = field == id::orderRatio,
+             .range = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field) };
+}
 bool isKnownWithoutTrade (int field)
 {
     return isOfLongerFlows (field)
@@ -141,62 +146,62 @@ double valueOf (const Snapshot& snapshot, int fieldId)
 // How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
 int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.sharesPerLot; }
 
+struct TradeSum { int64_t lots = 0, slotsWithTrade = 0; };                             // since the opening; a slot is three seconds
+
 // Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
-int64_t countTradesSoFar (const DayBar& bar, int64_t lotsSoFar, int64_t slotsWithTrade)
+int64_t countTrades (const DayBar& bar, const TradeSum& sum)
 {
     const auto lotsOfDay = bar.lots / unitsPerLot (bar), lotsPerTrade = 4 + lotsOfDay / 30000;
-    return slotsWithTrade + (lotsSoFar - slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
+    return sum.slotsWithTrade + (sum.lots - sum.slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
 }
 
 int countMinutesBegun (Progress progress) { return std::min (progress.minute + 1, tradingMinutesPerDay); }
-int countSlotsOver (int minute, Progress progress) { return minute < progress.minute ? slotsPerMinute : progress.slots; }
 
-// Counts the trades of a share since the opening.
-struct TradeCounter
+// The trades of a minute, as far as it has come: one for each three seconds.
+SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
 {
-    const DayBar& bar;
-    int64_t lots = 0, slotsWithTrade = 0;                // a slot is three seconds
-    void add (int64_t newLots, int64_t newSlotsWithTrade) { lots += newLots; slotsWithTrade += newSlotsWithTrade; }
-    int64_t count() const { return countTradesSoFar (bar, lots, slotsWithTrade); }
-};
-
-// Lists the trades of one minute so far: one entry for each three seconds with trade.
-void listMinute (const std::string& code, const DayPath& day, int minute, Progress progress, TradeCounter& counter, std::vector<v1::Tick>& list)
-{
-    const auto& bar = counter.bar;
     SlotTrades trades;
     day.fillTrades (minute, trades);
-    for (int slot = 1; slot <= countSlotsOver (minute, progress); ++slot)
+    if (minute == progress.minute)
+        std::fill (trades.begin() + progress.slots, trades.end(), SlotTrade());
+    return trades;
+}
+
+// Adds the trades of a minute to a list: one entry for each three seconds with trade.
+void listMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, TradeSum& sum, std::vector<v1::Tick>& list)
+{
+    for (int i = 0; i < slotsPerMinute; ++i)
     {
-        const auto& trade = trades[at (slot - 1)];
+        const auto& trade = trades[at (i)];
         if (! trade.hasTrade())
             continue;
-        const auto countBefore = counter.count();
-        counter.add (trade.lots, 1);
-        const auto count = counter.count() - countBefore, time = slotTime (midnightOf (bar.day), minute, slot);
+        const auto countBefore = countTrades (bar, sum);
+        sum.lots += trade.lots;
+        ++sum.slotsWithTrade;
+        const auto count = countTrades (bar, sum) - countBefore, time = slotTime (midnightOf (bar.day), minute, i + 1);
         list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), count, isAuction (minute) });
     }
 }
 
 // Lists a share's trades of a day after a time.
-std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t after)
+std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t time)
 {
-    TradeCounter counter { bar };
+    TradeSum sum;
     std::vector<v1::Tick> list;
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
-        if (endOfMinute (midnightOf (bar.day), minute) <= after)
-            counter.add (day[minute].lots, day.view().countSlotsWithTrade (minute));
+        if (endOfMinute (midnightOf (bar.day), minute) > time)
+            listMinute (code, bar, minute, tradesSoFar (day, minute, progress), sum, list);
         else
-            listMinute (code, day, minute, progress, counter, list);
-    std::erase_if (list, [after] (const v1::Tick& trade) { return trade.time <= after; });
+            sum = { sum.lots + day[minute].lots, sum.slotsWithTrade + day.view().countSlotsWithTrade (minute) };
+    std::erase_if (list, [time] (const v1::Tick& trade) { return trade.time <= time; });
     return list;
 }
 
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds a trade to the volumes of its prices. `bought` of its lots are purchases, the others are sales.
-void addTrade (const SlotTrade& trade, int64_t bought, VolumesByPrice& volumes)
+// Adds a trade, which has up to three prices, to the volumes of these. Its purchases go to the first prices, its sales to the last ones.
+void addTrade (const SlotTrade& trade, int64_t purchases, VolumesByPrice& volumes)
 {
     const std::pair<int, int64_t> lotsByPrice[] = { { trade.price, trade.lotsAtLastPrice() }, { trade.otherPrice, trade.lotsAtOtherPrice },
                                                     { trade.thirdPrice, trade.lotsAtThirdPrice } };
@@ -204,24 +209,24 @@ void addTrade (const SlotTrade& trade, int64_t bought, VolumesByPrice& volumes)
     {
         if (lots == 0)
             continue;
-        const auto boughtHere = std::min (bought, lots);
+        const auto bought = std::min (purchases, lots);
         auto& volume = volumes[price];
-        volume.bought += boughtHere;
-        volume.sold += lots - boughtHere;
-        bought -= boughtHere;
+        volume.bought += bought;
+        volume.sold += lots - bought;
+        purchases -= bought;
     }
 }
 
 // Adds the trades of a minute to the volumes of their prices. The minute's purchases are spread evenly over its trades.
-void addTrades (std::span<const SlotTrade> trades, int64_t lotsOfMinute, int64_t boughtInMinute, VolumesByPrice& volumes)
+void addTrades (const SlotTrades& trades, int64_t lotsOfMinute, int64_t purchasesOfMinute, VolumesByPrice& volumes)
 {
-    int64_t lotsSoFar = 0, boughtSoFar = 0;
+    int64_t lots = 0, purchases = 0;
     for (const auto& trade : trades)
     {
-        lotsSoFar += trade.lots;
-        const auto boughtBefore = boughtSoFar;
-        boughtSoFar = boughtInMinute * lotsSoFar / lotsOfMinute;
-        addTrade (trade, boughtSoFar - boughtBefore, volumes);
+        lots += trade.lots;
+        const auto newPurchases = purchasesOfMinute * lots / lotsOfMinute - purchases;
+        addTrade (trade, newPurchases, volumes);
+        purchases += newPurchases;
     }
 }
 
@@ -229,26 +234,22 @@ void addTrades (std::span<const SlotTrade> trades, int64_t lotsOfMinute, int64_t
 VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
-    SlotTrades trades;
-    auto flows = shares.flowsAtOpening (share, bar);
+    auto purchases = shares.flowsAtOpening (share, bar);
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
-        if (day[minute].lots == 0)
-            continue;
-        day.fillTrades (minute, trades);
-        const auto tradesSoFar = std::span (trades).first (at (countSlotsOver (minute, progress)));
-        addTrades (tradesSoFar, day[minute].lots, flows.lotsBoughtInLatestMinute(), volumes);
+        purchases.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
+        if (day[minute].lots > 0)
+            addTrades (tradesSoFar (day, minute, progress), day[minute].lots, purchases.lotsBoughtInLatestMinute(), volumes);
     }
     return volumes;
 }
 
-constexpr int up = 1, down = -1;          // directions in which prices are looked for
+enum Direction { down = -1, up = 1 };
 
 bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
 
-// The nearest price above or below another one at which investors have placed orders.
-int nextLevel (int price, int direction, const DayBar& bar, const ShareSnapshot& today)
+// The nearest price above or below another one at which there are orders: an ordinary one, a price limit of the day, or that of the next trade.
+int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
     int nearest = levelBeside (price, direction);
     for (const int priceWithOrders : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
@@ -257,12 +258,12 @@ int nextLevel (int price, int direction, const DayBar& bar, const ShareSnapshot&
     return nearest;
 }
 
-// Whether the latest trade was made by a buyer, who paid what a seller asked. Buyers raise the price; if it hasn't moved, chance decides.
+// Makes up whether a buyer or a seller made the latest trade: a buyer if the price has risen; if it hasn't moved, chance decides.
 bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
 {
-    if (today.last != today.minuteAgo)
-        return today.last > today.minuteAgo;
-    return (randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) & 1) != 0;
+    if (today.last == today.minuteAgo)
+        return randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) % 2 == 1;
+    return today.last > today.minuteAgo;
 }
 
 // Fills in what a company or several are worth, and how that compares with their profit (`pe`) and their equity (`pb`).
@@ -297,22 +298,21 @@ void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today, present));
 }
 
-// The highest price that buyers offer for a share. 0: nobody buys, as it has fallen to the lowest price that is allowed today.
-int findBestBid (const DayBar& bar, const ShareSnapshot& today, bool isLatestPriceAsked)
-{
-    if (today.last <= bar.lowerLimit)
-        return 0;
-    const bool isHighestAllowed = today.last >= bar.upperLimit;
-    return isLatestPriceAsked && ! isHighestAllowed ? nextLevel (today.last, down, bar, today) : today.last;
-}
+struct BestPrices { int bid = 0, ask = 0; };             // 0: nobody buys, or nobody sells
 
-// The lowest price that sellers ask for a share. 0: nobody sells, as it has risen to the highest price that is allowed today.
-int findBestAsk (const DayBar& bar, const ShareSnapshot& today, bool isLatestPriceAsked)
+// The best prices of a share now. At the lowest price that is allowed today nobody buys, at the highest nobody sells.
+BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, bool didBuyerAcceptPrice)
 {
+    const bool canPriceMove = bar.lowerLimit < bar.upperLimit;
+    if (! canPriceMove)
+        return {};
+    if (today.last <= bar.lowerLimit)
+        return { .ask = today.last };
     if (today.last >= bar.upperLimit)
-        return 0;
-    const bool isLowestAllowed = today.last <= bar.lowerLimit;
-    return isLatestPriceAsked || isLowestAllowed ? today.last : nextLevel (today.last, up, bar, today);
+        return { .bid = today.last };
+    if (didBuyerAcceptPrice)
+        return { .bid = nextPrice (today.last, down, bar, today), .ask = today.last };
+    return { .bid = today.last, .ask = nextPrice (today.last, up, bar, today) };
 }
 
 // Fills in how much of a share was bought and sold today, and the money that flowed in and out.
@@ -338,29 +338,32 @@ AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minute
     const bool isDayWithBuyers = random % 10 < 8;
     if (share.board != Board::star || ! bar.traded || ! isDayWithBuyers || minutes <= 0)
         return {};
+    constexpr int64_t oneLotPerMinute = afterHoursMinutesPerDay;
     const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
-    const auto lots = std::max<int64_t> (afterHoursMinutesPerDay, static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay));
-    const double irregularity = 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
-    const double partSoFar = minutes >= afterHoursMinutesPerDay ? 1 : (minutes - irregularity) / afterHoursMinutesPerDay;
-    const auto lotsSoFar = static_cast<int64_t> (static_cast<double> (lots) * partSoFar);
-    return { bar.scale.shares (lotsSoFar), bar.scale.yuan (lotsSoFar * bar.close) };
+    auto lots = std::max (oneLotPerMinute, static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay));
+    if (minutes < afterHoursMinutesPerDay)
+    {
+        const double minutesWithTrade = minutes - 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
+        lots = static_cast<int64_t> (static_cast<double> (lots) * (minutesWithTrade / afterHoursMinutesPerDay));
+    }
+    return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
 static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> (bits & 0xff) % end; }
 
 // When the orders at a price changed last, counted in steps of three seconds. Each price has its own rhythm.
-static int latestChangeOfOrders (uint64_t keyOfPrice, const Present& present)
+static int latestChangeOfOrders (uint64_t seedOfPrice, const Present& present)
 {
-    const int delay = smallRandomNumber (keyOfPrice >> 20, 60), stepsBetweenChanges = 2 + smallRandomNumber (keyOfPrice >> 40, 9);
+    const int firstStep = smallRandomNumber (seedOfPrice >> 20, 60), stepsBetweenChanges = 2 + smallRandomNumber (seedOfPrice >> 40, 9);
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
-    const int steps = minutes * slotsPerMinute + present.progress.slots + delay;
+    const int steps = firstStep + minutes * slotsPerMinute + present.progress.slots;
     return steps - steps % stepsBetweenChanges;
 }
 
 // Draws how much investors want to trade, compared with the usual amount (1): often little, seldom much.
-static double drawDemand (uint64_t key, int number)
+static double drawDemand (uint64_t seed, int number)
 {
-    const double luck = randomFraction (key, static_cast<uint64_t> (number));
+    const double luck = randomFraction (seed, static_cast<uint64_t> (number));
     return 0.25 + 2.2 * luck * luck;
 }
 
@@ -368,40 +371,41 @@ static double drawDemand (uint64_t key, int number)
 double Quotes::demandAt (const Share& share, const Present& present, int price) const
 {
     constexpr int timeBetweenValues = 60;
-    const auto key = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
-    const int time = latestChangeOfOrders (key, present), value = time / timeBetweenValues;
+    const auto seed = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
+    const int time = latestChangeOfOrders (seed, present), number = time / timeBetweenValues;
     const double wayToNext = static_cast<double> (time % timeBetweenValues) / timeBetweenValues;
-    const double demand = drawDemand (key, value) * (1 - wayToNext) + drawDemand (key, value + 1) * wayToNext;
-    const double smallDeviation = 0.94 + 0.12 * randomFraction (key, orderChanges, static_cast<uint64_t> (time));
+    const double demand = drawDemand (seed, number) * (1 - wayToNext) + drawDemand (seed, number + 1) * wayToNext;
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (seed, orderChanges, static_cast<uint64_t> (time));
     return demand * smallDeviation;
 }
+
+static bool isLimit (int price, const DayBar& bar) { return price == bar.upperLimit || price == bar.lowerLimit; }
+static bool isAllowed (int price, const DayBar& bar) { return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; }
 
 // Makes up how many shares investors want to buy or sell at a price. Many wait once a share has reached a price limit of the day.
 int64_t Quotes::sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const
 {
     if (price == 0)
         return 0;
-    const auto& bar = facts.bar;
-    const int smallestOrder = unitsPerLot (bar);
-    const double usualOrders = std::max (3.0 * smallestOrder, facts.lotsPerMinute / 4);
-    const bool isLimitReached = price == today.last && (price == bar.upperLimit || price == bar.lowerLimit);
-    const double ordered = usualOrders * (isLimitReached ? 60 : 1) * demandAt (share, present, price);
-    return bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (ordered)));
+    const int smallestOrder = unitsPerLot (facts.bar);
+    double lots = std::max (3.0 * smallestOrder, facts.lotsPerMinute / 4);
+    if (price == today.last && isLimit (price, facts.bar))
+        lots *= 60;
+    lots *= demandAt (share, present, price);
+    return facts.bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (lots)));
 }
 
-static bool isAllowed (int price, const DayBar& bar) { return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; }
-
-// Lists five prices with orders, from the best one `up` or `down`. 0: the day's price limits allow no more.
-static std::array<int, 5> listLevels (int bestPrice, int direction, const DayBar& bar, const ShareSnapshot& today)
+// Lists the five best prices of buyers (`down` from the best one) or sellers (`up`). Those beyond the day's price limits are 0.
+static std::array<int, 5> listPrices (int bestPrice, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
-    std::array<int, 5> levels {};
+    std::array<int, 5> prices {};
     int price = bestPrice;
-    for (size_t i = 0; i < levels.size() && isAllowed (price, bar); ++i)
+    for (size_t i = 0; i < prices.size() && isAllowed (price, bar); ++i)
     {
-        levels[i] = price;
-        price = nextLevel (price, direction, bar, today);
+        prices[i] = price;
+        price = nextPrice (price, direction, bar, today);
     }
-    return levels;
+    return prices;
 }
 
 // Fills in by how much the orders of buyers exceed those of sellers: in shares, and in percent of all orders.
@@ -417,9 +421,8 @@ static void compareOrders (v1::FiveOrder& orders)
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const bool isLatestPriceAsked = didBuyerComeLast (today, model.seedOf (share), present.progress.minute);
-    const auto bids = listLevels (findBestBid (bar, today, isLatestPriceAsked), down, bar, today);
-    const auto asks = listLevels (findBestAsk (bar, today, isLatestPriceAsked), up, bar, today);
+    const auto best = findBestPrices (bar, today, didBuyerComeLast (today, model.seedOf (share), present.progress.minute));
+    const auto bids = listPrices (best.bid, down, bar, today), asks = listPrices (best.ask, up, bar, today);
     for (size_t i = 0; i < bids.size(); ++i)
     {
         orders.bid[i] = bar.scale.price (bids[i]);
@@ -441,7 +444,7 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.volume = scale.shares (today.lots);
     q.amount = scale.yuan (today.amount);
     q.averagePrice = static_cast<double> (today.amount) / static_cast<double> (today.lots) / scale.stepsPerYuan;
-    q.tradeCount = countTradesSoFar (facts.bar, today.lots, today.slotsWithTrade);
+    q.tradeCount = countTrades (facts.bar, { today.lots, today.slotsWithTrade });
     q.lastVolume = scale.shares (today.lastLots);
     q.time = today.lastTime;
     fillDerivedFigures (q);
@@ -452,32 +455,33 @@ void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareS
     q.afterHoursAmount = after.amount;
 }
 
-// Fills in the quote of a share, and its order book if `withOrders`. `figures`: what the caller needs to know of its trade.
-void Quotes::fillShare (const Share& share, const Present& present, unsigned figures, bool withOrders, Snapshot& result) const
+// Fills in the wanted figures of a share.
+void Quotes::fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
     DayFacts facts;
-    const auto today = shares.snapshot (share, present.day, present.progress, figures, &facts);
+    const auto today = shares.snapshot (share, present.day, present.progress, wanted.ofTrade, &facts);
     const auto& bar = facts.bar;
     auto& quote = result.quote;
     quote.previousClose = bar.scale.price (bar.previousClose);
     quote.limitUp = upperLimitOf (bar);
     quote.limitDown = lowerLimitOf (bar);
-    const double price = today.opened ? bar.scale.price (today.last) : quote.previousClose;
-    fillCompanyValue (facts, price * facts.circulatingShares, price * facts.totalShares, quote);
+    const double latestPrice = today.opened ? bar.scale.price (today.last) : quote.previousClose;
+    fillCompanyValue (facts, latestPrice * facts.circulatingShares, latestPrice * facts.totalShares, quote);
     if (today.opened)
     {
         fillTrades (share, facts, today, present, quote);
         fillFlowsOfShare (share, bar, today, result);
-        if (withOrders)
-            fillOrders (share, facts, today, present, result.orders);
     }
+    if (today.opened && wanted.orders)
+        fillOrders (share, facts, today, present, result.orders);
     fillLongerFlows (facts, result.flows);
 }
 
-// Fills in the quote of an index or a sector, with its highest and lowest points if `withRange`. `figures`: what else the caller needs.
-void Quotes::fillBlock (int block, const Present& present, unsigned figures, bool withRange, Snapshot& result) const
+// Fills in the wanted figures of an index or a sector.
+void Quotes::fillBlock (int block, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
-    const auto today = blocks.snapshot (block, present.day, present.progress, figures, withRange);
+    constexpr unsigned figuresOfBlocks = ShareDays::flows | ShareDays::latestTrade;
+    const auto today = blocks.snapshot (block, present.day, present.progress, wanted.ofTrade & figuresOfBlocks, wanted.range);
     auto& quote = result.quote;
     quote.previousClose = pointsOf (today->previousClose);
     quote.rising = today->rising;
@@ -493,61 +497,55 @@ void Quotes::fillBlock (int block, const Present& present, unsigned figures, boo
     fillLongerFlows (*today, result.flows);
 }
 
-// Everything that is known of a share, an index or a sector now: quote, money flows and orders.
-Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
+// Finds the wanted figures of a share, an index or a sector.
+Snapshot Quotes::findFigures (const v1::ObjInfo& info, const Present& present, const WantedFigures& wanted) const
 {
     Snapshot result;
+    if (const auto* share = directory.findShare (info.code))
+        fillShare (*share, present, wanted, result);
+    else
+        fillBlock (directory.findBlock (info.code), present, wanted, result);
+    return result;
+}
+
+// Everything that is known of a share, an index or a sector now.
+Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
+{
+    auto result = findFigures (info, present, { .range = withRange });
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
-    result.timeToClear = present.isTimeToClear();
-    constexpr unsigned figuresOfBlock = ShareDays::flows | ShareDays::latestTrade;
-    constexpr bool withOrders = true;
-    if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, ShareDays::everything, withOrders, result);
-    else
-        fillBlock (directory.findBlock (info.code), present, figuresOfBlock, withRange, result);
     result.orders.previousClose = result.quote.previousClose;
     result.quote.orderRatio = result.orders.orderRatio;
+    result.timeToClear = present.isTimeToClear();
     const bool hasTrade = result.quote.time != 0;
     if (! hasTrade)
         result.quote.time = present.midnight + clock_times::dayChange;
     return result;
 }
 
-static unsigned figuresFor (int fieldId)
-{
-    if (needsFlows (fieldId))
-        return ShareDays::flows;
-    return fieldId == id::lastVolume ? ShareDays::latestTrade : ShareDays::prices;
-}
-
 // One figure of a share, an index or a sector; NaN: it isn't known.
 double Quotes::value (const v1::ObjInfo& info, const Present& present, int fieldId) const
 {
-    Snapshot snapshot;
-    if (const auto* share = directory.findShare (info.code))
-        fillShare (*share, present, figuresFor (fieldId), needsOrders (fieldId), snapshot);
-    else
-        fillBlock (directory.findBlock (info.code), present, figuresFor (fieldId), needsRange (fieldId), snapshot);
-    const bool isKnown = snapshot.quote.last > 0 || isKnownWithoutTrade (fieldId);
-    return isKnown ? valueOf (snapshot, fieldId) : dvex::unknown;
+    const auto snapshot = findFigures (info, present, figuresFor (fieldId));
+    const bool hasTrade = snapshot.quote.last > 0;
+    return hasTrade || isKnownWithoutTrade (fieldId) ? valueOf (snapshot, fieldId) : dvex::unknown;
 }
 
 // What was traded of an index or a sector today after a time: one entry for each minute that is over.
 std::vector<v1::Tick> Quotes::ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const
 {
     const int block = directory.findBlock (info.code);
-    if (blocks.fixedBarsOf (block) != nullptr)           // its days are from a file, which has no minutes
+    const bool hasOnlyDays = blocks.fixedBarsOf (block) != nullptr;
+    if (hasOnlyDays)
         return {};
     std::vector<v1::Tick> list;
-    const Progress minutesThatAreOver { present.progress.minute, 0 };
-    const auto minutes = blocks.minutes (block, present.day, minutesThatAreOver);
-    for (int m = 0; m < std::ssize (minutes); ++m)
+    const auto minutesOver = blocks.minutes (block, present.day, { .minute = present.progress.minute });
+    for (int m = 0; m < std::ssize (minutesOver); ++m)
     {
-        const auto& minute = minutes[at (m)];
+        const auto& minute = minutesOver[at (m)];
         const auto time = slotTime (present.midnight, m, slotsPerMinute);
         if (time > after && minute.volume > 0)
-            list.push_back ({ .code = info.code, .time = time, .price = minute.last / 100.0, .volume = minute.volume, .auction = isAuction (m) });
+            list.push_back ({ .code = info.code, .time = time, .price = pointsOf (minute.last), .volume = minute.volume, .auction = isAuction (m) });
     }
     return list;
 }
@@ -559,9 +557,8 @@ std::vector<v1::Tick> Quotes::ticks (const v1::ObjInfo& info, const Present& pre
     if (share == nullptr)
         return ticksOfBlock (info, present, after);
     const auto facts = shares.facts (*share, present.day);
-    const auto minutes = shares.presentPath (*share, present.day);
-    const bool isTradedToday = minutes != nullptr;
-    return isTradedToday ? listTrades (info.code, facts.bar, *minutes, progressOf (facts, present), after) : std::vector<v1::Tick>();
+    const auto tradeOfToday = shares.presentPath (*share, present.day);
+    return tradeOfToday != nullptr ? listTrades (info.code, facts.bar, *tradeOfToday, progressOf (facts, present), after) : std::vector<v1::Tick>();
 }
 
 // How many shares were bought and sold at each price today.
@@ -571,13 +568,12 @@ std::vector<v1::stPriVol> Quotes::priceVolumes (std::string_view code, const Pre
     if (share == nullptr)
         return {};
     const auto facts = shares.facts (*share, present.day);
-    const auto minutes = shares.path (*share, facts.bar);
-    const bool isTradedToday = minutes != nullptr;
-    if (! isTradedToday)
+    const auto tradeOfToday = shares.path (*share, facts.bar);
+    if (tradeOfToday == nullptr)
         return {};
     const auto& scale = facts.bar.scale;
     std::vector<v1::stPriVol> list;
-    for (const auto& [price, lots] : sumUpByPrice (shares, *share, facts.bar, *minutes, progressOf (facts, present)))
+    for (const auto& [price, lots] : sumUpByPrice (shares, *share, facts.bar, *tradeOfToday, progressOf (facts, present)))
         list.push_back ({ .price = scale.price (price), .buy = scale.shares (lots.bought), .sell = scale.shares (lots.sold) });
     return list;
 }

@@ -25,6 +25,9 @@ inline double upperLimitOf (const DayBar& bar) { return bar.upperLimit == DayBar
 
 struct AfterHours { int64_t volume = 0; double amount = 0; };
 
+// What a caller needs to know. Other figures may be left out, as they take time.
+struct WantedFigures { unsigned ofTrade = ShareDays::everything; bool orders = true, range = true; };
+
 class Quotes
 {
 public:
@@ -37,9 +40,10 @@ public:
     AfterHours afterHours (const Share& share, const DayBar& bar, int minutes) const;
 
 private:
-    void fillShare (const Share& share, const Present& present, unsigned figures, bool withOrders, Snapshot& result) const;
+    Snapshot findFigures (const v1::ObjInfo& info, const Present& present, const WantedFigures& wanted) const;
+    void fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const;
     void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const;
-    void fillBlock (int block, const Present& present, unsigned figures, bool withRange, Snapshot& result) const;
+    void fillBlock (int block, const Present& present, const WantedFigures& wanted, Snapshot& result) const;
     double demandAt (const Share& share, const Present& present, int price) const;
     int64_t sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const;
     void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const;

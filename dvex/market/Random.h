@@ -36,8 +36,8 @@ constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bi
 constexpr double randomNormal (uint64_t bits)
 {
     const auto sumOfFourNumbers = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    constexpr double averageSum = 2 * 0xffff, squareRootOf3 = 1.7320508075688772, scaleToDeviationOf1 = squareRootOf3 / 0x10000;
-    return (static_cast<double> (sumOfFourNumbers) - averageSum) * scaleToDeviationOf1;
+    constexpr double averageSum = 2 * 0xffff, squareRootOf3 = 1.7320508075688772, inverseOfStandardDeviation = squareRootOf3 / 0x10000;
+    return (static_cast<double> (sumOfFourNumbers) - averageSum) * inverseOfStandardDeviation;
 }
 
 // The same for two or three numbers, from which `randomBits` makes the bits.

@@ -56,51 +56,41 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
     return {};
 }
 
-// The first sentences of a list, as far as they are for the same place in an article.
-static std::span<const Sentence> sentencesOfFirstPlace (std::span<const Sentence> sentences)
-{
-    const auto isElsewhere = [&] (const Sentence& sentence) { return sentence.place != sentences[0].place; };
-    return { sentences.begin(), std::ranges::find_if (sentences, isElsewhere) };
-}
-
-// The texts of all sentences that fit the facts.
-static std::vector<std::string> textsThatFit (std::span<const Sentence> sentences, const Facts& facts)
+// Takes the sentences for one place in an article off the beginning of a list, and returns the texts of those that fit the facts.
+static std::vector<std::string> takeTexts (int place, std::span<const Sentence>& sentences, const Facts& facts)
 {
     std::vector<std::string> texts;
-    for (const auto& sentence : sentences)
-        if (auto text = facts.textOf (sentence); ! text.empty())
+    for (; ! sentences.empty() && sentences[0].place == place; sentences = sentences.subspan (1))
+        if (auto text = facts.textOf (sentences[0]); ! text.empty())
             texts.push_back (std::move (text));
     return texts;
 }
 
-// Chooses one of several sentences that say the same in an article. Each version of the article takes the next one. Empty if none fits the facts.
-static std::string chooseText (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
+// Chooses one of several texts that say the same. Each version of an article takes the next one.
+static const std::string& chooseText (const std::vector<std::string>& texts, uint64_t random, unsigned version)
 {
-    const auto texts = textsThatFit (sentences, facts);
-    return texts.empty() ? std::string() : texts[(random % texts.size() + version) % texts.size()];
+    return texts[(random % texts.size() + version) % texts.size()];
 }
 
-static bool isHeadingOrExhibit (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }
+static bool standsAlone (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }       // a heading, table or chart
 
-// Writes an article, as paragraphs. Each version of it says the same in other sentences.
+// Writes an article, as paragraphs. For each place in it there are several sentences, and each version of the article takes others.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
-    constexpr int placesPerParagraph = 10, none = -1;
+    constexpr int placesPerParagraph = 10;
     std::vector<std::string> paragraphs;
-    int openParagraph = none;
+    int latestParagraph = -1;
     while (! sentences.empty())
     {
-        const auto choices = sentencesOfFirstPlace (sentences);
-        const int place = choices[0].place, paragraph = place / placesPerParagraph;
-        const auto text = chooseText (choices, facts, randomBits (random, static_cast<uint64_t> (place)), version);
-        sentences = sentences.subspan (choices.size());
-        if (text.empty())
+        const int place = sentences[0].place, paragraph = place / placesPerParagraph;
+        const auto texts = takeTexts (place, sentences, facts);
+        if (texts.empty())
             continue;
-        const bool standsAlone = isHeadingOrExhibit (text);
-        if (standsAlone || paragraph != openParagraph)
+        const auto& text = chooseText (texts, randomBits (random, static_cast<uint64_t> (place)), version);
+        if (paragraph != latestParagraph || standsAlone (text) || standsAlone (paragraphs.back()))
             paragraphs.emplace_back();
         paragraphs.back() += text;
-        openParagraph = standsAlone ? none : paragraph;
+        latestParagraph = paragraph;
     }
     return paragraphs;
 }

@@ -76,7 +76,7 @@ consteval Condition::Condition (const char* itsText) : text (itsText)
 // The name in the braces that open at a place in a text, such as "price" in "{price}".
 constexpr std::string_view nameInBraces (std::string_view text, size_t open) { return text.substr (open + 1, text.find ('}', open) - open - 1); }
 
-// Checks the names in a text while the program is compiled: those in braces, and that of a table or chart after "@".
+// Checks the names in a text while the program is compiled: those in braces, such as "{price}", and that of a table or chart, such as "@prices".
 consteval Wording::Wording (const char* itsText) : text (itsText)
 {
     if (text.starts_with ('@'))
