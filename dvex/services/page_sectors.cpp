@@ -67,15 +67,15 @@ std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sec
     return { changeInPercent, 100 * change5DaysAsFraction };
 }
 
-// The row of a sector in the table that compares all sectors. Without trade, most of its figures are unknown.
+// The row of a sector in the table that compares all sectors. A sector without trade lacks most figures.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
     const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
     json::Array moneyByDay;
     for (const auto& bar : sector.bars | std::views::drop (1))
         moneyByDay.add (market::mainForceNetOf (bar));
-    const auto unknown = json::null();
-    json::Value change = unknown, change5Days = unknown, sinceLowest = unknown, lowestDay = "", money = unknown, money5Days = unknown, turnover = unknown;
+    const auto none = json::null();
+    json::Value change = none, change5Days = none, sinceLowest = none, lowestDay = "", money = none, money5Days = none, turnover = none;
     if (sector.isTraded())
     {
         const auto& latest = sector.bars.back();

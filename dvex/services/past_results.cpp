@@ -375,7 +375,7 @@ const PastPick& findExample (const Exchange& exchange, const PastPicks& picks, s
     return picks[place];
 }
 
-// Two picks with their charts: one from the middle of the list, and a bad one.
+// Two picks with their charts: one from the middle of the list, and one near the worst.
 json::Array exampleRecords (Library& library, const PastPicks& worstFirst)
 {
     json::Array records;

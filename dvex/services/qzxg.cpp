@@ -179,8 +179,8 @@ std::set<int> conditionsFor (Buyer buyer, const qzxg::StrategyPoolRequest& reque
     return found != request.conditions.end() ? std::set (found->second.begin(), found->second.end()) : std::set<int>();
 }
 
-// Trading seats have purchases for the medium term, which are the second condition, and for the short term: those of the newest day.
-bool isForShortTerm (Buyer buyer, const std::set<int>& conditions) { return buyer == Buyer::seats && ! conditions.contains (secondCondition); }
+// Whether a user wants only what trading seats bought on the newest day. For purchases of more days, he switches on the second condition.
+bool wantsOnlyNewestDay (Buyer buyer, const std::set<int>& conditions) { return buyer == Buyer::seats && ! conditions.contains (secondCondition); }
 
 // The shares that one kind of buyer bought, as far as the user wants to see them.
 std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer, const qzxg::StrategyPoolRequest& request)
@@ -189,7 +189,7 @@ std::vector<market::Purchase> requestedPurchases (Library& library, Buyer buyer,
     const auto gaveWantedSignals = signalCondition (library, time, request.signal);
     const auto conditions = conditionsFor (buyer, request);
     auto purchases = purchasesAt (library, buyer, time);
-    if (isForShortTerm (buyer, conditions))
+    if (wantsOnlyNewestDay (buyer, conditions))
         keepNewestDay (purchases);
     std::erase_if (purchases, [&] (const auto& purchase) { return ! isWanted (purchase, conditions) || ! gaveWantedSignals (purchase.code); });
     return purchases;
