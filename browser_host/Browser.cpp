@@ -87,7 +87,7 @@ static void showOutsideScreen (GtkWidget* window)
     gdk_display_sync (gtk_widget_get_display (window));
 }
 
-// Shows an empty page, so that the first real one comes sooner, and then waits for the main program.
+// Shows an empty page outside the screen, until the main program takes the window and asks for another page.
 Browser::Browser (Settings chosen)
     : settings (std::move (chosen)), trustedPages (settings.trustedHosts, settings.mainProgramFolder + "/Page/html"),
       mainProgram (settings.browserId), webContext (makeWebContext()), webView (makeWebView (webContext)), pageWindow (makePageWindow (webView)),
@@ -256,6 +256,7 @@ void Browser::load (const std::string& address, const std::string& content)
         webkit_web_view_load_html (webView, content.c_str(), address.c_str());
 }
 
+// Goes back by this number of pages, and remembers the page to which that leads.
 void Browser::goBackInHistory (int pageCount)
 {
     auto* history = webkit_web_view_get_back_forward_list (webView);
@@ -263,24 +264,15 @@ void Browser::goBackInHistory (int pageCount)
     webkit_web_view_go_to_back_forward_list_item (webView, formerPage);
 }
 
-// Goes back to the page before, or from the first page to the main program.
-void Browser::goBack() { perform (navigation.goBack (getAddress(), getHistory())); }
-
 // The addresses of the page on show and of those before it, the latest one first.
 std::vector<std::string> Browser::getHistory() const
 {
     auto* history = webkit_web_view_get_back_forward_list (webView);
     std::vector<std::string> addresses;
-    int place = 0;
-    while (auto* page = webkit_back_forward_list_get_nth_item (history, place))
-    {
+    for (int place = 0; auto* page = webkit_back_forward_list_get_nth_item (history, place); --place)
         addresses.push_back (webkit_back_forward_list_item_get_uri (page));
-        --place;
-    }
     return addresses;
 }
-
-void Browser::loadAgain() { perform (navigation.loadAgain (getAddress())); }
 
 // The dialogs in which the page on show asks the user something. WebKit puts them into the web view, beside parts that are never visible.
 std::vector<GtkWidget*> Browser::findDialogsOfPage() const
@@ -445,11 +437,6 @@ void Browser::callMainProgram (const std::string& link, bool isRedirect)
         mainProgram.tell (link);
 }
 
-bool Browser::isForbiddenFile (const std::string& address) const
-{
-    return parseAddress (address).scheme == "file" && ! trustedPages.isLocalPage (address);
-}
-
 void Browser::loadChanged (WebKitLoadEvent event)
 {
     if (event == WEBKIT_LOAD_STARTED)
@@ -468,8 +455,7 @@ void Browser::loadingChanged (GParamSpec*) { callLater<&Browser::loadEnded> (thi
 
 void Browser::loadEnded()
 {
-    const bool isNextPageLoading = webkit_web_view_is_loading (webView);
-    if (! isNextPageLoading)
+    if (! isNextPageLoading())
         perform (navigation.loadEnded (getAddress()));
 }
 
@@ -491,7 +477,7 @@ bool Browser::certificateRefused (const char* address, GTlsCertificate*, GTlsCer
     return true;
 }
 
-// Answers for the user if a page asks whether he wants to leave it. False: he sees the dialog.
+// Leaves a page without a question to the user. He sees all other dialogs, unless they keep the next page from loading.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
@@ -505,8 +491,7 @@ bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 // Ends the page on show if it keeps the next page from loading, because it hangs or has opened a dialog.
 void Browser::endPageIfItBlocksNext()
 {
-    const bool isNextPageLoading = webkit_web_view_is_loading (webView);
-    if (! isNextPageLoading)
+    if (! isNextPageLoading())
         return;
     const bool isHanging = ! webkit_web_view_get_is_web_process_responsive (webView);
     if (isHanging || ! findDialogsOfPage().empty())
@@ -531,22 +516,18 @@ bool Browser::pageCalled (WebKitUserMessage* message)
     return true;
 }
 
-// Loads the page again if it has crashed.
+// Loads the page again after a crash. If a video filled the screen, this process ends instead, and the main program starts another one.
 void Browser::pageProcessEnded (WebKitWebProcessTerminationReason reason)
 {
     if (fullScreenVideo.isOpen())
-        return restartBrowser();
+    {
+        fullScreenVideo.close();
+        return gtk_main_quit();
+    }
     const bool hasCrashed = reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API;
     const auto seconds = g_get_monotonic_time() / G_TIME_SPAN_SECOND;
     if (hasCrashed)
         perform (navigation.processBroke (getAddress(), seconds));
-}
-
-// Ends this process, in which WebKit could never fill the screen again. The main program starts another one.
-void Browser::restartBrowser()
-{
-    fullScreenVideo.close();
-    gtk_main_quit();
 }
 
 // The page tells how many pixels the user has scrolled down, and its address: "700 https://..."
@@ -565,13 +546,13 @@ bool Browser::mousePressed (GdkEventButton* press)
     return fullScreenVideo.isRestOfDoubleClick (*press);
 }
 
-// Gives the main program a copy of a text that would be lost from the clipboard at the end of this process.
+// Gives the main program a copy of a text that would be lost from the clipboard at the end of this process, or else an empty text.
 void Browser::clipboardChanged (GdkEventOwnerChange* change)
 {
     auto* clipboard = gtk_clipboard_get (GDK_SELECTION_CLIPBOARD);
     const bool isFromOtherProgram = change->owner == nullptr || gdk_window_get_window_type (change->owner) == GDK_WINDOW_FOREIGN;
-    const bool isTextSafe = isFromOtherProgram || gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard));
-    if (isTextSafe)
+    const bool doesDesktopKeepTexts = gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard));
+    if (isFromOtherProgram || doesDesktopKeepTexts)
         return mainProgram.tell ("qzCopied=");
     gtk_clipboard_request_text (clipboard, [] (GtkClipboard*, const char* text, gpointer self)
     {

@@ -48,9 +48,9 @@ private:
     void perform (const BrowserAction& action);
     void load (const std::string& address, const std::string& content);
     void goBackInHistory (int pageCount);
-    void goBack();
+    void goBack() { perform (navigation.goBack (getAddress(), getHistory())); }          // from the first page to the main program
     std::vector<std::string> getHistory() const;
-    void loadAgain();
+    void loadAgain() { perform (navigation.loadAgain (getAddress())); }
     void endPage();
     void scrollTo (int pixels);
     void giveSkinToPage();
@@ -65,10 +65,11 @@ private:
     void serverAnswered (WebKitResponsePolicyDecision* response);
     bool followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow);
     void callMainProgram (const std::string& link, bool isRedirect);
-    bool isForbiddenFile (const std::string& address) const;
+    bool isForbiddenFile (const std::string& link) const { return parseAddress (link).scheme == "file" && ! trustedPages.isLocalPage (link); }
     void allowPage (WebKitPolicyDecision* decision, const std::string& address) const;
     void loadChanged (WebKitLoadEvent event);
     void loadingChanged (GParamSpec*);
+    bool isNextPageLoading() const { return webkit_web_view_is_loading (webView); }
     void loadEnded();
     bool loadFailed (WebKitLoadEvent, const char* address, GError* error);
     bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags);
@@ -77,7 +78,6 @@ private:
     void endPageIfItBlocksNext();
     bool pageCalled (WebKitUserMessage* message);
     void pageProcessEnded (WebKitWebProcessTerminationReason reason);
-    void restartBrowser();
     void pageScrolled (WebKitJavascriptResult* result);
     bool mousePressed (GdkEventButton* press);
     void clipboardChanged (GdkEventOwnerChange* change);

@@ -12,7 +12,7 @@ namespace browser_host
 constexpr const char* scriptWorld = "film";              // where the page can't reach the scripts of this file
 
 // The second click of a double click on the full-screen button would hit what the first one has brought under the mouse.
-constexpr const char* ignoreSecondClick =
+constexpr const char* ignoreRestOfDoubleClick =
     "let videoAtFirstClick; addEventListener ('click', event => {"
     "    const video = document.webkitFullscreenElement;"
     "    const isSecondClick = event.detail > 1;"
@@ -34,18 +34,16 @@ constexpr const char* exitFullScreen =
     "    }"
     "    document.webkitExitFullscreen(); }";
 
-// From now on, a video in the page can fill the screen when the user wants that.
+// Lets the user watch the videos of web pages on the full screen.
 FullScreenVideo::FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program)
     : webView (view), pageWindow (windowOfPage), mainProgram (program)
 {
     connect<&FullScreenVideo::open> (webView, "enter-fullscreen", this);
-    keepVideoInFrontOfClicked (GTK_WIDGET (webView));
-    keepVideoInFrontOfClicked (pageWindow);
-    runInEachPage (webView, ignoreSecondClick, scriptWorld);
+    bringForwardAfterClicks (GTK_WIDGET (webView));
+    bringForwardAfterClicks (pageWindow);
+    runInEachPage (webView, ignoreRestOfDoubleClick, scriptWorld);
     runInEachPage (webView, finishJumpToEnd, scriptWorld);
 }
-
-FullScreenVideo::~FullScreenVideo() { g_clear_pointer (&videoWindow, gtk_widget_destroy); }
 
 // Moves the page into a new window, where a video fills the screen. Without accelerated painting, WebKit would leave the video black.
 void FullScreenVideo::open()
@@ -58,7 +56,7 @@ void FullScreenVideo::open()
     connect<&FullScreenVideo::keyPressed> (videoWindow, "key-press-event", this);
     connect<&FullScreenVideo::windowAppeared> (videoWindow, "map-event", this);
     connect<&FullScreenVideo::keyboardLost> (videoWindow, "focus-out-event", this);
-    keepVideoInFrontOfClicked (videoWindow);
+    bringForwardAfterClicks (videoWindow);
     setSizeOfScreen();
 
     webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (webView), WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS);
@@ -94,14 +92,14 @@ void FullScreenVideo::pageWindowCameForward()
         leaveFullScreen();
 }
 
-// The video's window shows for the first time, or again because the user has come back to its virtual desktop.
+// Brings the video's window forward when it first appears. The user may have clicked another window while it opened.
 void FullScreenVideo::windowAppeared (GdkEvent*)
 {
     if (hasWindowAppeared)
         return;
     hasWindowAppeared = true;
     openingTime = g_get_monotonic_time();
-    bringForward();                                      // the user may have clicked another window since
+    bringForward();
 }
 
 // A double click on the full-screen button may give the keyboard back to the page's window just after the video has opened.
@@ -110,8 +108,6 @@ void FullScreenVideo::keyboardLost (GdkEventFocus*)
     if (hasJustOpened())
         bringForward();
 }
-
-bool FullScreenVideo::hasJustOpened() const { return g_get_monotonic_time() - openingTime < G_TIME_SPAN_SECOND / 2; }
 
 // Ends the full screen in the page, and closes the video's window.
 void FullScreenVideo::leaveFullScreen()
@@ -147,7 +143,7 @@ void FullScreenVideo::windowStateChanged (GdkEventWindowState* event)
         leaveFullScreen();
 }
 
-// Moves the page back into its own window. The video's window must be gone before the main program hears of it: it could keep the keyboard.
+// Moves the page back into its own window, and closes that of the video.
 void FullScreenVideo::close()
 {
     if (! isOpen())
@@ -156,21 +152,23 @@ void FullScreenVideo::close()
     g_clear_pointer (&videoWindow, gtk_widget_destroy);
     gdk_display_sync (gtk_widget_get_display (pageWindow));
     mainProgram.tell ("qzFilm=0");
-    endAcceleratedPainting();
+    endAcceleratedPaintingSoon();
 }
 
-// Ends accelerated painting. WebKit would crash if the page still had to change its size, so it first does that and runs an empty script.
-void FullScreenVideo::endAcceleratedPainting()
+// Ends accelerated painting, which only videos need, once the page has taken on the size of its window and run an empty script.
+void FullScreenVideo::endAcceleratedPaintingSoon()
 {
     gtk_container_check_resize (GTK_CONTAINER (pageWindow));
     const auto* emptyScript = "0";
-    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, [] (GObject* view, GAsyncResult*, gpointer self)
-    {
-        const bool isVideoOpenAgain = static_cast<FullScreenVideo*> (self)->isOpen();
-        if (! isVideoOpenAgain)
-            webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (WEBKIT_WEB_VIEW (view)),
-                                                              WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
-    }, this);
+    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, [] (GObject*, GAsyncResult*, gpointer self)
+                                         { static_cast<FullScreenVideo*> (self)->endAcceleratedPainting(); }, this);
+}
+
+// Ends accelerated painting, unless the user has opened a video again.
+void FullScreenVideo::endAcceleratedPainting()
+{
+    if (! isOpen())
+        webkit_settings_set_hardware_acceleration_policy (webkit_web_view_get_settings (webView), WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
 }
 
 void FullScreenVideo::movePageTo (GtkWidget* newWindow)
@@ -182,8 +180,8 @@ void FullScreenVideo::movePageTo (GtkWidget* newWindow)
     g_object_unref (webView);
 }
 
-// Brings a video on the full screen forward after each click into this widget, such as the second one of a double click.
-void FullScreenVideo::keepVideoInFrontOfClicked (GtkWidget* widget)
+// Has a video on the full screen come forward after each click into this widget, such as the second one of a double click.
+void FullScreenVideo::bringForwardAfterClicks (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
     connect<&FullScreenVideo::mouseReleased> (widget, "button-release-event", this);
@@ -211,36 +209,34 @@ static std::optional<MousePress> readLatestPressInMainProgram()
     return press;
 }
 
-// Whether the first press of this double click was in a window of the main program.
-static bool hasBegunInMainProgram (const GdkEventButton& secondPress, guint doubleClickTime)
-{
-    const auto firstPress = readLatestPressInMainProgram();
-    if (! firstPress)
-        return false;
-    constexpr int tolerance = 8;                         // pixels
-    const bool isSamePlace = std::abs (secondPress.x_root - firstPress->x) < tolerance && std::abs (secondPress.y_root - firstPress->y) < tolerance;
-    const auto timeBetween = secondPress.time - static_cast<guint32> (firstPress->time);
-    return isSamePlace && timeBetween < doubleClickTime;
-}
-
-// Whether this press ends a double click that began in another window. In this one, it would hit something that the user doesn't mean.
-bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
-{
-    const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    rememberFirstPress (press, presentWindow);
-    return windowOfFirstPress != presentWindow;
-}
-
-// Remembers in which window a double click begins. Null stands for the windows of the main program.
-void FullScreenVideo::rememberFirstPress (const GdkEventButton& press, const GtkWidget* window)
+// Whether two presses are close enough in time for a double click.
+static bool isSoonAfter (guint32 timeOfFirst, guint32 timeOfSecond)
 {
     guint doubleClickTime = 0;
     g_object_get (gtk_settings_get_default(), "gtk-double-click-time", &doubleClickTime, nullptr);
-    const bool isFirstPress = press.time - lastPressTime >= doubleClickTime;
+    return timeOfSecond - timeOfFirst < doubleClickTime;
+}
+
+// Whether the first press of this double click was in a window of the main program.
+static bool hasBegunInMainProgram (const GdkEventButton& secondPress)
+{
+    const auto firstPress = readLatestPressInMainProgram();
+    if (! firstPress || ! isSoonAfter (static_cast<guint32> (firstPress->time), secondPress.time))
+        return false;
+    constexpr int tolerance = 8;                         // pixels
+    return std::abs (secondPress.x_root - firstPress->x) < tolerance && std::abs (secondPress.y_root - firstPress->y) < tolerance;
+}
+
+// Whether this press ends a double click that began in another window.
+bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
+{
+    const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
+    const bool isFirstPress = ! isSoonAfter (lastPressTime, press.time);
     lastPressTime = press.time;
-    if (hasBegunInMainProgram (press, doubleClickTime))
+    if (hasBegunInMainProgram (press))
         windowOfFirstPress = nullptr;
     else if (isFirstPress)
-        windowOfFirstPress = window;
+        windowOfFirstPress = presentWindow;
+    return windowOfFirstPress != presentWindow;
 }
 }

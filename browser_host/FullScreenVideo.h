@@ -11,12 +11,12 @@ class FullScreenVideo
 {
 public:
     FullScreenVideo (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& program);
-    ~FullScreenVideo();
+    ~FullScreenVideo() { g_clear_pointer (&videoWindow, gtk_widget_destroy); }
 
     bool isOpen() const { return videoWindow != nullptr; }
     void bringForward();
     void pageWindowCameForward();                        // the main program tells it
-    void close();
+    void close();                                        // waits until the video's window can't keep the keyboard from the main program
     bool isRestOfDoubleClick (const GdkEventButton& press);
 
 private:
@@ -27,13 +27,13 @@ private:
     bool keyPressed (GdkEventKey* key);
     void windowAppeared (GdkEvent*);
     void keyboardLost (GdkEventFocus*);
-    bool hasJustOpened() const;
+    bool hasJustOpened() const { return g_get_monotonic_time() - openingTime < G_TIME_SPAN_SECOND / 2; }
     bool closeRequested (GdkEvent*);
     void mouseReleased (GdkEventButton* release);
-    void keepVideoInFrontOfClicked (GtkWidget* widget);
+    void bringForwardAfterClicks (GtkWidget* widget);
+    void endAcceleratedPaintingSoon();
     void endAcceleratedPainting();
     void movePageTo (GtkWidget* newWindow);
-    void rememberFirstPress (const GdkEventButton& press, const GtkWidget* window);
 
     WebKitWebView* const webView;
     GtkWidget* const pageWindow;                         // where the page is otherwise, inside the main program's window

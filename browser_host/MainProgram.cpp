@@ -48,7 +48,7 @@ void MainProgram::sendRestLater()
     }, this);
 }
 
-// Sets the id of the next page, which is sent with all messages that concern it. Each browser has ten ids for its pages, and ignores others.
+// Sets the id that goes with all messages from now on. Each browser has ten ids of its own, and ignores those of others.
 void MainProgram::setBrowserId (uint32_t newId)
 {
     constexpr uint32_t idsPerBrowser = 10;

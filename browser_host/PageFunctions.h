@@ -48,5 +48,5 @@ inline const PageFunction* findPageFunction (const char* name)
 // Names of the messages between this process and the one that runs the page.
 constexpr const char* callMessage = "Browser_Message";           // (name, arguments)
 constexpr const char* dataMessage = "Render_Message";            // (name, value)
-constexpr const char* typingMessage = "Typing_Message";          // the answer says whether the user can type in the page
+constexpr const char* typingMessage = "Typing_Message";          // whether the user can type in the page; a script that asks would stop videos
 }

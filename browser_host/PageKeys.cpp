@@ -12,14 +12,14 @@ PageKeys::PageKeys (WebKitWebView* view, GtkWidget* windowOfPage, MainProgram& p
     connect<&PageKeys::mouseReleased> (webView, "button-release-event", this);
 }
 
-// Gives a key to the page, or else uses it here. False: nobody has used the key, and a dialog of the page may get it.
+// Gives a key to the page, or else uses it here. False: the key is left for a dialog of the page.
 bool PageKeys::keyPressed (GdkEventKey* key)
 {
-    const bool isUsed = (mayPageGet (*key) && offerToPage (*key)) || useOutsidePage (*key);
-    if (isUsed)
+    if (mayPageGet (*key) && offerToPage (*key))
         return true;
-    const bool isDialogOpen = gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView);
-    return ! isDialogOpen;
+    if (useOutsidePage (*key))
+        return true;
+    return ! isDialogOpen();
 }
 
 // Escape always leads back from a page that hangs or isn't the main program's own. Such a page doesn't get the key.
@@ -28,55 +28,58 @@ bool PageKeys::mayPageGet (const GdkEventKey& key) const
     return key.keyval != GDK_KEY_Escape || (! isForeignPageOnShow() && webkit_web_view_get_is_web_process_responsive (webView));
 }
 
-// Offers a key to the page. After some Tabs, WebKit takes the next key only the second time. False: the page has no use for it.
+// Offers a key to the page. WebKit may miss a key that was just pressed, so that one is offered twice. False: the page has no use for the key.
 bool PageKeys::offerToPage (GdkEventKey& key)
 {
     auto* window = GTK_WINDOW (pageWindow);
     bool isTaken = gtk_window_propagate_key_event (window, &key);
-    if (! isTaken && isNew (key))
+    if (! isTaken && isJustPressed (key))
         isTaken = gtk_window_propagate_key_event (window, &key);
     if (isTaken)
         lastTakenKeyTime = key.time;
     return isTaken;
 }
 
-// Whether the user has just pressed this key. WebKit sends a key again if the page didn't use it.
-bool PageKeys::isNew (const GdkEventKey& key) const
+// Whether the user has just pressed this key. Otherwise, WebKit gives it back because the page didn't use it.
+bool PageKeys::isJustPressed (const GdkEventKey& key) const
 {
     const auto millisecondsSinceLastKey = static_cast<gint32> (key.time - lastTakenKeyTime);
     return key.time != GDK_CURRENT_TIME && millisecondsSinceLastKey > 0;
 }
 
-// Uses a key that means nothing to the page, such as Escape to go back. False: it means nothing here, either.
+// The number by which the main program knows a key that it uses: a letter, a digit, F1, F2 or F5. 0: it has no use for the key.
+static guint32 numberForMainProgram (const GdkEventKey& key)
+{
+    const auto character = gdk_keyval_to_unicode (key.keyval);
+    const bool isLetterOrDigit = character < 128 && g_ascii_isalnum (static_cast<char> (character));
+    if (isLetterOrDigit)
+        return character;
+    const bool isUsed = key.keyval == GDK_KEY_F1 || key.keyval == GDK_KEY_F2 || key.keyval == GDK_KEY_F5;
+    return isUsed ? key.keyval : 0;
+}
+
+// Goes back, undoes what the user has typed, or gives the key to the main program. False: the key means nothing outside the page.
 bool PageKeys::useOutsidePage (const GdkEventKey& key)
 {
     const bool isControlDown = (key.state & GDK_CONTROL_MASK) != 0;
     const bool isShiftDown = (key.state & GDK_SHIFT_MASK) != 0;
     const bool isAltDown = (key.state & GDK_MOD1_MASK) != 0;
+    const auto number = numberForMainProgram (key);
     if (key.keyval == GDK_KEY_Escape)
-    {
         onEscape();
-        return true;
-    }
-    if (isControlDown && gdk_keyval_to_lower (key.keyval) == GDK_KEY_z)
-    {
+    else if (isControlDown && gdk_keyval_to_lower (key.keyval) == GDK_KEY_z)
         webkit_web_view_execute_editing_command (webView, isShiftDown ? WEBKIT_EDITING_COMMAND_REDO : WEBKIT_EDITING_COMMAND_UNDO);
-        return true;
-    }
-
-    const auto character = gdk_keyval_to_unicode (key.keyval);
-    const bool isLetterOrDigit = character < 128 && g_ascii_isalnum (static_cast<char> (character));
-    const bool isFunctionKey = key.keyval == GDK_KEY_F1 || key.keyval == GDK_KEY_F2 || key.keyval == GDK_KEY_F5;
-    if (isControlDown || isAltDown || ! (isLetterOrDigit || isFunctionKey))
+    else if (number != 0 && ! isControlDown && ! isAltDown)
+        mainProgram.tell ("qzKey=" + std::to_string (number));
+    else
         return false;
-    mainProgram.tell ("qzKey=" + std::to_string (isLetterOrDigit ? character : key.keyval));
     return true;
 }
 
 // The click may have led to a field where the user can type. The page only knows after it has got the click, too.
 void PageKeys::mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
 
-// Tells the main program whether the user can type where he has clicked. A script that asks for this would keep the click from opening a video.
+// Tells the main program whether the user can type where he has clicked.
 void PageKeys::reportWhetherUserCanType()
 {
     auto* question = webkit_user_message_new (typingMessage, nullptr);
@@ -95,14 +98,14 @@ void PageKeys::reportWhetherUserCanType()
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)
-        showMarkOfLink (true);
+        pretendFocus (true);
     const bool isAccepted = sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     if (! isAccepted)
         sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);
 }
 
-// Sends the press or release of a key to the page. False: the page doesn't accept it.
+// Sends the press or release of a key to the page, as if it came from the keyboard. False: the page doesn't accept it.
 bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers)
 {
     auto* display = gtk_widget_get_display (pageWindow);
@@ -123,15 +126,15 @@ bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned mod
     return isAccepted;
 }
 
-// Shows or hides the mark at the link to which Tab has led. The page shows it only while it seems to have the keyboard.
-void PageKeys::showMarkOfLink (bool isShown)
+// Tells a page without the keyboard that it has got or lost it, so that it marks the link to which Tab has led, or no longer does.
+void PageKeys::pretendFocus (bool hasFocus)
 {
-    const bool hasKeyboard = gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow));
-    if (hasKeyboard)
+    const bool hasRealFocus = gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow));
+    if (hasRealFocus)
         return;
     auto* event = gdk_event_new (GDK_FOCUS_CHANGE);
     g_set_object (&event->focus_change.window, gtk_widget_get_window (GTK_WIDGET (webView)));
-    event->focus_change.in = isShown;
+    event->focus_change.in = hasFocus;
     gtk_widget_send_focus_change (GTK_WIDGET (webView), event);
     gdk_event_free (event);
 }

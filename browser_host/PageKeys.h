@@ -16,18 +16,19 @@ public:
     std::function<bool()> isForeignPageOnShow;           // one that isn't the main program's
 
     void pressKey (unsigned keyValue, unsigned modifiers);
-    void unmarkLink() { showMarkOfLink (false); }        // to which Tab has led
+    void unmarkLink() { pretendFocus (false); }          // to which Tab has led
 
 private:
     bool keyPressed (GdkEventKey* key);
+    bool isDialogOpen() const { return gtk_window_get_focus (GTK_WINDOW (pageWindow)) != GTK_WIDGET (webView); }         // it has the keyboard
     bool mayPageGet (const GdkEventKey& key) const;
     bool offerToPage (GdkEventKey& key);
-    bool isNew (const GdkEventKey& key) const;
+    bool isJustPressed (const GdkEventKey& key) const;
     bool useOutsidePage (const GdkEventKey& key);
     void mouseReleased (GdkEvent*);
     void reportWhetherUserCanType();
     bool sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers);
-    void showMarkOfLink (bool isShown);
+    void pretendFocus (bool hasFocus);
 
     WebKitWebView* const webView;
     GtkWidget* const pageWindow;                         // shows the page while no video fills the screen

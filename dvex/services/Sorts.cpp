@@ -78,9 +78,6 @@ static std::string labelText (const LabelExSort& label)
          + std::to_string (label.start) + "+" + std::to_string (label.count);
 }
 
-// Makes one number of two, so that another pair gives another number. The second is below 65536.
-static uint64_t asOneNumber (uint64_t first, uint64_t second) { return first * 65536 + second; }
-
 // Sends the program the order of a block's members whenever it changes.
 class SortWatch : public Watch<norvek::FullSortResponse>
 {
@@ -107,19 +104,32 @@ private:
         send (sortMessage (exchange, ranking), Status::data);
     }
 
-    // A number that changes each second during trade, and when the market is changed by hand.
+    // Another number each second during trade, and whenever the market is changed by hand.
     uint64_t changeCount() const override
     {
         const auto now = exchange.now();
         const auto secondOfTrade = exchange.isTrading (now) ? static_cast<uint64_t> (now) : 0;
         const auto changesByHand = library.registrations.urgentCheckCount();
-        return asOneNumber (secondOfTrade, changesByHand);
+        constexpr uint64_t mostChangesByHand = 65536;
+        return secondOfTrade * mostChangesByHand + changesByHand;
     }
 
     const LabelExSort wantedOrder;
     const std::vector<std::string>& codes;               // of the block's members; lives as long as the exchange
     std::vector<RankedMember> sentRanking;
 };
+
+// Sends the ranking of a block's members. A test can have this fail, or have an empty ranking sent.
+static void sendRanking (const market::Exchange& exchange, const LabelExSort& label, const IBlockSort::Callback& callback, const Outcome& testOutcome)
+{
+    const auto* block = exchange.findBlock (label.blockId);
+    if (block == nullptr || testOutcome.kind == Outcome::Kind::failed)
+        callback ({}, Status::failed);
+    else if (testOutcome.kind != Outcome::Kind::normal)
+        callback ({}, Status::data);
+    else
+        callback (sortMessage (exchange, rankMembers (exchange, block->members, label)), Status::data);
+}
 }
 
 using SortObject = service::Object<IBlockSort, LabelExSort>;
@@ -145,22 +155,10 @@ unsigned IBlockSort::removeCallback (const std::string& key)
 // Answers once with the present ranking of a block's members.
 void IBlockSort::get_once (const LabelExSort& label, Callback callback)
 {
-    const auto library = service::Library::running();
-    if (! library)
-        return;
-    library->request ("IBlockSort::get_once", { service::labelText (label) },
-                      [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& testOutcome)
-    {
-        if (! callback)
-            return;
-        const auto* block = exchange.findBlock (label.blockId);
-        if (block == nullptr || testOutcome.kind == service::Outcome::Kind::failed)
-            return callback ({}, service::Status::failed);
-        if (testOutcome.kind != service::Outcome::Kind::normal)
-            return callback ({}, service::Status::data);
-        const auto ranking = service::rankMembers (exchange, block->members, label);
-        callback (service::sortMessage (exchange, ranking), service::Status::data);
-    });
+    if (const auto library = service::Library::running())
+        library->request ("IBlockSort::get_once", { service::labelText (label) },
+                          [&exchange = library->exchange, label, callback = std::move (callback)] (const service::Outcome& testOutcome)
+                          { if (callback) service::sendRanking (exchange, label, callback, testOutcome); });
 }
 
 // The code and name of each member of a ranking, in its order. A failed subscription sends none.

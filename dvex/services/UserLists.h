@@ -57,6 +57,7 @@ public:
     }
 
 private:
+    // Reads the lists of all users from the file, once for each start of the library.
     void loadIfNeeded (Library& library)
     {
         const bool isLoaded = loadedFor.lock().get() == &library;

@@ -15,6 +15,7 @@ public:
     Watch (Library& owner, std::string kindOfObject, std::string labelText, typename Base::Function callback)
         : Base (owner.executor, std::move (kindOfObject), std::move (labelText), std::move (callback)), library (owner), exchange (owner.exchange) {}
 
+    // Sends all data after the time that a server would need.
     void sendAllSoon()
     {
         const auto call = kind + "::addCallback";
@@ -24,18 +25,16 @@ public:
         library.executor.postAfter (delay, [self = this->shared_from_this(), this, testOutcome] { sendFirstMessage (testOutcome); });
     }
 
-    // Sends what has changed since the last message, once the callback is ready for it.
+    // Sends what has changed since the last message, unless that was only just sent.
     void checkForChanges (Clock::time_point now, bool isUrgent) override
     {
-        const bool isTooEarly = now < nextUpdateTime.load() && (! isUrgent || pausesEvenIfUrgent);
-        if (isTooEarly || isBusy() || ended || needsSnapshot())
+        if (isTooEarly (now, isUrgent) || isBusy() || ended || needsSnapshot())
             return;
         const auto day = exchange.currentDay();
         const auto count = changeCount();
-        const auto formerDay = std::atomic_exchange (&sentDay, day);
-        const auto formerCount = std::atomic_exchange (&sentChangeCount, count);
-        const bool isNewDay = day != formerDay;
-        if (! isNewDay && count == formerCount)
+        const bool isNewDay = sentDay.exchange (day) != day;
+        const bool hasNewData = sentChangeCount.exchange (count) != count;
+        if (! isNewDay && ! hasNewData)
             return;
         nextUpdateTime = now + leastPause;
         runInTurn ([this, isNewDay] { sendUpdate (isNewDay); });
@@ -63,7 +62,9 @@ protected:
     bool pausesEvenIfUrgent = false;
 
 private:
-    // Sends all data. An empty message comes first if the server can't be reached, or if a test wants it.
+    bool isTooEarly (Clock::time_point now, bool isUrgent) const { return now < nextUpdateTime.load() && (! isUrgent || pausesEvenIfUrgent); }
+
+    // Sends all data, but an empty message before them if the server can't be reached or a test wants that.
     void sendFirstMessage (const Outcome& testOutcome)
     {
         if (testOutcome.kind == Outcome::Kind::failed || library.connection.isBlocked())
@@ -79,7 +80,7 @@ private:
         library.executor.postAfter (leastPause, [self = this->shared_from_this(), this] { runInTurn ([this] { sendSnapshotIfNeeded(); }); });
     }
 
-    // Sends all data, unless the callback already got them since the program connected to the server.
+    // Sends all data, unless the callback already got them through the present connection to the server.
     void sendSnapshotIfNeeded()
     {
         const auto connection = library.connection.number();
@@ -113,12 +114,12 @@ private:
     std::atomic<Clock::time_point> nextUpdateTime { Clock::time_point() };
 };
 
-// Finds the first bar that is newer than the last one that was sent, or has changed since.
+// The first bar to be sent: the last one that was sent if it has changed since, or else the next one.
 inline std::vector<v1::HisQuote>::const_iterator firstUnsent (const std::vector<v1::HisQuote>& bars, const v1::HisQuote& lastSent)
 {
     const auto bar = std::ranges::lower_bound (bars, lastSent.time, {}, &v1::HisQuote::time);
-    const bool wasSent = bar != bars.end() && std::memcmp (&*bar, &lastSent, sizeof (lastSent)) == 0;
-    return wasSent ? std::next (bar) : bar;
+    const bool isUnchanged = bar != bars.end() && std::memcmp (&*bar, &lastSent, sizeof (lastSent)) == 0;
+    return isUnchanged ? std::next (bar) : bar;
 }
 
 // The object that `get` returns: the interface has no data of its own, so everything is in here.
@@ -128,19 +129,20 @@ template <typename Interface, typename Label> struct Object : Interface { Label 
 template <typename Interface> std::shared_ptr<Interface> findObject (const std::string& code)
 {
     const auto library = Library::running();
-    const bool isKnown = library && library->exchange.find (code) != nullptr;
-    using SecurityObject = Object<Interface, std::string>;
-    return isKnown ? std::make_shared<SecurityObject> (SecurityObject { {}, code }) : nullptr;
+    if (! library || library->exchange.find (code) == nullptr)
+        return nullptr;
+    const auto object = std::make_shared<Object<Interface, std::string>>();
+    object->label = code;
+    return object;
 }
 
-// Subscribes a callback to live data. The result is the key that ends the subscription.
+// Subscribes a callback to live data, and returns the key that ends the subscription. If the library has ended, the key is of no use.
 template <typename WatchType, typename... MoreArguments>
 std::string addWatch (const std::string& kind, const std::string& label, MoreArguments&&... arguments)
 {
     const auto library = Library::running();
-    const auto unusedKey = kind + " ended";
     if (! library)
-        return unusedKey;
+        return kind + " ended";
     const auto key = kind + " " + label + " " + library->registrations.newKey();
     const auto watch = std::make_shared<WatchType> (*library, kind, label, std::forward<MoreArguments> (arguments)...);
     library->registrations.add (key, watch);

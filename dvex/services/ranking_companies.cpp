@@ -88,6 +88,20 @@ void listForecasts (const Exchange& exchange, std::vector<Forecast> forecasts, F
     }
 }
 
+// The companies of which research expects more than before, the most raised first.
+std::vector<Forecast> mostRaised (std::vector<Forecast> forecasts)
+{
+    std::erase_if (forecasts, std::not_fn (&Forecast::isRaised));
+    std::ranges::stable_sort (forecasts, std::greater(), &Forecast::revision);
+    return forecasts;
+}
+
+std::vector<Forecast> fastestGrowing (std::vector<Forecast> forecasts)
+{
+    std::ranges::stable_sort (forecasts, std::greater(), &Forecast::growth);
+    return forecasts;
+}
+
 // A share with a low price for a sound profit. Its return on equity is in percent, and covers the last four quarters.
 struct SoundShare
 {
@@ -157,10 +171,7 @@ void rankForecasts (Library& library, const std::string& kind, FigureTable& tabl
     table.facts = { { "预期利润增长", std::to_string (forecasts.size()) + "只" },
                     { "比上次上调", std::to_string (raisedCount) + "只", "下调" + std::to_string (loweredCount) + "只" } };
     const bool onlyRaised = kind == "yq_up";
-    auto listed = forecasts;
-    if (onlyRaised)
-        std::erase_if (listed, std::not_fn (&Forecast::isRaised));
-    std::ranges::stable_sort (listed, std::greater(), [&] (const Forecast& each) { return onlyRaised ? each.revision() : each.growth; });
+    const auto listed = onlyRaised ? mostRaised (forecasts) : fastestGrowing (forecasts);
     if (! listed.empty())
         table.facts.push_back (percentFact ("预期增速中位数", medianFigure (forecasts, &Forecast::growth)));
     const auto first = listed.empty() ? Forecast() : listed.front();

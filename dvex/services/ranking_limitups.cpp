@@ -15,11 +15,11 @@ using market::Exchange;
 // On how many trading days in a row, up to this one, a share closed at its upper limit.
 int limitUpsInRow (const Exchange& exchange, const std::string& code, int day)
 {
-    const auto end = market::midnightOf (day) + market::secondsPerDay;
-    const auto latestBar = exchange.dayBars (code, 1, end);
+    const auto endOfDay = market::midnightOf (day) + market::secondsPerDay;
+    const auto latestBar = exchange.dayBars (code, 1, endOfDay);
     const bool wasTraded = ! latestBar.empty() && market::tradingDayNumber (latestBar[0].time) == day;
     const bool closedAtLimit = wasTraded && market::isLimitUp (latestBar[0], *exchange.find (code));
-    return closedAtLimit ? market::countLimitUpsBefore (exchange, code, end) : 0;
+    return closedAtLimit ? market::countLimitUpsBefore (exchange, code, endOfDay) : 0;
 }
 
 // A share that closed at its upper limit on one or more days in a row, and how it was traded on the next day.

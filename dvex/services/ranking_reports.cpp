@@ -90,6 +90,14 @@ void addFacts (const market::Exchange& exchange, const std::vector<Article>& pap
         table.facts.push_back (shareFact (exchange, "写得最多的公司", share, std::to_string (papersOfShare) + "篇"));
 }
 
+// By how many percent the share of each paper has risen or fallen since the paper appeared.
+std::vector<double> priceChangesSince (const std::vector<Article>& papers, const market::Exchange& exchange)
+{
+    std::vector<double> changes (papers.size());
+    market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time); });
+    return changes;
+}
+
 void listPapers (const std::vector<Article>& papers, const std::vector<double>& changes, FigureTable& table)
 {
     table.columns = { { "标题" }, { "机构" }, { "研究员" }, { "日期" }, { "至今涨跌", Kind::percent } };
@@ -118,8 +126,7 @@ void rankReports (Library& library, const std::string& kind, FigureTable& table)
     auto selection = selectPapers (library, kind, lastUpdate);
     auto& papers = selection.papers;
     papers.resize (std::min (papers.size(), maxTableRows));
-    std::vector<double> changes (papers.size());
-    market::parallelFor (papers.size(), [&] (size_t i) { changes[i] = Afterwards (exchange, papers[i].code).changeUntilNow (papers[i].time); });
+    const auto changes = priceChangesSince (papers, exchange);
     listPapers (papers, changes, table);
     if (kind == "yb_up")
         addRatings (selection.ratings, table);

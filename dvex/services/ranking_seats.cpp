@@ -100,12 +100,12 @@ json::Value pictureOfMostBoughtAndSold (const std::string& title, std::vector<Na
 // A picture of how many shares rose and fell on the newest trading day, among those that the 龙虎榜 had listed the day before.
 json::Value pictureOfNextDay (const Exchange& exchange, const SeatList& newestList)
 {
-    const int nextDay = newestTradedDay (exchange);
-    const auto listDay = market::midnightOf (nextDay - 1);
-    const auto list = newestList.day == listDay ? newestList : SeatList (exchange, listDay);
+    const int newestDay = newestTradedDay (exchange);
+    const auto newestDate = market::midnightOf (newestDay), dateBefore = market::midnightOf (newestDay - 1);
+    const auto listBefore = newestList.day == dateBefore ? newestList : SeatList (exchange, dateBefore);
     std::vector<double> changes;
-    std::ranges::transform (list.shares, std::back_inserter (changes), &ListedShare::nextDayChange);
-    return pictureOfMoves (dayText (listDay) + "上榜的股票，" + dayText (market::midnightOf (nextDay)) + "的涨跌", changes);
+    std::ranges::transform (listBefore.shares, std::back_inserter (changes), &ListedShare::nextDayChange);
+    return pictureOfMoves (dayText (dateBefore) + "上榜的股票，" + dayText (newestDate) + "的涨跌", changes);
 }
 
 // Which shares a seat traded, and for how much.
@@ -288,7 +288,7 @@ void rankInstitutions (Library& library, const std::string&, FigureTable& table)
     listTradesOfInstitutions (exchange, traded, table);
 }
 
-// Two tables for a share's page: who traded it when its trade was last unusual, and how its price moved after such days. News come first.
+// Two tables for a share's page: who traded it when its trade was last unusual, and how its price moved after all such days of a year.
 Background backgroundOfSeats (Library& library, const std::string& code)
 {
     const auto& exchange = library.exchange;

@@ -26,6 +26,7 @@ json::Object recordOf (const Combination& combination)
     return { { "customName", combination.name }, { "bkmc", combination.ranges }, { "tszb", combination.signals }, { "isST", combination.includeST } };
 }
 
+// The combinations of all users, which are kept in a file. The sample account has one at first.
 UserLists<Combination>& savedCombinations()
 {
     static UserLists<Combination> instance ({
@@ -36,7 +37,8 @@ UserLists<Combination>& savedCombinations()
             return { .key = json::text (entry, "key"), .name = json::text (entry, "customName"), .ranges = json::text (entry, "bkmc"),
                      .signals = json::text (entry, "tszb"), .includeST = json::truth (entry, "isST") };
         },
-        .makeSamples = [] (Library&) -> Combinations { return { { "1715328000123", "趋势优选", blockOfAllShares, "orva蓝变粉,量能黄金放量金柱" } }; },
+        .makeSamples = [] (Library&) -> Combinations
+                       { return { { .key = "1715328000123", .name = "趋势优选", .ranges = blockOfAllShares, .signals = "orva蓝变粉,量能黄金放量金柱" } }; },
     });
     return instance;
 }
@@ -56,12 +58,11 @@ std::string newKey (const Combinations& combinations)
 void announce (const std::string& userId, const Combination& combination, NodeEvent event)
 {
     const auto folder = "/" + userId + "/YiJianSanDiao", path = folder + "/" + combination.key;
-    const auto& addTime = combination.key;
     std::string message;
     if (event == NodeEvent::created)
         message = nodeMessage (folder, json::Object { { combination.key, recordOf (combination) } }.text(), event);
     else if (event == NodeEvent::changed)
-        message = nodeMessage (path, recordOf (combination).add ("addTime", addTime).text(), event);
+        message = nodeMessage (path, recordOf (combination).add ("addTime", combination.key).text(), event);
     else
         message = nodeMessage (path, "", event);
     changes.pushToSubscribers ({ userId }, message);

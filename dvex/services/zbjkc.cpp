@@ -31,12 +31,12 @@ json::Object lessonOf (const service::Library& library, const std::string& chann
     if (room == std::end (rooms))
         return { { "title", "" }, { "nickname", "" }, { "start", "" }, { "end", "" }, { "url", "" }, { "status", int { none } }, { "hasvod", 0 } };
 
-    const auto startHour = library.exchange.now() / hour + room->beginsIn;
-    const auto start = startHour * hour, end = start + hour;
-    const auto roomNumber = room - rooms, id = startHour * 10 + roomNumber;
+    const auto lastFullHour = library.exchange.now() / hour * hour;
+    const auto start = lastFullHour + room->beginsIn * hour, end = start + hour;
+    const auto roomNumber = room - rooms, lessonId = start / hour * 10 + roomNumber;
     return { { "title", room->title }, { "nickname", room->teacher }, { "start", market::clockText (start) }, { "end", market::clockText (end) },
              { "url", "http://live.tarnwick.test/room" }, { "status", int { room->status } }, { "hasvod", int { room->recorded } },
-             { "id", id }, { "rid", id } };
+             { "id", lessonId }, { "rid", lessonId } };
 }
 
 // Each hour has another lesson. Subscriptions name the room by its channel.

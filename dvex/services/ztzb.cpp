@@ -57,7 +57,7 @@ public:
         : path (nodePath), findNew (functionForNew),
           feed (name, [this] (service::Library& library, const service::Arguments&, service::CheckTimes) { pushNew (library); }) {}
 
-    // Answers with all limit-ups of today. Only the first answer counts as sent: otherwise, subscribers would miss what is new in later ones.
+    // Answers with all limit-ups of today. Subscribers are sent what is new since the first answer.
     void answer (const char* request, JsonCallback callback)
     {
         service::answer (request, {}, std::move (callback), [this] (service::Library& library)
@@ -82,10 +82,11 @@ private:
     // Pushes the limit-ups that are new since the last message.
     void pushNew (service::Library& library)
     {
-        const auto today = library.limitUps.today();
-        const auto lastDay = replaceLastSent (today);
-        const bool hasChanged = lastDay != nullptr && lastDay != today;
-        const auto records = hasChanged ? findNew (*lastDay, *today) : std::vector<json::Value>();
+        const auto present = library.limitUps.today();
+        const auto former = replaceLastSent (present);
+        if (former == nullptr || former == present)
+            return;
+        const auto records = findNew (*former, *present);
         if (! records.empty())
             feed.pushToSubscribers ({}, service::nodeMessage (path, service::numbered (records).text()));
     }

@@ -44,22 +44,23 @@ UserLists<WatchList>& savedWatchLists()
     return instance;
 }
 
-// Lets `edit` change the watch lists of a user, and answers whether that was possible.
+// Changes the watch lists of a user, and tells the program whether that was possible. The arguments begin with the user's id and a list's name.
 void changeWatchLists (const std::string& call, const runtime::Arguments& arguments, JsonCallback callback,
                        std::function<ChangeResult (WatchLists& lists, const std::string& name)> edit)
 {
-    answerChange (call, arguments, std::move (callback), [arguments, edit = std::move (edit)] (Library& library)
+    const auto userId = arguments[0], name = runtime::decoded (arguments[1]);
+    answerChange (call, arguments, std::move (callback), [userId, name, edit = std::move (edit)] (Library& library)
     {
-        const auto& userId = arguments[0];
-        const auto name = runtime::decoded (arguments[1]);
         if (userId.empty())
             return refusal (notSignedIn, "请先登录");
         if (name.empty() || name.find_first_of (" /\\") != std::string::npos)
             return refusal (invalidName, "板块名称无效");
         const auto result = savedWatchLists().change (library, userId, [&] (WatchLists& lists) { return edit (lists, name); });
-        if (result == accepted)
-            return successAnswer();
-        return refusal (result, result == nameTaken ? "存在同名板块" : "没有这个板块");
+        if (result == nameTaken)
+            return refusal (nameTaken, "存在同名板块");
+        if (result == notFound)
+            return refusal (notFound, "没有这个板块");
+        return successAnswer();
     });
 }
 
