@@ -305,7 +305,7 @@ private:
     void addToTree (int& tree, int place)
     {
         if (tree == none)
-            return setLink (tree, place);
+            return setChild (tree, place);
         const Match found { countEqualBytes (place, tree), getDistance (tree, place) };
         if (found.isBetterThan (match))
             match = found;
@@ -351,22 +351,22 @@ private:
     // Puts a node in the place of another one in a binary search tree, with the same parent and children.
     void replaceNode (int node, int replacement)
     {
-        setLink (nodes[replacement].left, nodes[node].left);
-        setLink (nodes[replacement].right, nodes[node].right);
+        setChild (nodes[replacement].left, nodes[node].left);
+        setChild (nodes[replacement].right, nodes[node].right);
         replaceSubtree (node, replacement);
     }
 
     // Gives the parent of a node another child instead.
     void replaceSubtree (int node, int replacement)
     {
-        setLink (*nodes[node].link, replacement);
+        setChild (*nodes[node].link, replacement);
         nodes[node].link = nullptr;
     }
 
-    void setLink (int& link, int node)
+    void setChild (int& child, int node)
     {
-        link = node;
-        nodes[node].link = &link;
+        child = node;
+        nodes[node].link = &child;
     }
 
     struct Node
