@@ -21,39 +21,44 @@ static std::string withoutSkin (std::string address)
 // The address of the page alone, without the heading in it to which a link may lead.
 static std::string withoutHeading (const std::string& address) { return withoutSkin (address.substr (0, address.find ('#'))); }
 
-// Opens a page for the main program, as soon as the browser is ready. The main program may give the content of the page.
+// Opens a page for the main program, or waits with it until the browser has started.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
     openedAddress = toInternalAddress (address);
     openedContent = content;
     wantedPage = { openedAddress };
-    scrollPositions = { { withoutSkin (openedAddress), startPosition } };
-    scrollsWhenComplete = startPosition > 0;
-    const bool isBrowserReady = state != State::browserStarts;
-    auto actions = isBrowserReady ? loadWantedPage() : BrowserActions();
-    actions.push_back (tellScrollPosition (startPosition));
-    startPosition = 0;
+    auto actions = state == State::browserStarts ? BrowserActions() : loadWantedPage();
+    actions.push_back (scrollToStartPosition());
     return actions;
 }
 
-// Loads the present page once more, and leads the user to the same place in it.
+// Has the opened page scroll to where the main program wants it, and tells the main program that it begins there.
+BrowserAction PageNavigation::scrollToStartPosition()
+{
+    const int position = startPosition;
+    startPosition = 0;
+    scrollPositions = { { withoutSkin (openedAddress), position } };
+    scrollsWhenComplete = position > 0;
+    return tellScrollPosition (position);
+}
+
+// Loads the present page once more, and then scrolls to where the user was.
 BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
     if (state == State::browserStarts)
         return {};
     scrollsWhenComplete = true;
     wantPresentPage (webKitAddress);
-    const bool canReload = state == State::complete && kindOnShow == PageKind::trusted;
-    if (! canReload)
+    if (! canReload())
         return loadWantedPage();
     state = State::wantedPageRequested;
     return { { BrowserAction::reload } };
 }
 
-// The page on show is to be loaded again, unless the user is already leaving it for another one.
+// Notes that the present page is wanted once more, unless the browser is starting or the user is leaving for another page.
 void PageNavigation::wantPresentPage (const std::string& webKitAddress)
 {
-    if (! isWantedPageOnItsWay())
+    if (state != State::browserStarts && ! isUserLeaving())
         wantedPage = { getPresentAddress (webKitAddress) };
 }
 
@@ -69,21 +74,20 @@ BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const s
 {
     if (isStillGoingBack (history))
         return {};
-    const auto pageCount = findWayBack (getPresentAddress (webKitAddress), history);
-    if (! pageCount)
+    const auto pageCount = countPagesBack (getPresentAddress (webKitAddress), history);
+    if (! pageCount.has_value())
         return { tell ("juceBack") };
-    addressBeforeGoingBack = history.front();
-    return goBackTo (history[*pageCount], *pageCount);
+    return goBackBy (*pageCount, history);
 }
 
-// Goes back by some pages to this address. A foreign page is ended before, as it could lead elsewhere.
-BrowserActions PageNavigation::goBackTo (const std::string& address, size_t pageCount)
+// Goes back by some pages in the history, and then scrolls to where the user was.
+BrowserActions PageNavigation::goBackBy (size_t pageCount, const std::vector<std::string>& history)
 {
-    wantedPage = { .address = address, .isFormerPage = true };
+    addressBeforeGoingBack = history.front();
+    wantedPage = { .address = history[pageCount], .isFormerPage = true };
     state = State::wantedPageRequested;
     scrollsWhenComplete = true;
-    const BrowserActions actions { { .kind = BrowserAction::goBack, .number = static_cast<int> (pageCount) } };
-    return kindOnShow == PageKind::foreign ? endPageBefore (actions) : actions;
+    return endForeignPageBefore ({ { .kind = BrowserAction::goBack, .number = static_cast<int> (pageCount) } });
 }
 
 // Whether the browser is going back already, but still shows the same page.
@@ -93,21 +97,24 @@ bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) 
     return isGoingBack && ! history.empty() && history.front() == addressBeforeGoingBack;
 }
 
-// Finds how many pages the user goes back. If a link is loading, he stays on the present page instead. Nothing: there is no page before.
-std::optional<size_t> PageNavigation::findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const
+// Counts how many pages the user goes back. Nothing: he is on the first page.
+std::optional<size_t> PageNavigation::countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
-    const bool staysOnPage = state == State::linkLoads && kindOnShow == PageKind::trusted;
     const bool isFirstPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
-    if (isFirstPage && ! staysOnPage)
+    if (isFirstPage && ! isLinkLoading())
         return {};
     for (size_t pageCount = 0; pageCount < history.size(); ++pageCount)
-    {
-        const auto& address = history[pageCount];
-        const bool isWanted = staysOnPage ? address == presentAddress : address != presentAddress;
-        if (isWanted && mayReturnTo (address))
+        if (leadsBackTo (history[pageCount], presentAddress))
             return pageCount;
-    }
     return {};
+}
+
+// Whether going back leads to this page: to the one before, or while a link is loading, to the page with the link.
+bool PageNavigation::leadsBackTo (const std::string& address, const std::string& presentAddress) const
+{
+    const bool isPageWithLink = isLinkLoading() && address == presentAddress;
+    const bool isPageBefore = ! isLinkLoading() && address != presentAddress;
+    return mayReturnTo (address) && (isPageWithLink || isPageBefore);
 }
 
 // Whether the user can go back to this page. Error pages and foreign pages are left out.
@@ -124,10 +131,9 @@ std::string PageNavigation::getPresentAddress (const std::string& webKitAddress)
     return isWantedPagePresent ? wantedPage.address : webKitAddress;
 }
 
-// Has the browser show the wanted page. A foreign page is ended before, as it could lead elsewhere.
-BrowserActions PageNavigation::loadWantedPage()
+// Has the browser end a foreign page before it carries out these actions. Such a page could lead elsewhere.
+BrowserActions PageNavigation::endForeignPageBefore (const BrowserActions& actions)
 {
-    const auto actions = requestWantedPage();
     return kindOnShow == PageKind::foreign ? endPageBefore (actions) : actions;
 }
 
@@ -139,34 +145,40 @@ BrowserActions PageNavigation::endPageBefore (BrowserActions actions)
     return actions;
 }
 
-// Has the browser load the wanted page, or go back to it. The user sees an error if the address can't lead to a page.
+// Has the browser go back to the wanted page, or load it. If its address can't lead to a page, the user sees an error.
 BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::wantedPageRequested;
     if (wantedPage.isFormerPage)
         return { { BrowserAction::goBackAgain } };
-    const auto content = wantedPage.address == openedAddress ? openedContent : "";
-    const bool canBeLoaded = ! content.empty() || trustedPages.isPageAddress (wantedPage.address);
-    if (! canBeLoaded)
+    if (wantedPage.address == openedAddress && ! openedContent.empty())
+        return { { .kind = BrowserAction::load, .text = openedAddress, .content = openedContent } };
+    if (! trustedPages.isPageAddress (wantedPage.address))
         return showErrorPage (wantedPage.address);
-    return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = content } };
+    return { { BrowserAction::load, wantedPage.address } };
 }
 
-// Whether a page that WebKit loads is the wanted one. WebKit may write the address with other percent codes, and foreign servers redirect.
+static bool isOnWebServer (const std::string& address) { return parseAddress (address).scheme.starts_with ("http"); }
+
+// Whether a page that loads can be the wanted one. A web server may answer with a page of another address.
 bool PageNavigation::isWantedPage (const std::string& address) const
 {
-    const auto isOfForeignServer = [] (const std::string& page) { return parseAddress (page).scheme.starts_with ("http"); };
-    const bool isRedirected = isOfForeignServer (wantedPage.address) && isOfForeignServer (address);
-    return isRedirected || decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
+    if (isOnWebServer (wantedPage.address) && isOnWebServer (address))
+        return true;
+    return decodePercentCodes (address) == decodePercentCodes (wantedPage.address);
 }
 
-// Whether another page has come instead of the wanted one. If it comes twice, it is the wanted one, and only WebKit writes its address differently.
+// Whether to request the wanted page again, because another page has come instead.
 bool PageNavigation::hasOtherPageComeInstead (const std::string& address)
 {
-    if (state != State::wantedPageLoads || isWantedPage (address))
-        return false;
-    const bool hasComeTwice = wantedPage.lastObstacle == address;
-    wantedPage.lastObstacle = address;
+    return state == State::wantedPageLoads && ! isWantedPage (address) && mayTryAgainAfter (address);
+}
+
+// Whether to request the wanted page again after this obstacle. If the same obstacle comes twice, another attempt is useless.
+bool PageNavigation::mayTryAgainAfter (const std::string& obstacle)
+{
+    const bool hasComeTwice = obstacle == wantedPage.lastObstacle;
+    wantedPage.lastObstacle = obstacle;
     return ! hasComeTwice;
 }
 
@@ -178,28 +190,24 @@ BrowserActions PageNavigation::showErrorPage (const std::string& address)
     return { { BrowserAction::load, errorPage }, tell ("OnLoadError") };
 }
 
-// A server has sent the next page. From now on, the page can call the main program.
-void PageNavigation::serverSentPage (const std::string& address)
-{
-    const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
-    kindOfLoadingPage = isOwn ? PageKind::trusted : PageKind::foreign;
-}
-
 // A server has sent a frame of the page on show. With a foreign frame, the whole page counts as foreign.
 void PageNavigation::serverSentFrame (const std::string& address)
 {
-    const bool isOwn = trustedPages.isTrusted (address) || address == errorPage;
-    if (! isOwn)
+    if (! isOwnPage (address))
         kindOnShow = PageKind::foreign;
 }
 
-// Tells the main program that a page begins to load, unless it is still waiting for the page before.
+// Notes that a page begins to load: the wanted one, or one to which a link leads.
 BrowserActions PageNavigation::loadBegan()
 {
     const bool isContentOfMainProgram = ! openedContent.empty();
     kindOfLoadingPage = isContentOfMainProgram ? PageKind::trusted : PageKind::unknown;
-    if (state == State::wantedPageRequested)
-        return wantedPageBegan();
+    return state == State::wantedPageRequested ? wantedPageBegan() : linkBegan();
+}
+
+// Tells the main program that a link begins to load, unless it is still waiting for the page with the link.
+BrowserActions PageNavigation::linkBegan()
+{
     const bool isPageComplete = state == State::complete;
     if (isPageComplete || state == State::partlyShown)
         state = State::linkLoads;
@@ -213,13 +221,13 @@ BrowserActions PageNavigation::wantedPageBegan()
     return wantedPage.address == blankPage ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
 }
 
-// Tells the main program that the wanted page has appeared. If it is another page, the wanted one is requested again.
+// Tells the main program that the user sees a new page. If it isn't the wanted page, that one is requested again.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (state == State::wantedPageRequested)
         return pageAppearedBeforeWanted();
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
-    if (state == State::browserStarts || state == State::failed)
+    if (isStartOrErrorPage())
         return {};
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
@@ -236,30 +244,25 @@ BrowserActions PageNavigation::pageAppearedBeforeWanted()
     return kindOnShow == PageKind::foreign ? loadWantedPage() : BrowserActions();
 }
 
-// An empty page has appeared. Mostly, the wanted page comes next.
+// Notes that an empty page has appeared. Unless the user wants an empty page, the wanted one comes next.
 BrowserActions PageNavigation::blankPageAppeared()
 {
-    const bool isBlankPageWanted = wantedPage.address == blankPage;
-    state = isBlankPageWanted ? State::partlyShown : State::wantedPageRequested;
+    state = wantedPage.address == blankPage ? State::partlyShown : State::wantedPageRequested;
     return {};
 }
 
-// Requests an interrupted page once more. A second interruption means that the address leads to a file, and the page on show stays.
+// Requests the wanted page again if the page on show has interrupted it. After a second interruption, the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
-    const bool isWantedPageInterrupted = state == State::wantedPageLoads && kindOnShow != PageKind::blank;
-    if (! isWantedPageInterrupted)
+    if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
         return {};
-    const std::string interruption = "interrupted";
-    const bool isFile = wantedPage.lastObstacle == interruption;
-    wantedPage.lastObstacle = interruption;
-    if (! isFile)
+    if (mayTryAgainAfter ("interruption"))
         return loadWantedPage();
     state = State::complete;
     return { tell ("OnLoadEnd") };
 }
 
-// The browser has stopped loading. Mostly, the page on show is complete now.
+// Does what comes next when the browser has stopped loading. Mostly, the page on show is complete then.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
     switch (state)
@@ -282,7 +285,7 @@ BrowserActions PageNavigation::loadFirstPage()
     return wantedPage.address.empty() ? BrowserActions() : loadWantedPage();
 }
 
-// If the user goes back to another heading of the same page, nothing has to load, and the page is complete.
+// If the user has gone back to another heading of the same page, nothing has to load, and the page is complete.
 BrowserActions PageNavigation::finishGoingBack()
 {
     if (wantedPage.isFormerPage)
@@ -293,11 +296,11 @@ BrowserActions PageNavigation::finishGoingBack()
     return {};
 }
 
-// The wanted page was requested once more, and begins anew. Meanwhile, the user may go back further.
+// Waits for the wanted page after an attempt to load it has ended. Meanwhile, the user may go back further.
 BrowserActions PageNavigation::waitForNextLoad()
 {
     state = State::wantedPageRequested;
-    addressBeforeGoingBack.clear();
+    allowGoingBack();
     return {};
 }
 
@@ -314,21 +317,18 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
     return actions;
 }
 
-// Tells the user that a page can't be loaded. If it isn't the page that he wants, that one is requested again.
+// Shows an error because a page can't be loaded, or requests the wanted page again if this was another one.
 BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
-    const bool hasUserLeftPage = state == State::wantedPageRequested && address != wantedPage.address;
-    if (state == State::browserStarts || state == State::failed || hasUserLeftPage)
+    if (isStartOrErrorPage() || hasUserLeft (address))
         return {};
     return hasOtherPageComeInstead (address) ? loadWantedPage() : showErrorPage (address);
 }
 
-// The page on show hangs or has opened a dialog. If the user is leaving it for another page, it is ended, so that the other one can load.
+// Ends a page that hangs or has opened a dialog, if the user is leaving it, so that the wanted page can load.
 BrowserActions PageNavigation::shownPageBlocksNext()
 {
-    const bool isUserLeaving = state == State::wantedPageRequested || state == State::wantedPageLoads;
-    const bool isPageEmpty = kindOnShow == PageKind::blank;
-    if (! isUserLeaving || isPageEmpty)
+    if (! isUserLeaving() || kindOnShow == PageKind::blank)
         return {};
     return endPageBefore (requestWantedPage());
 }

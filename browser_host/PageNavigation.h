@@ -1,5 +1,4 @@
-// The way of a page, from the moment in which the main program asks for it, the user follows a link or goes back, until it is complete. This class
-// hears what happens, and answers what the browser is to do. It needs no WebKit, so a test can try any course of events.
+// Hears what the main program, the user and WebKit do, and answers what the browser is to do. A test can try any course of events without WebKit.
 #pragma once
 
 #include <cstdint>
@@ -45,7 +44,7 @@ public:
     BrowserActions goBack (const std::string& webKitAddress, const std::vector<std::string>& history);
 
     // What WebKit reports, also of loads that a page or its links begin
-    void serverSentPage (const std::string& address);
+    void serverSentPage (const std::string& address) { kindOfLoadingPage = isOwnPage (address) ? PageKind::trusted : PageKind::foreign; }
     void serverSentFrame (const std::string& address);   // of the page on show
     BrowserActions loadBegan();
     BrowserActions pageAppeared (const std::string& address);
@@ -72,23 +71,31 @@ private:
     };
     enum class PageKind { blank, trusted, foreign, unknown };    // trusted: the main program's; unknown: no server has answered yet
 
-    bool isWantedPageOnItsWay() const
-    {
-        return state == State::browserStarts || state == State::wantedPageRequested || state == State::wantedPageLoads;
-    }
+    bool isUserLeaving() const { return state == State::wantedPageRequested || state == State::wantedPageLoads; }
+    bool hasUserLeft (const std::string& address) const { return state == State::wantedPageRequested && address != wantedPage.address; }
+    bool isStartOrErrorPage() const { return state == State::browserStarts || state == State::failed; }
+    bool isLinkLoading() const { return state == State::linkLoads && kindOnShow == PageKind::trusted; }
+    bool canReload() const { return state == State::complete && kindOnShow == PageKind::trusted; }
+    bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
+    void allowGoingBack() { addressBeforeGoingBack.clear(); }
+    BrowserAction scrollToStartPosition();
     void wantPresentPage (const std::string& webKitAddress);
-    BrowserActions goBackTo (const std::string& address, size_t pageCount);
+    BrowserActions goBackBy (size_t pageCount, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
-    std::optional<size_t> findWayBack (const std::string& presentAddress, const std::vector<std::string>& history) const;
+    std::optional<size_t> countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const;
+    bool leadsBackTo (const std::string& address, const std::string& presentAddress) const;
     bool mayReturnTo (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
-    BrowserActions loadWantedPage();
+    BrowserActions loadWantedPage() { return endForeignPageBefore (requestWantedPage()); }
+    BrowserActions endForeignPageBefore (const BrowserActions& actions);
     BrowserActions endPageBefore (BrowserActions actions);
     BrowserActions requestWantedPage();
     bool isWantedPage (const std::string& address) const;
     bool hasOtherPageComeInstead (const std::string& address);
+    bool mayTryAgainAfter (const std::string& obstacle);
     BrowserActions showErrorPage (const std::string& address);
     BrowserActions wantedPageBegan();
+    BrowserActions linkBegan();
     BrowserActions pageAppearedBeforeWanted();
     BrowserActions blankPageAppeared();
     BrowserActions loadFirstPage();

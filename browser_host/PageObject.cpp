@@ -146,15 +146,14 @@ std::string getTextForPage (const std::string& function, JSCContext* context, GP
     if (function == "getAppVersion")  return findUserText (context, "product", "version");
 
     constexpr const char* messageKey = "qz_MessageInfo";
-    const auto count = arguments->len;
     const auto argument = [&] (guint i) { return toText (static_cast<JSCValue*> (arguments->pdata[i])); };
-    if (function == "getBrowserInfoWithUser" && count == 1)
+    if (function == "getBrowserInfoWithUser" && arguments->len == 1)
         return browser_host::findKeptText (keptTextsFile, argument (0), messageKey);
-    if (function == "getTextWithKey" && count == 2)
+    if (function == "getTextWithKey" && arguments->len == 2)
         return browser_host::findKeptText (keptTextsFile, argument (0), argument (1));
-    if (function == "saveBrowserInfoWithUser" && count == 2)
+    if (function == "saveBrowserInfoWithUser" && arguments->len == 2)
         keepTextForPage (argument (0), messageKey, argument (1));
-    if (function == "addTextWithKey" && count == 3)
+    if (function == "addTextWithKey" && arguments->len == 3)
         keepTextForPage (argument (0), argument (1), argument (2));
     return {};
 }
@@ -212,30 +211,30 @@ JSCValue* answerPage (GPtrArray* arguments, gpointer pointer)
     return jsc_value_new_undefined (context);
 }
 
-// Pages call a function RegisterFunc, which has nothing to do here.
-void addFunctionWithoutEffect (JSCContext* context) { g_object_unref (jsc_context_evaluate (context, "RegisterFunc = () => true", -1)); }
+// Adds the function RegisterFunc, which pages expect. It does nothing.
+void addRegisterFunc (JSCContext* context) { g_object_unref (jsc_context_evaluate (context, "RegisterFunc = () => true", -1)); }
 
-// Adds a function to the object qzClient of a page.
-void addFunction (JSCContext* context, JSCValue* pageObject, const PageFunctionCall& call)
+// Adds a function to a JavaScript object. When a page calls it, answerPage() runs.
+void addFunction (JSCContext* context, JSCValue* object, const PageFunctionCall& call)
 {
     const auto* name = call.function->name;
     const auto deleteCall = [] (gpointer pointer) { delete static_cast<PageFunctionCall*> (pointer); };
     const ScriptValue function (jsc_value_new_function_variadic (context, name, G_CALLBACK (answerPage), new PageFunctionCall (call), deleteCall,
                                                                  JSC_TYPE_VALUE));
-    jsc_value_object_set_property (pageObject, name, function.get());
+    jsc_value_object_set_property (object, name, function.get());
 }
 
-// Gives a new page the object qzClient, to call the main program. The page itself tells its address, as WebKit may already name the next one.
+// Gives a new page the JavaScript object qzClient, whose functions call the main program.
 void addPageObject (WebKitScriptWorld* world, WebKitWebPage* page, WebKitFrame* frame, gpointer)
 {
     const ScriptContext context (webkit_frame_get_js_context_for_script_world (frame, world));
     const ScriptValue address (jsc_context_evaluate (context.get(), "location.href", -1));
     const bool isTrusted = trustedPages->isTrusted (toText (address.get()));
-    const ScriptValue pageObject (jsc_value_new_object (context.get(), nullptr, nullptr));
+    const ScriptValue qzClient (jsc_value_new_object (context.get(), nullptr, nullptr));
     for (const auto& function : browser_host::pageFunctions)
-        addFunction (context.get(), pageObject.get(), { &function, webkit_web_page_get_id (page), isTrusted });
-    jsc_context_set_value (context.get(), "qzClient", pageObject.get());
-    addFunctionWithoutEffect (context.get());
+        addFunction (context.get(), qzClient.get(), { .function = &function, .pageId = webkit_web_page_get_id (page), .isPageTrusted = isTrusted });
+    jsc_context_set_value (context.get(), "qzClient", qzClient.get());
+    addRegisterFunc (context.get());
 }
 
 // Whether the keyboard focus of a page is in a field where the user can type. A frame of the page may have such a field, so it counts as one.

@@ -15,9 +15,10 @@ struct SignalHandler<function, Result (Owner::*) (Arguments...)>
     static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer pointer)
     {
         auto& object = *static_cast<Owner*> (pointer);
-        if constexpr (std::is_same_v<Result, bool>)
+        if constexpr (std::is_void_v<Result>)
+            (object.*function) (arguments...);
+        else
             return (object.*function) (arguments...);
-        (object.*function) (arguments...);
         return FALSE;
     }
 };
