@@ -39,8 +39,7 @@ Outcome Calls::takePlannedOutcome (const std::string& callName)
     if (plan == plans.end())
         return {};
     const auto outcome = plan->outcome;
-    --plan->timesLeft;
-    if (plan->timesLeft <= 0)
+    if (--plan->timesLeft <= 0)
         plans.erase (plan);
     return outcome;
 }

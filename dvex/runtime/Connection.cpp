@@ -60,7 +60,7 @@ void Connection::restore()
 void Connection::connectIfPossible()
 {
     std::lock_guard lock (mutex);
-    if (hasConnection() || blocked || isConnecting)
+    if (isConnecting || ! canConnect())
         return;
     isConnecting = true;
     executor.postAfter (timeToConnect, [this] { finishConnecting(); });
@@ -72,23 +72,23 @@ static std::shared_ptr<void> startWhenReleased (Executor& executor, const Execut
     return { nullptr, [&executor, task] (void*) { executor.post (task); } };
 }
 
-// Notes that there is a connection again, and tells all who wait for it.
+// Connects to the simulated servers if they can still be reached, and tells all registrations.
 void Connection::finishConnecting()
 {
     std::lock_guard lock (mutex);
     isConnecting = false;
-    if (blocked || hasConnection())
+    if (! canConnect())
         return;
-    ++connectionCount;
-    presentConnection = connectionCount;
+    presentConnection = ++latestConnection;
     log ("Connected");
     tellRegistrationsOfReturn();
 }
 
-// Tells all registrations that the connection has returned. Each holds an object until it has sent its data, and then the monitors hear of it, too.
+// Has all registrations send new data after the connection has returned. When all have sent them, the monitors hear of the return, too.
 void Connection::tellRegistrationsOfReturn()
 {
-    const auto heldUntilSent = startWhenReleased (executor, [this, connection = presentConnection] { tellMonitorsOfReturn (connection); });
+    const auto tellMonitors = [this, connection = presentConnection] { tellMonitorsOfReturn (connection); };
+    const auto heldUntilSent = startWhenReleased (executor, tellMonitors);
     for (const auto& registration : registrations.all())
         registration->connectionReturned (heldUntilSent);
 }

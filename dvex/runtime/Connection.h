@@ -27,6 +27,7 @@ public:
 
 private:
     bool hasConnection() const { return presentConnection != 0; }      // the caller holds the lock
+    bool canConnect() const { return ! blocked && ! hasConnection(); }
     void disconnect();
     void endOutage (uint64_t outage);
     void finishConnecting();
@@ -36,7 +37,7 @@ private:
     Executor& executor;
     Registrations& registrations;
     mutable std::mutex mutex;
-    uint64_t presentConnection = 1, connectionCount = 1;       // the number of the present one; 0: there is none
+    uint64_t presentConnection = 1, latestConnection = 1;      // their numbers; 0: there is no connection at present
     uint64_t latestOutage = 0;                                 // counts the calls of block()
     bool blocked = false, isConnecting = false;
 };

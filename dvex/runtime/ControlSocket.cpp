@@ -46,8 +46,7 @@ ControlSocket::~ControlSocket()
     {
         shutdown (listener, SHUT_RDWR);
         thread.join();
-        const bool isOwnFile = findInodeOfSocket() == ownInode;
-        if (isOwnFile)
+        if (findInodeOfSocket() == ownInode)
             unlink (socketFile);
     }
     if (listener >= 0)

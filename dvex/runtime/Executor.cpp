@@ -49,41 +49,43 @@ void Executor::postAfter (Milliseconds delay, Task task)
         state->wakeTimerThread();
 }
 
-// Waits for the tasks that run. All others are dropped, and destroyed without the lock, because what they hold may use this executor.
-void Executor::stop()
+// Waits until a thread has ended. A thread can't wait for itself, and ends later.
+static void waitForEnd (std::thread& thread)
 {
-    std::deque<Task> droppedReadyTasks;
-    std::multimap<Clock::time_point, Task> droppedDelayedTasks;
-    {
-        std::lock_guard lock (state->mutex);
-        state->stopping = true;
-        droppedReadyTasks.swap (state->readyTasks);
-        droppedDelayedTasks.swap (state->delayedTasks);
-        state->idleThreadAlarm.notify_all();
-        state->timerThreadAlarm.notify_all();
-    }
-    for (auto& thread : std::exchange (threads, {}))
-    {
-        const bool isThisThread = thread.get_id() == std::this_thread::get_id();         // a task stops the executor
-        if (isThisThread)
-            thread.detach();
-        else
-            thread.join();
-    }
+    if (thread.get_id() == std::this_thread::get_id())
+        thread.detach();
+    else
+        thread.join();
 }
 
+// Drops the tasks that haven't begun, and waits for those that run.
+void Executor::stop()
+{
+    std::unique_lock lock (state->mutex);
+    state->stopping = true;
+    const auto droppedTasks = std::exchange (state->readyTasks, {});
+    const auto droppedDelayedTasks = std::exchange (state->delayedTasks, {});
+    state->idleThreadAlarm.notify_all();
+    state->timerThreadAlarm.notify_all();
+    lock.unlock();
+    auto endingThreads = std::exchange (threads, {});
+    for (auto& thread : endingThreads)
+        waitForEnd (thread);
+}
+
+// Wakes a thread to run a task: an idle one, or else the one that sleeps until the next delayed task is due.
 void Executor::State::wakeOneThread()
 {
     if (idleThreads > 0)
         idleThreadAlarm.notify_one();
-    else if (hasTimerThread)
+    else if (isTimerThreadAsleep)
         timerThreadAlarm.notify_one();
 }
 
-// Wakes the thread that waits for the next delayed task, or else any thread, which then does that.
+// Wakes the thread that sleeps until the next delayed task is due. If there is none, another thread wakes to take its place.
 void Executor::State::wakeTimerThread()
 {
-    if (hasTimerThread)
+    if (isTimerThreadAsleep)
         timerThreadAlarm.notify_one();
     else
         wakeOneThread();
@@ -116,12 +118,13 @@ void Executor::State::collectDueTasks()
     }
 }
 
+// Lets a thread sleep until the next delayed task is due, or until it is woken.
 void Executor::State::sleepUntilNextTaskIsDue (std::unique_lock<std::mutex>& lock)
 {
     const auto dueTime = delayedTasks.begin()->first;
-    hasTimerThread = true;
+    isTimerThreadAsleep = true;
     timerThreadAlarm.wait_until (lock, dueTime);
-    hasTimerThread = false;
+    isTimerThreadAsleep = false;
 }
 
 void Executor::State::sleepUntilWoken (std::unique_lock<std::mutex>& lock)
@@ -131,15 +134,22 @@ void Executor::State::sleepUntilWoken (std::unique_lock<std::mutex>& lock)
     --idleThreads;
 }
 
-// Runs the next task. Until it is destroyed, the lock is free, so that other threads can take further tasks.
+// Runs the next task. Meanwhile the lock is free, so that other threads can run further tasks.
 void Executor::State::runNextTask (std::unique_lock<std::mutex>& lock)
+{
+    auto task = takeNextTask();
+    lock.unlock();
+    runAndDestroy (std::move (task));
+    lock.lock();
+}
+
+// Takes the next task, and wakes another thread if there is more to do.
+Executor::Task Executor::State::takeNextTask()
 {
     auto task = std::move (readyTasks.front());
     readyTasks.pop_front();
     if (needsAnotherThread())
         wakeOneThread();
-    lock.unlock();
-    runAndDestroy (std::move (task));
-    lock.lock();
+    return task;
 }
 }

@@ -32,15 +32,16 @@ private:
     struct State                                         // shared with the threads: a thread that stops the executor still needs it afterwards
     {
         std::mutex mutex;
-        std::condition_variable idleThreadAlarm, timerThreadAlarm; // wake threads that sleep
+        std::condition_variable idleThreadAlarm, timerThreadAlarm;         // wake threads that sleep
         std::deque<Task> readyTasks;
         std::multimap<Clock::time_point, Task> delayedTasks;       // by when they are due
         unsigned idleThreads = 0;                        // without the timer thread
-        bool hasTimerThread = false, stopping = false;   // the timer thread sleeps until the next delayed task is due
+        bool isTimerThreadAsleep = false, stopping = false;        // the timer thread sleeps until the next delayed task is due
 
         void runTasks();
         void runNextTask (std::unique_lock<std::mutex>& lock);
-        bool needsTimerThread() const { return ! delayedTasks.empty() && ! hasTimerThread; }
+        Task takeNextTask();
+        bool needsTimerThread() const { return ! delayedTasks.empty() && ! isTimerThreadAsleep; }
         bool needsAnotherThread() const { return ! readyTasks.empty() || needsTimerThread(); }
         void wakeOneThread();
         void wakeTimerThread();

@@ -107,14 +107,13 @@ void HttpClient::send (HttpRequest request, Callback callback)
 // Gives up all requests. Their callbacks aren't called any more.
 void HttpClient::stop()
 {
-    {
-        std::lock_guard lock (mutex);
-        const bool isRunning = curlTransfers != nullptr && ! stopping;
-        stopping = true;
-        if (! isRunning)
-            return;
-        curl_multi_wakeup (curlTransfers);
-    }
+    std::unique_lock lock (mutex);
+    const bool isRunning = curlTransfers != nullptr && ! stopping;
+    stopping = true;
+    if (! isRunning)
+        return;
+    curl_multi_wakeup (curlTransfers);
+    lock.unlock();
     thread.join();
     runningTransfers.clear();
     newTransfers.clear();
@@ -126,13 +125,11 @@ void HttpClient::runTransfers()
 {
     for (;;)
     {
-        std::vector<std::unique_ptr<Transfer>> transfersToBegin;
-        {
-            std::lock_guard lock (mutex);
-            if (stopping)
-                break;
-            transfersToBegin.swap (newTransfers);
-        }
+        std::unique_lock lock (mutex);
+        if (stopping)
+            break;
+        auto transfersToBegin = std::exchange (newTransfers, {});
+        lock.unlock();
         for (auto& transfer : transfersToBegin)
             begin (std::move (transfer));
         int runningCount = 0, messageCount = 0;
@@ -183,8 +180,7 @@ void HttpClient::transferEnded (void* handle, int result)
     if (result != CURLE_OK)
     {
         log ("No answer from " + hostOf (transfer->request.url) + ": " + curl_easy_strerror (static_cast<CURLcode> (result)));
-        transfer->callback ({});
-        return;
+        return transfer->callback ({});
     }
     const char* newAddress = nullptr;
     curl_easy_getinfo (handle, CURLINFO_REDIRECT_URL, &newAddress);

@@ -82,15 +82,14 @@ std::string pretty (std::string_view text)
     return buffer.GetString();
 }
 
-// Whether all members of an object are built like those of the example. There, "*" stands for any other name.
+// Whether the members of an object are built like their examples. The example named "*" is for all members that have none of their own.
 static bool areMembersLike (const rapidjson::Value& object, const rapidjson::Value& example)
 {
     for (const auto& entry : object.GetObject())
     {
-        const auto* exampleOfMember = member (example, entry.name.GetString());
-        if (exampleOfMember == nullptr)
-            exampleOfMember = member (example, "*");
-        if (exampleOfMember != nullptr && ! isLike (entry.value, *exampleOfMember))
+        const auto* ownExample = member (example, entry.name.GetString());
+        const auto* usedExample = ownExample != nullptr ? ownExample : member (example, "*");
+        if (usedExample != nullptr && ! isLike (entry.value, *usedExample))
             return false;
     }
     return true;
@@ -111,9 +110,7 @@ bool isLike (const rapidjson::Value& value, const rapidjson::Value& example)
         return value.IsArray() && areElementsLike (value, example);
     if (example.IsString())
         return value.IsString() || value.IsNumber();
-    if (example.IsBool())
-        return value.IsBool();
-    return value.IsInt64();
+    return example.IsBool() ? value.IsBool() : value.IsInt64();
 }
 
 // Finds a member of an object. Null: the value is no object, or has no such member.

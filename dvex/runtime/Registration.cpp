@@ -21,7 +21,7 @@ void Registration::startNextStep()
     executor.post ([self = shared_from_this()] { self->runNextStep(); });
 }
 
-// Runs the next step, and destroys it before another one can begin. Other registrations get their turn between two steps.
+// Runs and destroys the next step, and then has the executor run the one after it.
 void Registration::runNextStep()
 {
     auto step = takeNextStep();
@@ -68,7 +68,7 @@ bool Registration::beginCall()
     return ! closed;
 }
 
-// Notes that the callback has returned. If it has closed its own registration, it can be destroyed only now.
+// Notes that the callback has returned, and destroys it if it has closed its own registration.
 void Registration::endCall()
 {
     if (isDestroyedAfterCall)
@@ -78,7 +78,7 @@ void Registration::endCall()
     callEnded.notify_all();
 }
 
-// Destroys the callback after its last call, and all steps that wait. These may use this registration, so they are destroyed without the lock.
+// Destroys the callback after its last call. If that is running on another thread, waits until it has returned.
 void Registration::close()
 {
     std::deque<std::function<void()>> droppedSteps;

@@ -19,9 +19,7 @@ class Registration : public std::enable_shared_from_this<Registration>
 public:
     // `kind` is the interface or family, `label` what it was registered for.
     Registration (Executor& threads, std::string kindOfCallback, std::string labelText)
-        : kind (std::move (kindOfCallback)), label (std::move (labelText)), executor (threads)
-    {
-    }
+        : kind (std::move (kindOfCallback)), label (std::move (labelText)), executor (threads) {}
     virtual ~Registration() = default;
 
     void runInTurn (std::function<void()> step);         // after the steps before it, on a library thread
@@ -66,9 +64,7 @@ public:
     using Function = std::function<void (Arguments...)>;
 
     Callback (Executor& threads, std::string kindOfCallback, std::string labelText, Function callback)
-        : Registration (threads, std::move (kindOfCallback), std::move (labelText)), function (std::move (callback))
-    {
-    }
+        : Registration (threads, std::move (kindOfCallback), std::move (labelText)), function (std::move (callback)) {}
 
 protected:
     bool send (const std::remove_cvref_t<Arguments>&... arguments)

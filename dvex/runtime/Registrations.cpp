@@ -18,7 +18,7 @@ void Registrations::add (const std::string& key, Pointer registration)
     }
     const auto formerRegistration = std::exchange (entries[key], registration);
     if (registration->needsChecks() && ! isCheckScheduled)
-        scheduleCheck();
+        checkAfterOneSecond();
     lock.unlock();
     if (formerRegistration != nullptr)
         formerRegistration->close();
@@ -27,15 +27,13 @@ void Registrations::add (const std::string& key, Pointer registration)
 // Closes a registration: when this returns, none of its calls runs any more. False: no registration has this key.
 bool Registrations::remove (const std::string& key)
 {
-    Pointer registration;
-    {
-        std::lock_guard lock (mutex);
-        const auto entry = entries.find (key);
-        if (entry == entries.end())
-            return false;
-        registration = std::move (entry->second);
-        entries.erase (entry);
-    }
+    std::unique_lock lock (mutex);
+    const auto entry = entries.find (key);
+    if (entry == entries.end())
+        return false;
+    const auto registration = entry->second;
+    entries.erase (entry);
+    lock.unlock();
     registration->close();
     return true;
 }
@@ -59,12 +57,10 @@ std::vector<Registrations::Pointer> Registrations::all() const
 
 void Registrations::closeAll()
 {
-    std::unordered_map<std::string, Pointer> closedEntries;
-    {
-        std::lock_guard lock (mutex);
-        closedForGood = true;
-        closedEntries.swap (entries);
-    }
+    std::unique_lock lock (mutex);
+    closedForGood = true;
+    const auto closedEntries = std::exchange (entries, {});
+    lock.unlock();
     for (const auto& [key, registration] : closedEntries)
         registration->close();
 }
@@ -77,22 +73,22 @@ void Registrations::sendChangesNow()
 }
 
 // Has all registrations checked for new data after a second. The caller holds the lock.
-void Registrations::scheduleCheck()
+void Registrations::checkAfterOneSecond()
 {
     isCheckScheduled = true;
     executor.postAfter (checkInterval, [this] { checkAllEachSecond(); });
 }
 
-// Checks all registrations for new data, and again after a second as long as any registration needs that.
+// Checks all registrations for new data, and again after one second if any of them still needs that.
 void Registrations::checkAllEachSecond()
 {
     constexpr bool isUrgent = false;
     checkAll (isUrgent);
     std::lock_guard lock (mutex);
     isCheckScheduled = false;
-    const bool isStillNeeded = std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsChecks(); });
-    if (isStillNeeded && ! closedForGood)
-        scheduleCheck();
+    const bool isCheckNeeded = std::any_of (entries.begin(), entries.end(), [] (const auto& entry) { return entry.second->needsChecks(); });
+    if (isCheckNeeded && ! closedForGood)
+        checkAfterOneSecond();
 }
 
 // Has each registration look whether there are new data for its callback. After a change by hand, which is urgent, none waits for its next turn.

@@ -25,7 +25,7 @@ public:
     uint64_t urgentCheckCount() const { return urgentChecks; }
 
 private:
-    void scheduleCheck();
+    void checkAfterOneSecond();
     void checkAllEachSecond();
     void checkAll (bool isUrgent);
 

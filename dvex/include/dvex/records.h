@@ -20,11 +20,12 @@ public:
     FixedText() = default;
     FixedText (std::string_view text) { *this = text; }
 
-    // Cuts a text that is too long for the field, but not within a character of several bytes.
+    // Stores a text. If it is too long, only the characters that fit are kept.
     FixedText& operator= (std::string_view text)
     {
-        auto length = std::min (text.size(), N - 1);     // the last byte is zero
-        while (length < text.size() && length > 0 && isInsideCharacter (text[length]))
+        const bool isTooLong = text.size() >= N;         // the last byte is zero
+        auto length = isTooLong ? N - 1 : text.size();
+        while (isTooLong && length > 0 && isInsideCharacter (text[length]))
             --length;
         std::memset (bytes, 0, N);
         std::memcpy (bytes, text.data(), length);
