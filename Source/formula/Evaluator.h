@@ -3,7 +3,7 @@
 
 #include "constants/Labels.h"
 #include "formula/FormulaRunner.h"
-#include "formula/kernels/Chips.h"
+#include "formula/kernels/Kernels.h"
 
 #include <map>
 #include <span>
@@ -20,7 +20,7 @@ struct RunContext
 };
 
 struct FormulaFunction;
-struct LazySeries;                                    // see EvaluatorBlocks.cpp
+struct Calculation;                                   // see EvaluatorBlocks.cpp
 enum class DrawingPart : char;                        // see EvaluatorDrawings.cpp
 
 // A number, a text or a series. Series are shared until somebody writes to them.
@@ -45,7 +45,7 @@ struct Value
     double number = 0;
     Series series;
     std::string text;
-    std::shared_ptr<const LazySeries> lazySeries;     // a series still to be computed. On the stack only, but variables have shifted series
+    std::shared_ptr<const Calculation> calculation;   // of a series that nobody has needed yet. On the stack only, but variables have shifted series
 };
 
 class Evaluator
@@ -127,33 +127,34 @@ private:
     Value applyOrToSeries (Value& left, Value& right);
     void extendWithZeros (Series& series, int firstBar);
 
-    // Lazy series: several operators are computed in one loop, when somebody needs the values
+    // Several operators are computed together, when somebody needs the values
     bool hasManyBars() const;
     static bool isShiftedSeries (const Value& value);
-    std::optional<Value> makeLazyValue (LazySeries series);
+    std::optional<Value> computeLater (Calculation calculation);
     std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
     std::optional<Value> callIfLazily (Arguments arguments);
     std::optional<Value> callRefLazily (Arguments arguments);
     void computeIfLazy (Value& value);
-    void computeValues (const LazySeries& lazySeries, CDataArray& series);
-    void computeBlock (const LazySeries& lazySeries, int firstBar, double* values);
+    void computeValues (const Calculation& calculation, CDataArray& series);
+    void computeBlock (const Calculation& calculation, int firstBar, double* output);
 
     // Calls that stand in the formula more than once are computed once
     struct KnownCall { int id; std::vector<Value> arguments; Value result; };
     void findRepeatedCalls();
     bool wasFormulaSearched() const { return searchedFormula == formula && repeatedCalls.size() == formula->instructions.size(); }
     bool isCurrentCallRepeated() const { return repeatedCalls[nextPosition - 1]; }
-    static bool isComparableCall (const std::vector<Instruction>& instructions, size_t position);
+    static bool isSimpleCall (const std::vector<Instruction>& instructions, size_t position);
     void rememberCall (KnownCall call);
 
     // Functions
     static Function findImplementation (int id);
     using Implementation = Value (int id, Arguments arguments);
-    Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callPosition,
-                   callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom, callSystemValue, callCostOrWinner,
-                   callValueWhen, callSetLowerBound, callIf, callBetween, callColour, callTurning, findTurnsOfPrices, callParabolic, callSort,
-                   callSortPosition, callOption, callOtherIndicator, callSecurityText, callCompareTexts, callChangeText, callPartOfText,
-                   callTextLength, callNumberToText, callTextToNumber, callFindText, callFormulaNote;
+    Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callBarNumber,
+                   callBarStatus, callIsLastBar, callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom,
+                   callSystemValue, callCostOrWinner, callValueWhen, callSetLowerBound, callIf, chooseForEachBar, callBetween, callColour,
+                   callTurning, findTurnsOfPrices, callParabolic, callSort, callSortPosition, callOption, callOtherIndicator, callSecurityText,
+                   callCompareTexts, callChangeText, callPartOfText, callTextLength, callNumberToText, callTextToNumber, callFindText,
+                   callFormulaNote;
     void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
     std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);
@@ -169,14 +170,13 @@ private:
     void limitLoopTime();
     Series getBarField (int id);
     const double* getPrices (const char* function);
-    KernelInput getChoice (const Value& choice, const Value& condition) const;
-    struct Elements { std::span<double> values; int64_t firstNumber = 1; };      // a part of an array or series. Elements count from 1
+    struct Elements { std::span<double> values; int64_t firstNumber = 1; };      // of an array or series, counted from 1
     Elements getElementsToSort (Arguments arguments);
     Elements getAllElements (Variable& variable);
-    Series& getSeriesToChange (Variable& variable);
+    void prepareToChange (Value& value);
 
     // Drawings
-    void addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument);
+    void setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument);
     void copySeries (Value& argument, CDataArray& copy);
 
     // Other securities and formulas
@@ -236,5 +236,4 @@ private:
 
     std::vector<double> intermediateResults;          // of the steps that compute a series, for the bars of one block
     std::vector<Series> seriesPool;                   // all series that were made, to be used again
-    std::unique_ptr<Winner_Calc> shareDistribution;
 };

@@ -24,10 +24,8 @@ const auto numberFunctions = indexByFunction<NumberFunction> ({
     { "CEILING", [] (double x) { return std::ceil (x); } }, { "FLOOR", [] (double x) { return std::floor (x); } },
     { "INTPART", [] (double x) { return std::trunc (x); } }, { "FRACPART", [] (double x) { return x - std::trunc (x); } },
     { "ROUND", [] (double x) { return std::round (x); } }, { "OPENMINUTES", [] (double) { return 0.0; } },
-    { "D1970TODATE", [] (double x) { return dayToDate (std::round (x)); } },
-    { "DATETOD1970", [] (double x) { return dateToDay (std::round (x)); } },
-    { "T0TOTIME", [] (double x) { return secondToTime (std::round (x)); } },
-    { "TIMETOT0", [] (double x) { return timeToSecond (std::round (x)); } },
+    { "D1970TODATE", [] (double x) { return dayToDate (std::round (x)); } }, { "DATETOD1970", [] (double x) { return dateToDay (std::round (x)); } },
+    { "T0TOTIME", [] (double x) { return secondToTime (std::round (x)); } }, { "TIMETOT0", [] (double x) { return timeToSecond (std::round (x)); } },
 });
 
 // How many arguments a call takes. 0 for an instruction that calls no function.
@@ -37,28 +35,30 @@ size_t countArguments (const Instruction& call)
     return function != nullptr ? static_cast<size_t> (function->argumentCount) : 0;
 }
 
-// Whether one instruction gives a whole argument: a variable, a parameter, a constant, or a function without arguments, as CLOSE.
-bool isWholeArgument (const Instruction& instruction)
+// Whether an argument is a single instruction: a variable, a parameter, a constant, or a function without arguments, as CLOSE.
+bool isSimpleArgument (const Instruction& instruction)
 {
     const auto* function = findFunction (instruction.opcode);
     return instruction.opcode == opLoadVariable || instruction.opcode == opLoadParameter || instruction.opcode == opPushConstant
         || (function != nullptr && function->argumentCount == 0);
 }
 
-// A function call as bytes that can be compared. Its arguments stand before it, as CLOSE, 5, MA for MA (CLOSE, 5).
-std::string_view getCallWithArguments (const std::vector<Instruction>& instructions, size_t position)
+// The bytes of a function call in a formula. MA (CLOSE, 5) consists of the instructions CLOSE, 5 and MA, which is at the given position.
+std::string_view getBytesOfCall (const std::vector<Instruction>& instructions, size_t position)
 {
     const size_t argumentCount = countArguments (instructions[position]);
-    const Instruction* firstArgument = &instructions[position - argumentCount];
-    return { reinterpret_cast<const char*> (firstArgument), (argumentCount + 1) * sizeof (Instruction) };
+    const std::span call (&instructions[position - argumentCount], argumentCount + 1);
+    return { reinterpret_cast<const char*> (call.data()), call.size_bytes() };
 }
 
-// The arguments of which a function needs the values of all bars, such as CLOSE in MA (CLOSE, 5). Only numbers follow them.
+// The arguments of a function without the numbers at their end, such as only CLOSE for MA (CLOSE, 5).
 std::span<Value> getSeriesArguments (Shape shape, std::span<Value> arguments)
 {
-    const bool endsWithNumber = shape == Shape::seriesAndNumber || shape == Shape::twoSeriesAndNumber;
-    const size_t numberCount = shape == Shape::seriesAndTwoNumbers ? 2 : endsWithNumber ? 1 : 0;
-    return arguments.first (arguments.size() - numberCount);
+    if (shape == Shape::seriesAndTwoNumbers)
+        return arguments.first (arguments.size() - 2);
+    if (shape == Shape::seriesAndNumber || shape == Shape::twoSeriesAndNumber)
+        return arguments.first (arguments.size() - 1);
+    return arguments;
 }
 
 bool isSame (const Value& a, const Value& b)
@@ -71,12 +71,14 @@ bool isSame (const Value& a, const Value& b)
 // Finds the member function that computes a function of the formula language.
 Evaluator::Function Evaluator::findImplementation (int id)
 {
+    if (getDrawCode (id) != 0)
+        return &Evaluator::draw;
     static const auto implementations = []
     {
         auto index = indexByFunction<Function> ({
             { "OPEN HIGH LOW CLOSE VOL AMOUNT DAY WEEKDAY MONTH YEAR MINUTE HOUR ISUP ISEQUAL ISDOWN SUPERIN SUPEROUT LARGEIN LARGEOUT MIDDLEIN "
               "MIDDLEOUT SMALLIN SMALLOUT DATE TIME TR DAYS1970 TIME0", &Evaluator::callBarData },
-            { "BARSTATUS BARPOS ISLASTBAR", &Evaluator::callPosition },
+            { "BARPOS", &Evaluator::callBarNumber }, { "BARSTATUS", &Evaluator::callBarStatus }, { "ISLASTBAR", &Evaluator::callIsLastBar },
             { "VOLUNIT CAPITAL DRAWNULL DATATYPE CURRENTDATE CURRENTTIME DATACOUNT", &Evaluator::callConstant },
             { "STKTYPE MINDIFF ISSPLIT DATATYPEM PINGPAN KONGPAN DYNAINFO FINANCE DYNAINFO2 FINANCE2 INBLOCK STKCOUNT TPLDATACOUNT STKINBLOCK "
               "F10FIND FINDINDEXBYTIME", &Evaluator::callZero },
@@ -86,31 +88,19 @@ Evaluator::Function Evaluator::findImplementation (int id)
               "CORRTPL", &Evaluator::callNothing },
             { "PE INDEXMPE", &Evaluator::callPriceEarnings },
             { "INDEXO INDEXH INDEXL INDEXC INDEXV INDEXA INDEXADV INDEXDEC", &Evaluator::callIndex },
-            { "UBOUND LBOUND", &Evaluator::callBound },
-            { "RAND", &Evaluator::callRandom },
-            { "SYSPARAM", &Evaluator::callSystemValue },
-            { "COST WINNER", &Evaluator::callCostOrWinner },
-            { "MOD MAX MIN POW DATEDIFF", &Evaluator::callWithTwoValues },
-            { "VALUEWHEN", &Evaluator::callValueWhen },
-            { "SETLBOUND", &Evaluator::callSetLowerBound },
-            { "IF", &Evaluator::callIf },
-            { "BETWEEN RANGE", &Evaluator::callBetween },
-            { "COLORRGB", &Evaluator::callColour },
+            { "UBOUND LBOUND", &Evaluator::callBound }, { "RAND", &Evaluator::callRandom },
+            { "SYSPARAM", &Evaluator::callSystemValue }, { "COST WINNER", &Evaluator::callCostOrWinner },
+            { "MOD MAX MIN POW DATEDIFF", &Evaluator::callWithTwoValues }, { "VALUEWHEN", &Evaluator::callValueWhen },
+            { "SETLBOUND", &Evaluator::callSetLowerBound }, { "IF", &Evaluator::callIf },
+            { "BETWEEN RANGE", &Evaluator::callBetween }, { "COLORRGB", &Evaluator::callColour },
             { "ZIG FLATZIG PEAK PEAKBARS TROUGH TROUGHBARS PEAKA PEAKBARSA TROUGHA TROUGHBARSA", &Evaluator::callTurning },
-            { "SAR SARTURN", &Evaluator::callParabolic },
-            { "SORT", &Evaluator::callSort },
-            { "SORTPOS", &Evaluator::callSortPosition },
-            { "OPTION DELTA GAMMA THETA VEGA RHO IMV", &Evaluator::callOption },
-            { "STKINDI", &Evaluator::callOtherIndicator },
-            { "STKLABEL STKNAME", &Evaluator::callSecurityText },
-            { "STRCMP STRNCMP", &Evaluator::callCompareTexts },
-            { "LTRIM RTRIM LOWERSTR UPPERSTR", &Evaluator::callChangeText },
-            { "STRLEFT STRRIGHT STRMID", &Evaluator::callPartOfText },
-            { "STRLEN", &Evaluator::callTextLength },
-            { "NUMTOSTR", &Evaluator::callNumberToText },
-            { "STRTONUM", &Evaluator::callTextToNumber },
-            { "STRFIND", &Evaluator::callFindText },
-            { "INDINOTE", &Evaluator::callFormulaNote },
+            { "SAR SARTURN", &Evaluator::callParabolic }, { "SORT", &Evaluator::callSort },
+            { "SORTPOS", &Evaluator::callSortPosition }, { "OPTION DELTA GAMMA THETA VEGA RHO IMV", &Evaluator::callOption },
+            { "STKINDI", &Evaluator::callOtherIndicator }, { "STKLABEL STKNAME", &Evaluator::callSecurityText },
+            { "STRCMP STRNCMP", &Evaluator::callCompareTexts }, { "LTRIM RTRIM LOWERSTR UPPERSTR", &Evaluator::callChangeText },
+            { "STRLEFT STRRIGHT STRMID", &Evaluator::callPartOfText }, { "STRLEN", &Evaluator::callTextLength },
+            { "NUMTOSTR", &Evaluator::callNumberToText }, { "STRTONUM", &Evaluator::callTextToNumber },
+            { "STRFIND", &Evaluator::callFindText }, { "INDINOTE", &Evaluator::callFormulaNote },
         });
         for (const auto& row : numberFunctions)
             index[row.first] = &Evaluator::callWithOneValue;
@@ -132,7 +122,7 @@ void Evaluator::callFunction (int id)
     push (std::move (result));
 }
 
-// Prepares a function call that can be computed later, when its values are needed.
+// Prepares REF or IF, to be computed when somebody needs the result. Gives nothing if the function has to be computed now.
 std::optional<Value> Evaluator::callLazily (const FormulaFunction& function, Arguments arguments)
 {
     if (function.name == "REF")
@@ -149,9 +139,6 @@ Value Evaluator::getResultOfCall (const FormulaFunction& function, Arguments arg
         return std::move (*lazyResult);
     for (auto& argument : arguments)
         computeIfLazy (argument);
-
-    if (getDrawCode (function.id) != 0)
-        return draw (function.id, arguments);
     const auto implementation = findImplementation (function.id);
     return (this->*implementation) (function.id, arguments);
 }
@@ -164,33 +151,27 @@ void Evaluator::findRepeatedCalls()
     const auto& instructions = formula->instructions;
     searchedFormula = formula;
     repeatedCalls.assign (instructions.size(), false);
-    std::map<std::string_view, size_t> firstPositions;
+
+    std::map<std::string_view, std::vector<size_t>> positionsOfCalls;
     for (size_t position = 0; position < instructions.size(); ++position)
-    {
-        if (! isComparableCall (instructions, position))
-            continue;
-        const auto call = getCallWithArguments (instructions, position);
-        repeatedCalls[position] = firstPositions.contains (call);
-        if (repeatedCalls[position])
-            repeatedCalls[firstPositions[call]] = true;
-        else
-            firstPositions[call] = position;
-    }
+        if (isSimpleCall (instructions, position))
+            positionsOfCalls[getBytesOfCall (instructions, position)].push_back (position);
+    for (const auto& [call, positions] : positionsOfCalls)
+        for (const size_t position : positions)
+            repeatedCalls[position] = positions.size() > 1;
 }
 
-// Whether an instruction calls a function with simple arguments, as in MA (CLOSE, 5). The arguments stand before the call.
-bool Evaluator::isComparableCall (const std::vector<Instruction>& instructions, size_t position)
+// Whether an instruction calls a function with simple arguments, as in MA (CLOSE, 5).
+bool Evaluator::isSimpleCall (const std::vector<Instruction>& instructions, size_t position)
 {
-    const int function = instructions[position].opcode;
     const size_t argumentCount = countArguments (instructions[position]);
-    if (argumentCount == 0 || argumentCount > position)
+    if (argumentCount == 0 || argumentCount > position || findImplementation (instructions[position].opcode) != &Evaluator::computeOnce)
         return false;
     const auto arguments = std::span (instructions).subspan (position - argumentCount, argumentCount);
-    const bool isComputedOnce = getDrawCode (function) == 0 && findImplementation (function) == &Evaluator::computeOnce;
-    return isComputedOnce && std::ranges::all_of (arguments, isWholeArgument);
+    return std::ranges::all_of (arguments, isSimpleArgument);
 }
 
-// Computes a function, or takes the result of an earlier call with the same arguments.
+// Computes a function, or gives the result of an earlier call with the same arguments.
 Value Evaluator::computeOnce (int id, Arguments arguments)
 {
     if (! isCurrentCallRepeated())
@@ -198,10 +179,10 @@ Value Evaluator::computeOnce (int id, Arguments arguments)
     for (const auto& call : knownCalls)
         if (call.id == id && std::ranges::equal (call.arguments, arguments, isSame))
             return call.result;
-    std::vector<Value> originalArguments (arguments.begin(), arguments.end());
-    auto result = computeForAllBars (id, arguments);
-    rememberCall ({ .id = id, .arguments = std::move (originalArguments), .result = result });
-    return result;
+    KnownCall newCall { .id = id, .arguments = { arguments.begin(), arguments.end() }, .result = {} };
+    newCall.result = computeForAllBars (id, arguments);
+    rememberCall (std::move (newCall));
+    return knownCalls.back().result;
 }
 
 // Keeps the result of a call for later calls. As loops may make any number of calls, old ones are forgotten.
@@ -243,7 +224,7 @@ KernelCall Evaluator::makeKernelCall (Arguments arguments)
     return { .argument1 = inputs[0], .argument2 = inputs[1], .argument3 = inputs[2], .argument4 = inputs[3] };
 }
 
-// Finds the loop over all bars that computes a function. Some functions, such as MA, have a faster one if the last argument is a number.
+// Finds the loop over all bars that computes a function. MA (CLOSE, 5) has a faster one than MA (CLOSE, N) with another N for each bar.
 const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
 {
     using enum Shape;
@@ -251,8 +232,8 @@ const KernelRow* Evaluator::findKernelFor (int id, Arguments arguments)
     const auto* fasterKernel = endsWithNumber ? findKernel (id, seriesAndNumber) : nullptr;
     if (fasterKernel != nullptr)
         return fasterKernel;
-    for (const auto shape : { twoSeries, series, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
-        if (const auto* kernel = findKernel (id, shape))
+    for (const auto otherShape : { twoSeries, series, threeSeries, twoSeriesAndNumber, seriesAndTwoNumbers, fourSeries })
+        if (const auto* kernel = findKernel (id, otherShape))
             return kernel;
     return nullptr;
 }
@@ -265,6 +246,7 @@ Value Evaluator::runKernel (const KernelRow& kernel, const KernelCall& call)
     return computeSeries (kernel, call);
 }
 
+// Runs the loop that computes a function for all bars.
 Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
 {
     auto result = makeSeries();
@@ -275,14 +257,15 @@ Value Evaluator::computeSeries (const KernelRow& kernel, KernelCall call)
     return result;
 }
 
-// The most bars that a function reads for one value, such as 5 for MA (CLOSE, 5).
+// Estimates how many bars a function reads for one value, such as 5 for MA (CLOSE, 5).
 double Evaluator::getLongestWindow (const KernelRow& kernel, const KernelCall& call) const
 {
     double longest = std::max ({ 1.0, call.argument1.number, call.argument2.number, call.argument3.number });
     const bool hasLengthForEachBar = kernel.shape == Shape::twoSeries;
+    const auto& lengths = call.argument2;
     if (hasLengthForEachBar)
-        for (int bar = call.argument2.firstValid; bar < barCount; ++bar)
-            longest = std::max (longest, std::abs (call.argument2.values[bar]));
+        for (int bar = lengths.firstValid; bar < barCount; ++bar)
+            longest = std::max (longest, std::abs (lengths.values[bar]));
     return std::min<double> (longest, barCount);
 }
 

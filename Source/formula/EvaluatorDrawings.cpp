@@ -9,9 +9,7 @@
 // What an argument of a drawing function tells: one of the series or numbers of FormulaDraw, or its text.
 enum class DrawingPart : char
 {
-    series1, series2, series3, series4, number1, number2, number3, text,
-    series2OrNumber1,                                 // as the caller has given a series or a number
-    number1From1To4, number1From0To10                 // a number beyond these limits becomes the nearest one within them
+    series1, series2, series3, series4, number1, number2, number3, text, series2OrNumber1, iconType, decimals
 };
 
 namespace {
@@ -26,17 +24,17 @@ const auto partsOfDrawings = indexByFunction<Parts> ({
     { "FILLRGN FILLRGNEX DRAWBAND", { series1, series2, series3 } },
     { "DRAWLINE STICKLINE KLINE DRAWSL STICKLINEUD STICKLINEEX", { series1, series2, series3, series4, number1 } },
     { "DRAWTEXTEX", { series1, series2OrNumber1, number2, number3, text } },
-    { "EXPLAINEX", { series1, text, series2, number1From0To10, number2 } },
-    { "DRAWNUMBER", { series1, series2, series3, number1From0To10 } },
+    { "EXPLAINEX", { series1, text, series2, decimals, number2 } },
+    { "DRAWNUMBER", { series1, series2, series3, decimals } },
     { "PLANELINEEX", { series1, series2, series3, number1 } },
     { "DRAWGBK", { series1, series2OrNumber1, number2, number3 } },
     { "POLYLINE PARTLINE EXPLAIN DRAWBKBMP", { series1, series2 } },
-    { "EXPLAINICON", { series1, number1From1To4 } },
+    { "EXPLAINICON", { series1, iconType } },
     { "VERTLINE", { series1 } },
 });
 
 constexpr size_t maxDrawings = 1000;
-constexpr double noIcon = -1;                         // instead of an icon's number
+constexpr double noNumber = -1;                       // a text stands in its place
 
 // The number itself, or the latest value of a series.
 double getNumber (const Value& argument)
@@ -49,18 +47,17 @@ double getNumberWithin (const Value& argument, double lowest, double highest)
     return argument.isNumber() && argument.number > lowest ? std::min (argument.number, highest) : lowest;
 }
 
-// Sets the text of a drawing, which may take the place of its icon.
+// Sets the text of a drawing. The text may stand in place of the first number, as for DRAWICON.
 void setText (FormulaDraw& drawing, DrawingPart part, const std::string& newText)
 {
     drawing.text = newText;
-    const bool replacesIcon = part == number1;
-    if (replacesIcon)
-        drawing.numbers[0] = noIcon;
+    if (part == number1)
+        drawing.numbers[0] = noNumber;
 }
 
 }
 
-// Adds a drawing to the chart, such as an icon or a line.
+// Adds a drawing, such as an icon or a line, to the chart. The drawing function gives its first argument back to the formula.
 Value Evaluator::draw (int id, Arguments arguments)
 {
     if (! partsOfDrawings.contains (id) || drawings.size() >= maxDrawings)
@@ -70,30 +67,36 @@ Value Evaluator::draw (int id, Arguments arguments)
     drawing->drawCode = getDrawCode (id);
     const auto& parts = partsOfDrawings.at (id);
     for (size_t i = 0; i < arguments.size(); ++i)
-        addToDrawing (*drawing, parts[i], arguments[i]);
+        if (arguments[i].isText())
+            setText (*drawing, parts[i], arguments[i].text);
+        else
+            setSeriesOrNumber (*drawing, parts[i], arguments[i]);
     drawings.push_back (std::move (drawing));
     return arguments[0];
 }
 
-// Stores an argument of a drawing function in the drawing. A number in place of a text is left out.
-void Evaluator::addToDrawing (FormulaDraw& drawing, DrawingPart part, Value& argument)
+// Stores a series or a number in a drawing.
+void Evaluator::setSeriesOrNumber (FormulaDraw& drawing, DrawingPart part, Value& argument)
 {
-    if (argument.isText())
-        return setText (drawing, part, argument.text);
     auto& numbers = drawing.numbers;
     switch (part)
     {
-        case series1: return copySeries (argument, drawing.series[0]);
-        case series2: return copySeries (argument, drawing.series[1]);
-        case series3: return copySeries (argument, drawing.series[2]);
-        case series4: return copySeries (argument, drawing.series[3]);
-        case number1: numbers[0] = getNumber (argument); return;
-        case number2: numbers[1] = getNumber (argument); return;
-        case number3: numbers[2] = getNumber (argument); return;
-        case number1From1To4:  numbers[0] = getNumberWithin (argument, 1, 4); return;
-        case number1From0To10: numbers[0] = getNumberWithin (argument, 0, 10); return;
-        case series2OrNumber1: return addToDrawing (drawing, argument.isSeries() ? series2 : number1, argument);
-        case text: return;
+        case series1:  copySeries (argument, drawing.series[0]); break;
+        case series2:  copySeries (argument, drawing.series[1]); break;
+        case series3:  copySeries (argument, drawing.series[2]); break;
+        case series4:  copySeries (argument, drawing.series[3]); break;
+        case number1:  numbers[0] = getNumber (argument); break;
+        case number2:  numbers[1] = getNumber (argument); break;
+        case number3:  numbers[2] = getNumber (argument); break;
+        case iconType: numbers[0] = getNumberWithin (argument, 1, 4); break;
+        case decimals: numbers[0] = getNumberWithin (argument, 0, 10); break;
+        case series2OrNumber1:
+            if (argument.isSeries())
+                copySeries (argument, drawing.series[1]);
+            else
+                numbers[0] = argument.number;
+            break;
+        case text: break;
     }
 }
 

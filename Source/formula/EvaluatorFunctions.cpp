@@ -1,6 +1,7 @@
 // The functions that need more than a kernel.
 #include "formula/Evaluator.h"
 #include "formula/FunctionTable.h"
+#include "formula/kernels/Chips.h"
 #include "formula/kernels/MarketTime.h"
 #include "formula/kernels/Options.h"
 
@@ -60,13 +61,17 @@ OptionTerms getOptionTerms (std::span<const Value> arguments, size_t bar)
              .interest = arguments[4].number, .volatility = getAtBar (arguments[5]), .dividend = arguments[6].number };
 }
 
-// The first bar for which VALUEWHEN (condition, data) has a result. If the condition is met before there are data, the result waits for the data.
-int findFirstResult (const KernelInput& condition, const KernelInput& data)
+// Whether a condition is met at any bar before this one.
+bool isMetBefore (int endBar, const KernelInput& condition)
 {
-    for (int bar = condition.firstValid; bar < data.firstValid; ++bar)
-        if (isTrue (condition.values[bar]))
-            return data.firstValid;
-    return condition.firstValid;
+    return condition.firstValid < endBar && std::any_of (condition.values + condition.firstValid, condition.values + endBar, isTrue);
+}
+
+// Whether a function may look for turns of this size. PEAK, TROUGH and the like need at least 1, but ZIG doesn't.
+bool isTurnLargeEnough (std::span<const Value> arguments)
+{
+    const bool isZigzag = arguments.size() == 2;
+    return isZigzag || toCount (arguments[1].number).value_or (0) >= 1;
 }
 
 // The first bar that has a value; -1 if none has.
@@ -116,23 +121,36 @@ Value Evaluator::callConstant (int id, Arguments)
     return static_cast<double> (function == "CURRENTDATE" ? now.getDate() : now.getTime());
 }
 
-// BARPOS counts the bars from 1. BARSTATUS is 1 at the first bar, 2 at the last and 0 between them. ISLASTBAR is 1 at the last bar and 0 before.
-Value Evaluator::callPosition (int id, Arguments)
+// BARPOS: the number of each bar, counted from 1.
+Value Evaluator::callBarNumber (int, Arguments)
 {
     auto series = makeConstant (0);
-    const auto values = getValuesOfBars (series);
-    const auto function = findFunction (id)->name;
-    if (function == "BARPOS")
-        std::iota (values.begin(), values.end(), 1.0);
-    else if (barCount > 0)
+    std::iota (series->values.begin(), series->values.begin() + barCount, 1.0);
+    return series;
+}
+
+// BARSTATUS: 1 for the first bar, 2 for the last one, and 0 for all others.
+Value Evaluator::callBarStatus (int, Arguments)
+{
+    auto series = makeConstant (0);
+    if (barCount > 0)
     {
-        values.front() = function == "BARSTATUS" ? 1 : 0;
-        values.back() = function == "BARSTATUS" ? 2 : 1;
+        getValuesOfBars (series).front() = 1;
+        getValuesOfBars (series).back() = 2;
     }
     return series;
 }
 
-// The price-earnings ratios of a security (PE) or its industry. The latest ratio belongs to the latest bar.
+// ISLASTBAR: 1 for the last bar, and 0 for all others.
+Value Evaluator::callIsLastBar (int, Arguments)
+{
+    auto series = makeConstant (0);
+    if (barCount > 0)
+        getValuesOfBars (series).back() = 1;
+    return series;
+}
+
+// PE: the price-earnings ratios of a security, of which the last belongs to the last bar. INDEXMPE: those of its industry.
 Value Evaluator::callPriceEarnings (int id, Arguments)
 {
     const std::span<const double> ratios (findFunction (id)->name == "PE" ? extra.pe : extra.industryPe);
@@ -174,13 +192,12 @@ Value Evaluator::callSystemValue (int, Arguments arguments)
 Value Evaluator::callCostOrWinner (int id, Arguments arguments)
 {
     if (arguments[0].isInvalidSeries())
-        return {};
+        return Value::makeInvalidSeries();
     countTowardsWorkLimit (barCount * workPerSlowValue);
-    if (shareDistribution == nullptr)
-        shareDistribution = std::make_unique<Winner_Calc>();
+    const double shareCount = security.capital;
     const auto question = findFunction (id)->name == "COST" ? Winner_Calc::Question::cost : Winner_Calc::Question::winner;
     auto result = makeSeries();
-    const int firstResult = shareDistribution->calculate (question, security.capital, *bars, toKernelInput (arguments[0]), result->values.data());
+    const int firstResult = Winner_Calc().calculate (question, shareCount, *bars, toKernelInput (arguments[0]), result->values.data());
     setFirstBarWithValue (*result, firstResult);
     return result;
 }
@@ -200,15 +217,16 @@ Value Evaluator::callValueWhen (int, Arguments arguments)
     if (! arguments[0].isValidSeries() || ! arguments[1].isValidSeries())
         return Value::makeInvalidSeries();
     const KernelInput condition = toKernelInput (arguments[0]), data = toKernelInput (arguments[1]);
-    auto result = makeSeries();
+    auto result = makeConstant (0);
     double latest = 0;
-    for (int bar = condition.firstValid; bar < barCount; ++bar)
+    for (int bar = std::max (condition.firstValid, data.firstValid); bar < barCount; ++bar)
     {
-        if (bar >= data.firstValid && isTrue (condition.values[bar]))
+        if (isTrue (condition.values[bar]))
             latest = data.values[bar];
         result->values[static_cast<size_t> (bar)] = latest;
     }
-    setFirstBarWithValue (*result, findFirstResult (condition, data));
+    const bool waitsForData = isMetBefore (data.firstValid, condition);
+    setFirstBarWithValue (*result, waitsForData ? data.firstValid : condition.firstValid);
     return result;
 }
 
@@ -222,55 +240,56 @@ Evaluator::Variable& Evaluator::getArgumentVariable (const Value& argument)
 // SETLBOUND (X, N): lets the series X begin at its N-th bar, with zeros where it had no values. Gives N, or 0 if there is no such bar.
 Value Evaluator::callSetLowerBound (int, Arguments arguments)
 {
-    auto& series = getSeriesToChange (getArgumentVariable (arguments[0]));
-    if (series == nullptr)
+    Value& value = getArgumentVariable (arguments[0]).value;
+    prepareToChange (value);
+    if (value.series == nullptr)
         return 0.0;
     const int64_t barNumber = toWholeNumber (arguments[1].number);
     if (barNumber < 1 || barNumber > barCount)
     {
-        series->firstValid = noValidBar;
+        value.series->firstValid = noValidBar;
         return 0.0;
     }
     const int firstBar = static_cast<int> (barNumber) - 1;
-    extendWithZeros (series, firstBar);
-    series->firstValid = firstBar;
+    extendWithZeros (value.series, firstBar);
+    value.series->firstValid = firstBar;
     return static_cast<double> (barNumber);
 }
 
-// Gives the series of a variable to somebody who changes it. A number becomes a series first. Null if the variable has neither.
-Evaluator::Series& Evaluator::getSeriesToChange (Variable& variable)
+// Makes the value of a variable a series that can be changed, without changing other variables.
+void Evaluator::prepareToChange (Value& value)
 {
-    auto& value = variable.value;
     computeIfLazy (value);
     convertToSeries (value);
     if (value.series != nullptr)
         value.series = copyIfShared (value.series);
-    return value.series;
 }
 
-// IF (condition, yes, no): chooses between two values, for each bar or once for all.
+// IF (condition, yes, no): chooses one of two values, or one for each bar if there are series.
 Value Evaluator::callIf (int id, Arguments arguments)
 {
     auto &condition = arguments[0], &yes = arguments[1], &no = arguments[2];
     const bool hasText = yes.isText() || no.isText();
     if (hasText || std::ranges::all_of (arguments, &Value::isNumber))
         return isTrue (getLatest (condition)) ? std::move (yes) : std::move (no);
-    for (auto& argument : arguments)
-        convertToSeries (argument);
-    if (! condition.isValidSeries())
-        return Value::makeInvalidSeries();
-    KernelCall call;
-    call.argument1 = toKernelInput (condition);
-    call.argument2 = getChoice (yes, condition);
-    call.argument3 = getChoice (no, condition);
-    return computeSeries (*findKernel (id, Shape::threeSeries), call);
+    return chooseForEachBar (id, arguments);
 }
 
-// One of the two values between which IF chooses. IF reads all bars even of a series without values, so such a series borrows other values.
-KernelInput Evaluator::getChoice (const Value& choice, const Value& condition) const
+// Chooses between two series for each bar, as IF (condition, yes, no).
+Value Evaluator::chooseForEachBar (int id, Arguments arguments)
 {
-    const KernelInput emptySeries { .values = condition.series->values.data(), .firstValid = barCount };
-    return choice.isValidSeries() ? toKernelInput (choice) : emptySeries;
+    for (auto& argument : arguments)
+        convertToSeries (argument);
+    if (! arguments[0].isValidSeries())
+        return Value::makeInvalidSeries();
+    KernelCall call = makeKernelCall (arguments);
+    const double* anyValues = call.argument1.values;
+    const KernelInput seriesWithoutValues { .values = anyValues, .firstValid = barCount };
+    if (! arguments[1].isValidSeries())
+        call.argument2 = seriesWithoutValues;
+    if (! arguments[2].isValidSeries())
+        call.argument3 = seriesWithoutValues;
+    return computeSeries (*findKernel (id, Shape::threeSeries), call);
 }
 
 // RANGE (X, A, B): 1 if X lies between A and B, else 0. BETWEEN (X, A, B): the same, but A may also be the larger one.
@@ -292,36 +311,29 @@ Value Evaluator::callColour (int, Arguments arguments)
     return static_cast<double> (colour);
 }
 
-// Finds where a series turns: all turns, as ZIG (CLOSE, 5), or one of the latest, as PEAK (CLOSE, 5, 1). ZIG (3, 5) is short for ZIG (CLOSE, 5).
+// Finds where a series turns, as ZIG (CLOSE, 5) and PEAK (CLOSE, 5, 1) do. A number instead of the series stands for prices.
 Value Evaluator::callTurning (int id, Arguments arguments)
 {
-    const bool isShortForm = arguments[0].isNumber();
-    if (isShortForm)
+    if (arguments[0].isNumber())
         return findTurnsOfPrices (id, arguments);
-    const bool findsOneTurn = arguments.size() == 3, isThresholdTooSmall = toCount (arguments[1].number).value_or (0) < 1;
-    if (findsOneTurn && isThresholdTooSmall)
-        return Value::makeInvalidSeries();
-    return computeForAllBars (id, arguments);
+    return isTurnLargeEnough (arguments) ? computeForAllBars (id, arguments) : Value::makeInvalidSeries();
 }
 
-// Finds where prices turn: all turns, as ZIG (3, 5), or one of the latest, as PEAK (3, 5, 1). The first number chooses the prices.
+// Finds where prices turn. The first argument chooses them: 0 OPEN, 1 HIGH, 2 LOW, 3 CLOSE, 4 LOW and HIGH together.
 Value Evaluator::findTurnsOfPrices (int id, Arguments arguments)
 {
-    constexpr const char* prices[] { "OPEN", "HIGH", "LOW", "CLOSE" };
-    constexpr int lowsAndHighs = 4;
-    const auto choice = toCount (arguments[0].number);
-    const double threshold = arguments[1].number;
-    if (! choice || *choice > lowsAndHighs || ! (threshold > smallestNonZero) || barCount == 0)
+    constexpr std::array prices { "OPEN", "HIGH", "LOW", "CLOSE", "LOW" };
+    constexpr int lowAndHigh = 4;
+    const int choice = toCount (arguments[0].number).value_or (-1);
+    const double smallestTurn = arguments[1].number;
+    if (choice < 0 || choice > lowAndHigh || ! (smallestTurn > smallestNonZero) || barCount == 0)
         return Value::makeInvalidSeries();
-    KernelCall call;
-    call.argument1.values = getPrices (*choice == lowsAndHighs ? "LOW" : prices[*choice]);
-    if (*choice == lowsAndHighs)
-        call.argument4.values = getPrices ("HIGH");
-    call.argument2.number = threshold;
-    if (arguments.size() == 2)
-        return runKernel (*findKernel (id, Shape::seriesAndNumber), call);
-    call.argument3.number = arguments[2].number;
-    return runKernel (*findKernel (id, Shape::seriesAndTwoNumbers), call);
+    KernelCall call = makeKernelCall (arguments);
+    call.argument1 = { .values = getPrices (prices[static_cast<size_t> (choice)]) };
+    if (choice == lowAndHigh)
+        call.argument4 = { .values = getPrices ("HIGH") };
+    const auto shape = arguments.size() == 2 ? Shape::seriesAndNumber : Shape::seriesAndTwoNumbers;
+    return runKernel (*findKernel (id, shape), call);
 }
 
 // SAR (length, step, limit): a price that follows the trend, or with SARTURN the bars at which the trend turns.
@@ -329,42 +341,44 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    KernelCall call = makeKernelCall (arguments);
-    call.argument1.values = getPrices ("HIGH");
-    call.argument2.values = getPrices ("LOW");
-    return runKernel (*findKernel (id, Shape::threeNumbers), call);
+    KernelCall numbersAndPrices = makeKernelCall (arguments);
+    numbersAndPrices.argument1.values = getPrices ("HIGH");
+    numbersAndPrices.argument2.values = getPrices ("LOW");
+    return runKernel (*findKernel (id, Shape::threeNumbers), numbersAndPrices);
 }
 
 // The elements that SORT (X, first, last, ...) sorts, as far as they exist.
 Evaluator::Elements Evaluator::getElementsToSort (Arguments arguments)
 {
     const auto all = getAllElements (getArgumentVariable (arguments[0]));
+    const int64_t lastNumber = all.firstNumber + std::ssize (all.values) - 1;
     const int64_t first = std::max (toWholeNumber (arguments[1].number), all.firstNumber);
-    const int64_t last = std::min (toWholeNumber (arguments[2].number), all.firstNumber + std::ssize (all.values) - 1);
+    const int64_t last = std::min (toWholeNumber (arguments[2].number), lastNumber);
     if (first > last)
         return {};
-    const auto count = static_cast<size_t> (last - first + 1), skippedCount = static_cast<size_t> (first - all.firstNumber);
-    countTowardsWorkLimit (static_cast<double> (count) * workPerSortedValue);
+    const auto skippedCount = static_cast<size_t> (first - all.firstNumber), count = static_cast<size_t> (last - first + 1);
     return { .values = all.values.subspan (skippedCount, count), .firstNumber = first };
 }
 
-// The elements of an array, or the values of a series from the first bar that has one. Whoever asks may change them.
+// The elements of an array or a series. Those of a series begin with its first value.
 Evaluator::Elements Evaluator::getAllElements (Variable& variable)
 {
     if (variable.isArray)
         return { .values = variable.numbers };
-    computeIfLazy (variable.value);
-    if (! variable.value.isValidSeries())
+    auto& value = variable.value;
+    computeIfLazy (value);
+    if (! value.isValidSeries())
         return {};
-    const auto& series = getSeriesToChange (variable);
-    const int firstBar = series->firstValid;
-    return { .values = getValuesOfBars (series).subspan (static_cast<size_t> (firstBar)), .firstNumber = firstBar + 1 };
+    prepareToChange (value);
+    const int firstBar = value.series->firstValid;
+    return { .values = getValuesOfBars (value.series).subspan (static_cast<size_t> (firstBar)), .firstNumber = firstBar + 1 };
 }
 
 // SORT (X, A, B, D): sorts the elements A to B of an array or series, downwards unless D is 0. Gives their number.
 Value Evaluator::callSort (int, Arguments arguments)
 {
     const auto elements = getElementsToSort (arguments).values;
+    countTowardsWorkLimit (static_cast<double> (elements.size()) * workPerSortedValue);
     std::ranges::sort (elements, isLess);
     const bool isDownwards = toWholeNumber (arguments[3].number) != 0;
     if (isDownwards)
@@ -377,6 +391,7 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
 {
     const auto elements = getElementsToSort (arguments);
     const auto& values = elements.values;
+    countTowardsWorkLimit (static_cast<double> (values.size()) * workPerSortedValue);
     const int64_t rank = toWholeNumber (arguments[3].number);
     if (rank < 1 || rank > std::ssize (values))
         return 0.0;
@@ -390,11 +405,13 @@ Value Evaluator::callSortPosition (int, Arguments arguments)
 Value Evaluator::callOption (int id, Arguments arguments)
 {
     const auto figure = optionFigures.at (id);
-    const std::array<const Value*, 4> possibleSeries { &arguments[1], &arguments[2], &arguments[3], &arguments[5] };
-    if (std::ranges::all_of (possibleSeries, &Value::isNumber))
-        return getOptionFigure (figure, getOptionTerms (arguments, 0));
+    constexpr size_t anyBar = 0;
+    const Value &days = arguments[1], &price = arguments[2], &strike = arguments[3], &volatility = arguments[5];
+    const std::array termsThatMayChange { &days, &price, &strike, &volatility };
+    if (std::ranges::all_of (termsThatMayChange, &Value::isNumber))
+        return getOptionFigure (figure, getOptionTerms (arguments, anyBar));
 
-    const auto firstBar = findFirstCommonBar (possibleSeries);
+    const auto firstBar = findFirstCommonBar (termsThatMayChange);
     if (! firstBar)
         return {};
     countTowardsWorkLimit (barCount * workPerSlowValue);
