@@ -150,11 +150,10 @@ private:
     static Function findImplementation (int id);
     using Implementation = Value (int id, Arguments arguments);
     Implementation computeOnce, computeForAllBars, draw, callBarData, callNothing, callZero, callEmptyText, callConstant, callBarNumber,
-                   callBarStatus, callIsLastBar, callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom,
-                   callSystemValue, callCostOrWinner, callValueWhen, callSetLowerBound, callIf, chooseForEachBar, callBetween, callColour,
-                   callTurning, findTurnsOfPrices, callParabolic, callSort, callSortPosition, callOption, callOtherIndicator, callSecurityText,
-                   callCompareTexts, callChangeText, callPartOfText, callTextLength, callNumberToText, callTextToNumber, callFindText,
-                   callFormulaNote;
+        callBarStatus, callIsLastBar, callPriceEarnings, callIndex, callWithOneValue, callWithTwoValues, callBound, callRandom, callSystemValue,
+        callCostOrWinner, callValueWhen, callSetLowerBound, callIf, chooseForEachBar, callBetween, callColour, callTurning, findTurnsOfPrices,
+        callParabolic, callSort, callSortPosition, callOption, callOtherIndicator, callSecurityText, callCompareTexts, callChangeText, callPartOfText,
+        callTextLength, callNumberToText, callTextToNumber, callFindText, callFormulaNote;
     void callFunction (int id);
     Value getResultOfCall (const FormulaFunction& function, Arguments arguments);
     std::optional<Value> callLazily (const FormulaFunction& function, Arguments arguments);

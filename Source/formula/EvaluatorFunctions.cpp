@@ -39,7 +39,7 @@ double getLatest (const Value& value)
     return value.isValidSeries() ? value.series->getLast() : 0;
 }
 
-// The first bar for which all these arguments have a value. A number is the same for all bars. Gives nothing if a series has no values at all.
+// The first bar for which all these arguments have a value. Gives nothing if there is no such bar.
 std::optional<int> findFirstCommonBar (std::span<const Value* const> arguments)
 {
     int firstBar = 0;
@@ -341,10 +341,10 @@ Value Evaluator::callParabolic (int id, Arguments arguments)
 {
     if (! std::ranges::all_of (arguments, &Value::isNumber) || barCount < 2)
         return Value::makeInvalidSeries();
-    KernelCall numbersAndPrices = makeKernelCall (arguments);
-    numbersAndPrices.argument1.values = getPrices ("HIGH");
-    numbersAndPrices.argument2.values = getPrices ("LOW");
-    return runKernel (*findKernel (id, Shape::threeNumbers), numbersAndPrices);
+    const double length = arguments[0].number, step = arguments[1].number, limit = arguments[2].number;
+    const KernelInput highsAndLength { .values = getPrices ("HIGH"), .number = length }, lowsAndStep { .values = getPrices ("LOW"), .number = step };
+    const KernelCall call { .argument1 = highsAndLength, .argument2 = lowsAndStep, .argument3 = { .number = limit } };
+    return runKernel (*findKernel (id, Shape::threeNumbers), call);
 }
 
 // The elements that SORT (X, first, last, ...) sorts, as far as they exist.
