@@ -12,6 +12,7 @@ double nanIfInfinite (double result, double squares) { return result + squares *
 
 // A missing value is stored as a huge number, whose square is infinite. Here it becomes NaN, and so does every result that it goes into.
 double nanIfMissing (double value) { return nanIfInfinite (value, value * value); }
+double nanIfOneIsMissing (double value, double other) { return nanIfInfinite (value, other * other + value * value); }
 
 // STD, STDP, VAR, VARP and DEVSQ. A sample's deviation is divided by one value less than a whole population's.
 enum class Deviation { sample, population, sampleVariance, populationVariance, squares };
@@ -29,13 +30,13 @@ template <Deviation kind> double toDeviation (double squares, double factor)
     return kind == Deviation::sample || kind == Deviation::population ? std::sqrt (squares * factor) : squares * factor;
 }
 
-// Puts deviations in the place of sums of squared distances from the mean. Each sum is that of a window with `length` values.
-template <Deviation kind> WITH_AVX2_VERSION void toDeviations (double* squares, int count, double length)
+// Replaces sums of squared distances from the mean by standard deviations, or by similar measures. Each sum is that of `length` values.
+template <Deviation kind> WITH_AVX2_VERSION void toDeviations (double* sums, int count, double length)
 {
     const double factor = getFactor<kind> (length);
     VECTORISE_LOOP
     for (int i = 0; i < count; ++i)
-        squares[i] = toDeviation<kind> (squares[i], factor);
+        sums[i] = toDeviation<kind> (sums[i], factor);
 }
 
 // The sum of some values, and the sum of their squares.
@@ -44,6 +45,7 @@ struct SquareSums
     static SquareSums ofBar (double /*distance*/, double value) { return { value, value * value }; }
     SquareSums operator+ (const SquareSums& other) const { return { sum + other.sum, squares + other.squares }; }
 
+    void add (double value) { *this = *this + ofBar (0, value); }
     void replace (double oldValue, double newValue)
     {
         sum += newValue - oldValue;
@@ -52,16 +54,17 @@ struct SquareSums
 
     // The sum of the squared distances of the values from their mean. scale: 1 divided by the number of values.
     double getSquaredDistances (double scale) const { return squares - sum * sum * scale; }
+    bool hasMissingValue() const { return ! std::isfinite (sum + squares); }
 
     double sum = 0, squares = 0;
 };
 
-// The sums over some values, after a typical value was subtracted from each: small numbers lose fewer digits.
+// Adds up how far some values are from a typical value, and the squares of these distances.
 SquareSums getSquareSums (const double* values, int count, double typicalValue)
 {
     SquareSums sums;
     for (int i = 0; i < count; ++i)
-        sums = sums + SquareSums::ofBar (0, values[i] - typicalValue);
+        sums.add (values[i] - typicalValue);
     return sums;
 }
 
@@ -71,7 +74,7 @@ bool hasExactDigits (double difference, double largerSum) { return difference > 
 // The variance, but 0 if rounding has made it negative, and NaN (not a number) if it is infinite.
 double cleanVariance (double variance) { return nanIfInfinite (std::max (variance, 0.0), variance); }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean, exactly but slowly.
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean. This is slow but exact.
 void sumSquaresExactly (const double* x, double* out, int start, int end, int length)
 {
     const auto writeResult = [out, scale = 1.0 / length] (int bar, const SquareSums& window, int /*base*/)
@@ -81,9 +84,8 @@ void sumSquaresExactly (const double* x, double* out, int start, int end, int le
     slideSums<SquareSums> (start, end, length, writeResult, x);
 }
 
-// Writes at each bar the sum of the squared distances of the last `length` values from their mean. If the quick way isn't exact enough, the slow one
-// follows.
-void sumSquares (const double* x, double* out, int start, int end, int length)
+// Writes at each bar the sum of the squared distances of the last `length` values from their mean. Returns whether the sums are exact enough.
+bool trySumSquaresQuickly (const double* x, double* out, int start, int end, int length)
 {
     const double scale = 1.0 / length, typicalValue = x[start];
     SquareSums window = getSquareSums (x + start - length + 1, length, typicalValue);
@@ -92,18 +94,14 @@ void sumSquares (const double* x, double* out, int start, int end, int length)
     for (int bar = start + 1; bar < end; ++bar)
     {
         window.replace (x[bar - length] - typicalValue, x[bar] - typicalValue);
-        const double result = window.getSquaredDistances (scale);
-        out[bar] = result;
+        out[bar] = window.getSquaredDistances (scale);
         largestSum = std::max (largestSum, window.squares);
-        smallestResult = std::min (smallestResult, result);
+        smallestResult = std::min (smallestResult, out[bar]);
     }
-    const bool hasMissingValue = ! std::isfinite (window.sum + window.squares);
-    if (hasMissingValue || ! hasExactDigits (smallestResult, largestSum))
-        sumSquaresExactly (x, out, start, end, length);
+    return ! window.hasMissingValue() && hasExactDigits (smallestResult, largestSum);
 }
 
 // Writes at each bar the standard deviation of the last `length` values, or a similar measure.
-// The series is cut into pieces, because only some of them may need a slow way to sum the squares.
 template <Deviation kind> int deviation (const KernelCall& call, int length)
 {
     const int firstResult = call.argument1.firstValid + length - 1;
@@ -111,7 +109,8 @@ template <Deviation kind> int deviation (const KernelCall& call, int length)
     for (int start = firstResult; start < call.barCount; start += mostAtOnce)
     {
         const int end = std::min (start + mostAtOnce, call.barCount);
-        sumSquares (call.argument1.values, call.out, start, end, length);
+        if (! trySumSquaresQuickly (call.argument1.values, call.out, start, end, length))
+            sumSquaresExactly (call.argument1.values, call.out, start, end, length);
         toDeviations<kind> (call.out + start, end - start, length);
     }
     return firstResult;
@@ -136,7 +135,7 @@ double getAbsoluteDeviation (const double* values, int length)
     return sum / length;
 }
 
-// How far the values of a window are from their mean, in one of the ways of Deviation. For a sample of a single value it is 0.
+// The standard deviation of some values, or a similar measure. It is 0 for a sample of a single value.
 template <Deviation kind> double getDeviation (const double* values, int length)
 {
     if (isSample<kind> && length < 2)
@@ -154,12 +153,12 @@ struct Line { double slope, end; };
 // The slope of a line, or 0 if it is so small beside the line's values that it can be a rounding error.
 double zeroIfTinyBeside (double value, double slope) { return std::abs (slope) <= 32 * DBL_EPSILON * std::abs (value) ? 0 : slope; }
 
-// The line with this slope that has the mean of a window's values in its middle. NaN (not a number) if a missing value, which is huge, went into it.
+// The line with this slope that has the mean of `length` values in its middle. NaN (not a number) if one of the values is missing.
 Line makeLine (double slope, double mean, double length)
 {
-    const double validSlope = nanIfInfinite (slope, mean * mean + slope * slope);
+    const double validSlope = nanIfOneIsMissing (slope, mean);
     const double barsFromMiddleToEnd = (length - 1) / 2;
-    return { validSlope, mean + validSlope * barsFromMiddleToEnd };
+    return { .slope = validSlope, .end = mean + validSlope * barsFromMiddleToEnd };
 }
 
 // The straight line that is nearest to the values (linear regression, by least squares).
@@ -185,12 +184,12 @@ template <bool wantsSlope> int regression (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
-    const double size = length, scale = 1 / size, squares = getSquaredBarDistances (size);
+    const double size = length, scale = 1 / size, squaredBarDistances = getSquaredBarDistances (size);
     const auto writeResult = [&] (int bar, const LineSums& differencesFromBase, int base)
     {
-        const double middleOfWindow = bar - base - (size - 1) / 2;
-        const double slope = differencesFromBase.timesDistanceFrom (middleOfWindow) / squares;
         const double mean = zeroIfMissing (x[base]) + differencesFromBase.sum * scale;
+        const double middleBar = bar - (size - 1) / 2;
+        const double slope = differencesFromBase.timesDistanceFrom (middleBar - base) / squaredBarDistances;
         const Line line = makeLine (zeroIfTinyBeside (x[bar], slope), mean, size);
         call.out[bar] = wantsSlope ? line.slope : line.end;
     };
@@ -256,14 +255,16 @@ template <auto function> int compareInWindows (const KernelCall& call, int lengt
     return firstResult;
 }
 
-// Compares the last N values of two series at each bar. An impossible N stands for all values.
+// Compares the last N values of two series at each bar. If N is 0 or too large, it is replaced by the number of all values.
 template <auto function> int compareInWindowsOrAll (const KernelCall& call)
 {
     if (! std::isfinite (call.argument3.number))
         return noResult;
-    const int pairCount = call.barCount - getFirstPair (call);
-    const int length = toLengthBetween (1, pairCount, call.argument3.number);
-    return compareInWindows<function> (call, length == impossibleLength ? pairCount : length);
+    const int valueCount = call.barCount - getFirstPair (call);
+    int length = toLengthBetween (1, valueCount, call.argument3.number);
+    if (length == impossibleLength)
+        length = valueCount;
+    return compareInWindows<function> (call, length);
 }
 
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
@@ -282,17 +283,18 @@ std::vector<double> getLogarithmicReturns (const double* prices, int firstPrice,
     return returns;
 }
 
-// How much the price varies, in percent a year. A single return has no volatility: the result is no number then, as it is 0 / 0.
-double getVolatility (const double* returns, int count, int returnsPerYear)
+// How much the last `count` returns up to a bar vary, in percent a year. For a single return this is 0 / 0, which is NaN (not a number).
+double getVolatility (const std::vector<double>& returns, int bar, int count, int returnsPerYear)
 {
-    const double variance = getDeviation<Deviation::squares> (returns, count) / (count - 1);
+    const double* lastReturns = returns.data() + bar - count + 1;
+    const double variance = getDeviation<Deviation::squares> (lastReturns, count) / (count - 1);
     return std::sqrt (variance * returnsPerYear) * 100;
 }
 
 // Writes at each bar how much the price has varied lately: its volatility in percent a year.
 int volatility (const KernelCall& call)
 {
-    const int length = toLengthBetween (1, countValidBars (call) - 1, call.argument2.number);
+    const int returnCount = countValidBars (call) - 1, length = toLengthBetween (1, returnCount, call.argument2.number);
     const auto returnsPerYear = toCount (call.argument3.number);
     if (length == impossibleLength || ! returnsPerYear)
         return noResult;
@@ -300,7 +302,7 @@ int volatility (const KernelCall& call)
     const int firstPrice = call.argument1.firstValid, firstResult = firstPrice + length;
     const auto returns = getLogarithmicReturns (call.argument1.values, firstPrice, call.barCount);
     for (int bar = firstResult; bar < call.barCount; ++bar)
-        call.out[bar] = getVolatility (returns.data() + bar - length + 1, length, *returnsPerYear);
+        call.out[bar] = getVolatility (returns, bar, length, *returnsPerYear);
     return firstResult;
 }
 

@@ -17,7 +17,7 @@ public:
         , isThresholdAbsolute (isAbsolute), threshold (isAbsolute ? thresholdToUse : thresholdToUse / 100)
     {
         for (int bar = firstBar + 1; bar <= lastBar; ++bar)
-            addBar (bar, lows[bar], getHigh (bar));
+            addBar (bar);
         points.push_back (latestExtreme);
     }
 
@@ -35,11 +35,10 @@ public:
     std::vector<TurningPoint> getCorners() const
     {
         auto corners = points;
-        const auto firstPoint = points.front(), lastPoint = points.back();
-        if (firstPoint.bar > firstBar)
-            corners.insert (corners.begin(), { .bar = firstBar, .value = lows[firstBar] });
-        if (lastPoint.bar < lastBar)
-            corners.push_back ({ .bar = lastBar, .value = lastPoint.isPeak ? lows[lastBar] : getHigh (lastBar) });
+        if (points.front().bar > firstBar)
+            corners.insert (corners.begin(), troughAt (firstBar));
+        if (points.back().bar < lastBar)
+            corners.push_back (points.back().isPeak ? troughAt (lastBar) : peakAt (lastBar));
         return corners;
     }
 
@@ -58,55 +57,56 @@ private:
     bool hasFallen (double from, double to) const { return isLargeEnough (from - to, from); }
     bool hasRisen (double from, double to) const { return isLargeEnough (to - from, from); }
 
-    static TurningPoint peakAt (int bar, double high) { return { .bar = bar, .value = high, .isPeak = true }; }
-    static TurningPoint troughAt (int bar, double low) { return { .bar = bar, .value = low, .isPeak = false }; }
+    TurningPoint peakAt (int bar) const { return { .bar = bar, .value = getHigh (bar), .isPeak = true }; }
+    TurningPoint troughAt (int bar) const { return { .bar = bar, .value = lows[bar], .isPeak = false }; }
 
     // Looks whether the price turns at this bar, or goes on to a new peak or trough.
-    void addBar (int bar, double low, double high)
+    void addBar (int bar)
     {
         if (! hasMovedByThreshold)
-            findFirstMove (bar, low, high);
+            findFirstMove (bar, lows[bar], getHigh (bar));
         else if (latestExtreme.isPeak)
-            continueRise (bar, low, high);
+            continueRise (bar);
         else
-            continueFall (bar, low, high);
+            continueFall (bar);
     }
 
-    // Looks whether the price has fallen or risen far enough from its first value.
+    // Looks whether the price has fallen or risen by the threshold since the first bar.
     void findFirstMove (int bar, double low, double high)
     {
+        const double firstPrice = lows[firstBar];
         if (low < lowest)
         {
             lowest = low;
-            latestExtreme = troughAt (bar, low);
-            hasMovedByThreshold = hasFallen (lows[firstBar], low);
+            latestExtreme = troughAt (bar);
+            hasMovedByThreshold = hasFallen (firstPrice, low);
         }
-        if (hasMovedByThreshold)
-            return;
-        if (high > highest)
+        if (high > highest && ! hasMovedByThreshold)
         {
             highest = high;
-            latestExtreme = peakAt (bar, high);
-            hasMovedByThreshold = hasRisen (lows[firstBar], high);
+            latestExtreme = peakAt (bar);
+            hasMovedByThreshold = hasRisen (firstPrice, high);
         }
     }
 
-    void continueRise (int bar, double low, double high)
+    // While the price rises: looks whether it is higher than ever in this rise, or has begun to fall.
+    void continueRise (int bar)
     {
-        const double peak = latestExtreme.value;
-        if (high > peak)
-            latestExtreme = peakAt (bar, high);
-        else if (hasFallen (peak, low))
-            turnTowards (troughAt (bar, low));
+        const double highestOfRise = latestExtreme.value;
+        if (getHigh (bar) > highestOfRise)
+            latestExtreme = peakAt (bar);
+        else if (hasFallen (highestOfRise, lows[bar]))
+            turnTowards (troughAt (bar));
     }
 
-    void continueFall (int bar, double low, double high)
+    // While the price falls: looks whether it is lower than ever in this fall, or has begun to rise.
+    void continueFall (int bar)
     {
-        const double trough = latestExtreme.value;
-        if (low < trough)
-            latestExtreme = troughAt (bar, low);
-        else if (hasRisen (trough, high))
-            turnTowards (peakAt (bar, high));
+        const double lowestOfFall = latestExtreme.value;
+        if (lows[bar] < lowestOfFall)
+            latestExtreme = troughAt (bar);
+        else if (hasRisen (lowestOfFall, getHigh (bar)))
+            turnTowards (peakAt (bar));
     }
 
     void turnTowards (const TurningPoint& newExtreme)
@@ -118,9 +118,8 @@ private:
     const double *lows, *highs;
     int firstBar, lastBar;
     bool isThresholdAbsolute, hasMovedByThreshold = false;
-    double threshold;
-    double lowest = lows[firstBar], highest = lowest; // until the first move
-    TurningPoint latestExtreme = peakAt (firstBar, highest);             // the highest value of the present rise, or the lowest of the present fall
+    double threshold, lowest = lows[firstBar], highest = lowest;
+    TurningPoint latestExtreme { .bar = firstBar, .value = highest, .isPeak = true };       // of the present rise or fall
     std::vector<TurningPoint> points;
 };
 
@@ -151,30 +150,26 @@ template <bool isAbsolute, bool isFlat> int drawZigzag (const KernelCall& call)
     return first.bar;
 }
 
-// Writes at some bars the value of a turning point, or how many bars ago it was.
-template <bool wantsAge> void writePoint (const TurningPoint& point, double* out, int beginBar, int endBar)
-{
-    for (int bar = beginBar; bar < endBar; ++bar)
-        out[bar] = wantsAge ? bar - point.bar : point.value;
-}
+bool isPositive (double number) { return number > smallestNonZero; }
 
-// Tells at each bar about the latest peak or trough, or about an earlier one: number 2 is the one before the latest.
+// Tells at each bar about the latest peak (or trough), or about an earlier one: its value, or how many bars ago it was.
 template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint (const KernelCall& call)
 {
     const double threshold = call.argument2.number;
-    const bool hasThreshold = threshold > smallestNonZero;
-    const auto number = static_cast<size_t> (toCount (call.argument3.number).value_or (0));
-    if (! hasThreshold || number < 1)
+    const auto wantedNumber = static_cast<size_t> (toCount (call.argument3.number).value_or (0));
+    if (! isPositive (threshold) || wantedNumber == 0)
         return noResult;
-    auto points = Zigzag (call, threshold, isAbsolute).getPoints (wantsPeaks);
-    if (points.size() < number)
+    const auto points = Zigzag (call, threshold, isAbsolute).getPoints (wantsPeaks);
+    if (points.size() < wantedNumber)
         return noResult;
-    const int firstResult = points[number - 1].bar;
-    points.push_back ({ .bar = call.barCount });
-    for (size_t next = number; next < points.size(); ++next)
+    size_t pointsSoFar = wantedNumber;
+    const int firstResult = points[pointsSoFar - 1].bar;
+    for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        const auto &latestPoint = points[next - 1], &nextPoint = points[next], &wantedPoint = points[next - number];
-        writePoint<wantsAge> (wantedPoint, call.out, latestPoint.bar, nextPoint.bar);
+        if (pointsSoFar < points.size() && points[pointsSoFar].bar == bar)
+            ++pointsSoFar;
+        const TurningPoint& wanted = points[pointsSoFar - wantedNumber];
+        call.out[bar] = wantsAge ? bar - wanted.bar : wanted.value;
     }
     return firstResult;
 }
@@ -183,7 +178,7 @@ template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint 
 class ParabolicStop
 {
 public:
-    // The stop starts below a market that falls at first, or else above it.
+    // Starts below the market price if this falls from the first bar to the second, or else above it.
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
         , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100)
@@ -196,16 +191,13 @@ public:
     void moveTo (int bar)
     {
         turn = 0;
-        const double extreme = isBelowMarket ? getHighest (bar - 1) : getLowest (bar - 1);
-        const bool isFirstMove = bar == length + 1;
-        if (isFirstMove)
-            return approach (extreme);
-        if (isTouchedAt (bar - 1))
-            return start (! isBelowMarket, extreme);
-        const bool isNewExtreme = isBelowMarket ? highs[bar] > extreme : lows[bar] < extreme;
-        if (isNewExtreme)
+        const double target = isBelowMarket ? getHighest (bar - 1) : getLowest (bar - 1);
+        const bool hasMovedBefore = bar > length + 1;
+        if (hasMovedBefore && isTouchedAt (bar - 1))
+            return start (! isBelowMarket, target);
+        if (hasMovedBefore && hasMarketPassed (target, bar))
             speed = std::min (speed + step, speedLimit);
-        approach (extreme);
+        approach (target);
     }
 
     double getPrice() const { return price; }
@@ -213,8 +205,10 @@ public:
 
 private:
     bool isTouchedAt (int bar) const { return ! (isBelowMarket ? lows[bar] > price : highs[bar] < price); }
+    bool hasMarketPassed (double target, int bar) const { return isBelowMarket ? highs[bar] > target : lows[bar] < target; }
     void approach (double target) { price += (target - price) * speed; }
 
+    // Puts the stop on one side of the market price, from where it approaches that price slowly at first.
     void start (bool belowMarket, double newPrice)
     {
         isBelowMarket = belowMarket;
@@ -229,19 +223,17 @@ private:
 
     const double *highs, *lows;
     int length;
-    double step, speedLimit, speed = 0;
+    double step, speedLimit, speed = 0, price = 0;
     bool isBelowMarket = false;
-    double price = 0;
     int turn = 0;
 };
 
-// Writes at each bar the parabolic stop, or whether it changes to the other side of the market price there.
+// Writes at each bar a price that follows the market price (the parabolic stop), or whether it changes to the other side of the market price there.
 template <bool wantsTurns> int parabolic (const KernelCall& call)
 {
     const int length = toLengthBetween (2, call.barCount - 1, call.argument1.number);
     const double firstSpeed = call.argument2.number, highestSpeed = call.argument3.number;
-    const bool canMove = firstSpeed > smallestNonZero && highestSpeed > smallestNonZero;
-    if (length == impossibleLength || ! canMove)
+    if (length == impossibleLength || ! isPositive (firstSpeed) || ! isPositive (highestSpeed))
         return noResult;
     ParabolicStop stop (call, length);
     const int firstResult = length;

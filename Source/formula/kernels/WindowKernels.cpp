@@ -11,8 +11,17 @@
 
 namespace {
 
+// Calls `ofLastValues` for a function such as SUM (X, N), or `ofAllValues` if N is 0.
+template <auto ofLastValues, auto ofAllValues> int lastOrAll (const KernelCall& call, int length)
+{
+    return length == 0 ? ofAllValues (call) : ofLastValues (call, length);
+}
+
+auto getValues (const KernelCall& call) { return [x = call.argument1.values] (int bar) { return x[bar]; }; }
+auto getValuesOrZeros (const KernelCall& call) { return [x = call.argument1.values] (int bar) { return x[bar] == invalidValue ? 0 : x[bar]; }; }
+
 // Writes at each bar the sum of all values so far. Returns the first bar with a sum.
-template <typename GetValue> int addUpAllValues (const KernelCall& call, GetValue getValue)
+template <typename GetValue> int writeSumsOfAllValues (const KernelCall& call, GetValue getValue)
 {
     double sum = 0;
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
@@ -24,7 +33,7 @@ template <typename GetValue> int addUpAllValues (const KernelCall& call, GetValu
 }
 
 // Writes at each bar the sum of the last `length` values. Returns the first bar with a sum.
-template <typename GetValue> int addUpLastValues (const KernelCall& call, int firstValue, int length, GetValue getValue)
+template <typename GetValue> int writeSumsOfLastValues (const KernelCall& call, int firstValue, int length, GetValue getValue)
 {
     slideWindow (getValue, call.out, firstValue, call.barCount, length, std::plus<>());
     return firstValue + length - 1;
@@ -34,16 +43,16 @@ template <typename GetValue> int addUpLastValues (const KernelCall& call, int fi
 WITH_AVX2_VERSION int count (const KernelCall& call, int length)
 {
     const auto countBar = [x = call.argument1.values] (int bar) { return isNonZero (x[bar]) ? 1.0 : 0.0; };
-    return length == 0 ? addUpAllValues (call, countBar) : addUpLastValues (call, call.argument1.firstValid, length, countBar);
+    return length == 0 ? writeSumsOfAllValues (call, countBar) : writeSumsOfLastValues (call, call.argument1.firstValid, length, countBar);
 }
 
-// SUM (X, N): the sum of the last N values. SUM (X, 0) adds up all values so far.
+// SUM (X, 0): the sum of all values so far.
+WITH_AVX2_VERSION int sumSoFar (const KernelCall& call) { return writeSumsOfAllValues (call, getValuesOrZeros (call)); }
+
+// SUM (X, N): the sum of the last N values.
 WITH_AVX2_VERSION int sum (const KernelCall& call, int length)
 {
-    const auto getValue = [x = call.argument1.values] (int bar) { return x[bar] == invalidValue ? 0.0 : x[bar]; };
-    if (length == 0)
-        return addUpAllValues (call, getValue);
-    const int firstResult = addUpLastValues (call, call.argument1.firstValid, length, getValue);
+    const int firstResult = writeSumsOfLastValues (call, call.argument1.firstValid, length, getValuesOrZeros (call));
     removeRoundingErrors (call.out + firstResult, call.barCount - firstResult);
     return firstResult;
 }
@@ -51,29 +60,36 @@ WITH_AVX2_VERSION int sum (const KernelCall& call, int length)
 // REF (X, N): the value of N bars ago.
 int shiftForward (const KernelCall& call, int length)
 {
-    const int first = call.argument1.firstValid;
-    std::copy (call.argument1.values + first, call.argument1.values + call.barCount - length, call.out + first + length);
-    return first + length;
+    const int firstValue = call.argument1.firstValid, firstResult = firstValue + length;
+    std::copy_n (call.argument1.values + firstValue, call.barCount - firstResult, call.out + firstResult);
+    return firstResult;
 }
 
 // REFX (X, N): the value of N bars later. The last N bars get the last value.
 int shiftBack (const KernelCall& call, int length)
 {
-    const int first = call.argument1.firstValid;
-    std::copy (call.argument1.values + first + length, call.argument1.values + call.barCount, call.out + first);
-    std::fill (call.out + call.barCount - length, call.out + call.barCount, call.argument1.values[call.barCount - 1]);
+    const int first = call.argument1.firstValid, firstOfLastBars = call.barCount - length;
+    std::copy_n (call.argument1.values + first + length, firstOfLastBars - first, call.out + first);
+    std::fill_n (call.out + firstOfLastBars, length, call.argument1.values[call.barCount - 1]);
     return first;
 }
 
 // HHV (X, 0) and LLV (X, 0): the highest (or lowest) value of the whole series, at each bar.
 template <auto chooseBetter> int extremeOfSeries (const KernelCall& call)
 {
-    const double *first = call.argument1.values + call.argument1.firstValid, *end = call.argument1.values + call.barCount;
-    std::fill (call.out + call.argument1.firstValid, call.out + call.barCount, std::accumulate (first, end, *first, chooseBetter));
+    const double* firstValue = call.argument1.values + call.argument1.firstValid;
+    const double best = std::accumulate (firstValue, firstValue + countValidBars (call), *firstValue, chooseBetter);
+    std::fill_n (call.out + call.argument1.firstValid, countValidBars (call), best);
     return call.argument1.firstValid;
 }
 
-template <auto chooseBetter> void writeBestSoFar (const double* x, double* out, int count) { std::partial_sum (x, x + count, out, chooseBetter); }
+// Writes at each of the first `length` bars the highest (or lowest) value so far.
+template <auto chooseBetter> void writeBestSoFar (const KernelCall& call, int length)
+{
+    const double* firstValue = call.argument1.values + call.argument1.firstValid;
+    const double* end = firstValue + std::min (length, countValidBars (call));
+    std::partial_sum (firstValue, end, call.out + call.argument1.firstValid, chooseBetter);
+}
 
 // HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where there are fewer.
 template <auto chooseBetter> int extreme (const KernelCall& call)
@@ -83,11 +99,9 @@ template <auto chooseBetter> int extreme (const KernelCall& call)
         return noResult;
     if (*length == 0)
         return extremeOfSeries<chooseBetter> (call);
-    const double* x = call.argument1.values;
-    const int first = call.argument1.firstValid, barsWithFewerValues = std::min (*length - 1, countValidBars (call));
-    writeBestSoFar<chooseBetter> (x + first, call.out + first, barsWithFewerValues);
-    slideWindow ([x] (int bar) { return x[bar]; }, call.out, first, call.barCount, *length, chooseBetter);
-    return first;
+    writeBestSoFar<chooseBetter> (call, *length);
+    slideWindow (getValues (call), call.out, call.argument1.firstValid, call.barCount, *length, chooseBetter);
+    return call.argument1.firstValid;
 }
 
 // Divides all results by a number, and removes their rounding errors.
@@ -95,13 +109,11 @@ void divideAndRound (const KernelCall& call, int firstResult, int divisor)
 {
     makeAverages (call.out + firstResult, call.barCount - firstResult, 1.0 / divisor, call.argument1.values + firstResult);
 }
-void roundResults (const KernelCall& call, int firstResult) { divideAndRound (call, firstResult, 1); }
 
 // MA (X, N): the average of the last N values.
 WITH_AVX2_VERSION int average (const KernelCall& call, int length)
 {
-    const auto getValue = [x = call.argument1.values] (int bar) { return x[bar]; };
-    const int firstResult = addUpLastValues (call, call.argument1.firstValid, length, getValue);
+    const int firstResult = writeSumsOfLastValues (call, call.argument1.firstValid, length, getValues (call));
     divideAndRound (call, firstResult, length);
     return firstResult;
 }
@@ -124,50 +136,50 @@ int dynamicAverage (const KernelCall& call)
 }
 
 // WMA (X, N): the average of the last N values, of which the newest counts N times and the oldest once.
-// For precision, it adds up only the differences from a nearby value.
 WITH_AVX2_VERSION int weightedAverage (const KernelCall& call, int length)
 {
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     const double sumOfWeights = length * (length + 1.0) / 2, factor = 1 / sumOfWeights;
-    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differences, int comparedBar)
+    const auto writeAverage = [=, out = call.out] (int bar, const LineSums& differencesFromBase, int base)
     {
-        const double weightedSum = differences.timesDistanceFrom (bar - length - comparedBar), comparedValue = zeroIfMissing (x[comparedBar]);
-        out[bar] = comparedValue + weightedSum * factor;
+        const int barBeforeWindow = bar - length;
+        const double weightedSum = differencesFromBase.timesDistanceFrom (barBeforeWindow - base);
+        out[bar] = zeroIfMissing (x[base]) + weightedSum * factor;
     };
     slideSums<LineSums> (firstResult, call.barCount, length, writeAverage, x);
-    roundResults (call, firstResult);
+    divideAndRound (call, firstResult, 1);
     return firstResult;
 }
 
 // How much a new value counts in MD (X, N): more if the values have gone straight up or down.
 double getAdaptiveWeight (double change, double sumOfSteps)
 {
-    constexpr double slowest = 0.06451613, additional = 0.60215056;
+    constexpr double lowestSpeed = 0.06451613, speedRange = 0.60215056;
     const double straightness = sumOfSteps < 0.0001 ? 1 : change / sumOfSteps;
-    const double speed = straightness * additional + slowest;
+    const double speed = lowestSpeed + speedRange * straightness;
     return speed * speed;
 }
 
-// Writes at each bar how far the series has gone in the last N steps, up and down together.
-void addUpSteps (const KernelCall& call, int length)
+// Gives for each bar how far the series has gone in the last `length` steps, up and down together. The results may be written over this.
+const double* writeSumsOfSteps (const KernelCall& call, int length)
 {
     const auto getStep = [x = call.argument1.values] (int bar) { return std::abs (x[bar] - x[bar - 1]); };
-    addUpLastValues (call, call.argument1.firstValid + 1, length, getStep);
+    writeSumsOfLastValues (call, call.argument1.firstValid + 1, length, getStep);
+    return call.out;
 }
 
 // MD (X, N): an average that follows X quickly while X goes straight up or down, and slowly while it goes to and fro.
 int adaptiveAverage (const KernelCall& call, int length)
 {
-    addUpSteps (call, length);
-    const double* x = call.argument1.values;
+    const double *x = call.argument1.values, *sumsOfSteps = writeSumsOfSteps (call, length);
     const int firstResult = call.argument1.firstValid + length - 1;
     double average = x[firstResult];
     call.out[firstResult] = average;
     for (int bar = firstResult + 1; bar < call.barCount; ++bar)
     {
-        const double change = x[bar] - x[bar - length], sumOfSteps = call.out[bar];
-        average += getAdaptiveWeight (change, sumOfSteps) * (x[bar] - average);
+        const double change = x[bar] - x[bar - length];
+        average += getAdaptiveWeight (change, sumsOfSteps[bar]) * (x[bar] - average);
         call.out[bar] = average;
     }
     return firstResult;
@@ -177,15 +189,14 @@ int adaptiveAverage (const KernelCall& call, int length)
 int setBack (const KernelCall& call, int length)
 {
     const int first = call.argument1.firstValid;
-    std::fill (call.out + first, call.out + call.barCount, 0.0);
-    int latestSignal = first - 1;
-    for (int bar = first + length - 1; bar < call.barCount; ++bar)
+    int barsToSet = 0;
+    for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        if (! isNonZero (call.argument1.values[bar]))
-            continue;
-        const int start = std::max (bar - length, latestSignal) + 1;
-        std::fill (call.out + start, call.out + bar + 1, 1.0);
-        latestSignal = bar;
+        const int barsBefore = bar - first;
+        if (isNonZero (call.argument1.values[bar]) && barsBefore >= length - 1)
+            barsToSet = length;
+        call.out[bar] = barsToSet > 0 ? 1 : 0;
+        --barsToSet;
     }
     return first;
 }
@@ -225,11 +236,12 @@ template <auto isBetter> int barsSinceExtremeSoFar (const KernelCall& call)
 {
     const double* x = call.argument1.values;
     int bestBar = call.argument1.firstValid;
-    for (int i = call.argument1.firstValid; i < call.barCount; ++i)
+    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        if (! isBetter (x[bestBar], x[i]))
-            bestBar = i;
-        call.out[i] = i - bestBar;
+        const bool isOldOneBetter = isBetter (x[bestBar], x[bar]);
+        if (! isOldOneBetter)
+            bestBar = bar;
+        call.out[bar] = bar - bestBar;
     }
     return call.argument1.firstValid;
 }
@@ -237,8 +249,6 @@ template <auto isBetter> int barsSinceExtremeSoFar (const KernelCall& call)
 // HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int length)
 {
-    if (length == 0)
-        return barsSinceExtremeSoFar<isBetter> (call);
     const double* x = call.argument1.values;
     std::deque<int> bestBars;                         // the best one first, then the best one after it, and so on
     for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
@@ -246,7 +256,8 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int lengt
         while (! bestBars.empty() && isBetter (x[bar], x[bestBars.back()]))
             bestBars.pop_back();
         bestBars.push_back (bar);
-        if (bestBars.front() == bar - length)
+        const int barBeforeWindow = bar - length;
+        if (bestBars.front() == barBeforeWindow)
             bestBars.pop_front();
         call.out[bar] = bar - bestBars.front();
     }
@@ -257,20 +268,18 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call, int lengt
 template <auto isBetter> int rankInSeries (const KernelCall& call)
 {
     const double* x = call.argument1.values;
-    std::vector<int> bars (static_cast<size_t> (countValidBars (call)));
-    std::iota (bars.begin(), bars.end(), call.argument1.firstValid);
-    std::stable_sort (bars.begin(), bars.end(), [x] (int a, int b) { return isBetter (x[a], x[b]); });
-    int nextRank = 1;
-    for (const int bar : bars)
-        call.out[bar] = nextRank++;
+    std::vector<int> bestBarsFirst (static_cast<size_t> (countValidBars (call)));
+    std::iota (bestBarsFirst.begin(), bestBarsFirst.end(), call.argument1.firstValid);
+    std::stable_sort (bestBarsFirst.begin(), bestBarsFirst.end(), [x] (int a, int b) { return isBetter (x[a], x[b]); });
+    int rank = 0;
+    for (const int bar : bestBarsFirst)
+        call.out[bar] = ++rank;
     return call.argument1.firstValid;
 }
 
 // HOD (X, N) and LOD (X, N): the rank of each value among the last N values. The highest (or lowest) has rank 1.
 template <auto isBetter> int rank (const KernelCall& call, int length)
 {
-    if (length == 0)
-        return rankInSeries<isBetter> (call);
     const double* x = call.argument1.values;
     const int firstResult = call.argument1.firstValid + length - 1;
     for (int bar = firstResult; bar < call.barCount; ++bar)
@@ -317,7 +326,7 @@ double getRemainder (double value, double divisor)
 
 constexpr KernelRow rows[] {
     { "COUNT", Shape::seriesAndNumber, withLength<count, 0> },
-    { "SUM", Shape::seriesAndNumber, withLength<sum, 0> },
+    { "SUM", Shape::seriesAndNumber, withLength<lastOrAll<sum, sumSoFar>, 0> },
     { "REF", Shape::seriesAndNumber, withLength<shiftForward, 0, 1> },
     { "REFX", Shape::seriesAndNumber, withLength<shiftBack, 0, 1> },
     { "BACKSET", Shape::seriesAndNumber, withLength<setBack, 1> },
@@ -330,10 +339,10 @@ constexpr KernelRow rows[] {
     { "MD", Shape::seriesAndNumber, withLength<adaptiveAverage, 1, 1> },
     { "FILTER", Shape::seriesAndNumber, filter },
     { "FILTERX", Shape::seriesAndNumber, filterBack },
-    { "HHVBARS", Shape::seriesAndNumber, withLength<barsSinceExtreme<greater>, 0> },
-    { "LLVBARS", Shape::seriesAndNumber, withLength<barsSinceExtreme<less>, 0> },
-    { "HOD", Shape::seriesAndNumber, withLength<rank<greater>, 0>, true },
-    { "LOD", Shape::seriesAndNumber, withLength<rank<less>, 0>, true },
+    { "HHVBARS", Shape::seriesAndNumber, withLength<lastOrAll<barsSinceExtreme<greater>, barsSinceExtremeSoFar<greater>>, 0> },
+    { "LLVBARS", Shape::seriesAndNumber, withLength<lastOrAll<barsSinceExtreme<less>, barsSinceExtremeSoFar<less>>, 0> },
+    { "HOD", Shape::seriesAndNumber, withLength<lastOrAll<rank<greater>, rankInSeries<greater>>, 0>, true },
+    { "LOD", Shape::seriesAndNumber, withLength<lastOrAll<rank<less>, rankInSeries<less>>, 0>, true },
     { "CROSS", Shape::seriesAndNumber, cross },
     { "MOD", Shape::seriesAndNumber, withNumber<getRemainder> },
     { "MAX", Shape::seriesAndNumber, withNumber<[] (double x, double b) { return (x > b) ? x : b; }> },
