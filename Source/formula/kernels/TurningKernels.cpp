@@ -178,23 +178,23 @@ template <bool isAbsolute, bool wantsPeaks, bool wantsAge> int findTurningPoint 
 class ParabolicStop
 {
 public:
-    // Starts below the market price if this falls from the first bar to the second, or else above it.
+    // Puts the stop below the market price if that price falls from the first bar to the second, and else above it.
     ParabolicStop (const KernelCall& call, int lengthToUse)
         : highs (call.argument1.values), lows (call.argument2.values), length (lengthToUse)
         , step (call.argument2.number / 100), speedLimit (call.argument3.number / 100)
     {
         const bool isFalling = highs[0] + lows[0] >= highs[1] + lows[1];
-        start (isFalling, isFalling ? getLowest (length - 1) : getHighest (length - 1));
+        start (isFalling, length - 1);
     }
 
     // Moves the stop to the next bar: nearer to the market price, or to its other side if the market has touched the stop.
     void moveTo (int bar)
     {
         turn = 0;
-        const double target = isBelowMarket ? getHighest (bar - 1) : getLowest (bar - 1);
         const bool hasMovedBefore = bar > length + 1;
         if (hasMovedBefore && isTouchedAt (bar - 1))
-            return start (! isBelowMarket, target);
+            return start (! isBelowMarket, bar - 1);
+        const double target = isBelowMarket ? getHighest (bar - 1) : getLowest (bar - 1);
         if (hasMovedBefore && hasMarketPassed (target, bar))
             speed = std::min (speed + step, speedLimit);
         approach (target);
@@ -208,11 +208,11 @@ private:
     bool hasMarketPassed (double target, int bar) const { return isBelowMarket ? highs[bar] > target : lows[bar] < target; }
     void approach (double target) { price += (target - price) * speed; }
 
-    // Puts the stop on one side of the market price, from where it approaches that price slowly at first.
-    void start (bool belowMarket, double newPrice)
+    // Puts the stop at the lowest market price of the last bars, or at the highest. From there it approaches the market slowly at first.
+    void start (bool belowMarket, int lastBar)
     {
         isBelowMarket = belowMarket;
-        price = newPrice;
+        price = belowMarket ? getLowest (lastBar) : getHighest (lastBar);
         speed = step;
         turn = belowMarket ? 1 : -1;
     }
