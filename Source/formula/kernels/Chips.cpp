@@ -22,49 +22,48 @@ double getTradedPart (double volume, double shareCount) { return shareCount > 0 
 
 }
 
-// Computes COST or WINNER at each bar, from the prices at which shares were traded up to there.
+// Computes for each bar the price below which so many percent of all shares were bought (COST), or the part that was bought below a price (WINNER).
 int Winner_Calc::calculate (Question question, double shareCount, std::span<const v1::HisQuote> bars, const KernelInput& argument, double* out)
 {
     if (bars.empty() || ! layOutBuckets (bars))
         return noResult;
     const double allShares = shareCount >= 1 ? shareCount : estimateShareCount (bars);
-    for (size_t i = 0; i < bars.size(); ++i)
+    for (int bar = 0; bar < static_cast<int> (bars.size()); ++bar)
     {
-        addTrades (bars[i], allShares);
-        if (static_cast<int> (i) < argument.firstValid)
-            continue;
-        const double value = argument.values != nullptr ? argument.values[i] : argument.number;
-        out[i] = question == Question::cost ? getCost (value) : getWinner (value);
+        addTrades (bars[static_cast<size_t> (bar)], allShares);
+        if (bar >= argument.firstValid)
+            out[bar] = question == Question::cost ? getCost (getValue (argument, bar)) : getWinner (getValue (argument, bar));
     }
     return argument.firstValid;
 }
 
-// Divides the prices of these bars into steps, for which the shares will be counted. False if a price isn't a number.
+// Divides the prices of these bars into equal steps (buckets), and forgets all holdings. False if a price isn't a number.
 bool Winner_Calc::layOutBuckets (std::span<const v1::HisQuote> bars)
 {
     lowestPrice = std::ranges::min_element (bars, {}, &v1::HisQuote::low)->low;
-    const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high;
-    constexpr int lastBucket = bucketCount - 1;
-    bucketWidth = std::max ((highestPrice - lowestPrice) / lastBucket, smallestWidth);
+    const double highestPrice = std::ranges::max_element (bars, {}, &v1::HisQuote::high)->high, range = highestPrice - lowestPrice;
+    if (! std::isfinite (range))
+        return false;
+    bucketWidth = std::max (range / (bucketCount - 1), smallestWidth);
     clearHoldings();
-    return std::isfinite (highestPrice - lowestPrice);
+    return true;
 }
 
 // The lowest bucket whose price isn't below this one. If only a tenth of a bucket is missing, that still counts as the same price.
 int Winner_Calc::findBucketFrom (double price) const { return toWholeBuckets ((price - lowestPrice) / bucketWidth + 0.9); }
 
-// Moves the shares that were traded at a bar from their former holders to new ones, who have paid the prices of this bar.
+// Takes the shares that were traded at a bar from all holders alike, and gives them to new ones, who have paid the prices of this bar.
 void Winner_Calc::addTrades (const v1::HisQuote& bar, double shareCount)
 {
     const double soldPart = getTradedPart (static_cast<double> (bar.volume), shareCount), keptPart = 1 - soldPart;
     for (int k = lowestBucket; k <= highestBucket; ++k)
         holdings[static_cast<size_t> (k)] *= keptPart;
     totalHoldings *= keptPart;
-    spreadOverPrices (bar, soldPart);
+    addHoldings (bar, soldPart);
 }
 
 // Adds new holdings in equal parts to the buckets from the lowest price of a bar to its highest.
-void Winner_Calc::spreadOverPrices (const v1::HisQuote& bar, double newHoldings)
+void Winner_Calc::addHoldings (const v1::HisQuote& bar, double newHoldings)
 {
     const int first = findBucketFrom (bar.low);
     const int bucketsOfBar = std::max (toWholeBuckets ((bar.high - bar.low) / bucketWidth), 1);
@@ -76,32 +75,33 @@ void Winner_Calc::spreadOverPrices (const v1::HisQuote& bar, double newHoldings)
     highestBucket = std::max (highestBucket, end - 1);
 }
 
-// WINNER: which part of all shares was bought at this price or below, from 0 to 1. It is exactly 1 only if all were.
+// WINNER: which part of all shares was bought at this price or below, from 0 to 1. It is 1 only if all were.
 double Winner_Calc::getWinner (double price) const
 {
-    const double bucket = (price - lowestPrice) / bucketWidth;
-    if (totalHoldings < smallestNonZero || bucket >= highestBucket)
+    if (totalHoldings < smallestNonZero)
         return 1;
     if (std::isnan (price) || price < lowestPrice)
         return 0;
+    const double bucket = (price - lowestPrice) / bucketWidth;
+    if (bucket >= highestBucket)
+        return 1;
     double boughtBelow = 0;
     for (int k = lowestBucket; k <= static_cast<int> (bucket); ++k)
         boughtBelow += holdings[static_cast<size_t> (k)];
     return std::min (boughtBelow / totalHoldings, nearlyAll);
 }
 
-// COST: the price below which so many percent of all shares were bought. It is searched from the lowest price or the highest, whichever is nearer.
+// COST: the price below which so many percent of all shares were bought.
 double Winner_Calc::getCost (double percent) const
 {
     const double percentBelow = std::min (std::max (smallestPercent, percent), largestPercent), percentAbove = 100 - percentBelow;
-    constexpr int upwards = 1, downwards = -1;
     if (percentBelow <= 50)
-        return getPriceOfHoldings (percentBelow / 100 * totalHoldings, lowestBucket, upwards);
-    return getPriceOfHoldings (percentAbove / 100 * totalHoldings, highestBucket, downwards);
+        return findPriceUpwards (percentBelow / 100 * totalHoldings);
+    return findPriceDownwards (percentAbove / 100 * totalHoldings);
 }
 
 // Adds up the holdings from one price to the next, upwards (step 1) or downwards (step -1), and gives the price at which they reach the wanted sum.
-double Winner_Calc::getPriceOfHoldings (double wantedSum, int firstBucket, int step) const
+double Winner_Calc::findPrice (double wantedSum, int firstBucket, int step) const
 {
     double sum = 0;
     int bucket = firstBucket;
@@ -111,7 +111,7 @@ double Winner_Calc::getPriceOfHoldings (double wantedSum, int firstBucket, int s
         sum += inBucket;
         const double surplus = sum - wantedSum;
         if (surplus > 0)
-            return getPrice (bucket - step * surplus / inBucket);
+            return getPrice (bucket - step * (surplus / inBucket));
     }
     return getPrice (bucket);
 }

@@ -18,11 +18,13 @@ private:
     bool layOutBuckets (std::span<const v1::HisQuote> bars);
     void clearHoldings() { holdings.fill (0); totalHoldings = 0; lowestBucket = bucketCount; highestBucket = -1; }
     void addTrades (const v1::HisQuote& bar, double shareCount);
-    void spreadOverPrices (const v1::HisQuote& bar, double newHoldings);
+    void addHoldings (const v1::HisQuote& bar, double newHoldings);
     static int toWholeBuckets (double buckets) { return buckets > 0 ? static_cast<int> (std::min (buckets, bucketCount - 1.0)) : 0; }
     int findBucketFrom (double price) const;
     double getCost (double percent) const;
-    double getPriceOfHoldings (double wantedSum, int firstBucket, int step) const;
+    double findPrice (double wantedSum, int firstBucket, int step) const;
+    double findPriceUpwards (double wantedSum) const { return findPrice (wantedSum, lowestBucket, 1); }
+    double findPriceDownwards (double wantedSum) const { return findPrice (wantedSum, highestBucket, -1); }
     double getWinner (double price) const;
     double getPrice (double bucket) const { return bucket * bucketWidth + lowestPrice; }
 

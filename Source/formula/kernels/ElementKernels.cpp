@@ -37,29 +37,28 @@ int barsCount (const KernelCall& call)
 // BARSSINCE (X): how many bars ago the condition X held for the first time.
 int barsSince (const KernelCall& call)
 {
-    const auto holds = [&] (int bar) { return std::abs (call.argument1.values[bar]) >= 0.000001; };
-    int firstHolding = call.argument1.firstValid;
-    while (firstHolding < call.barCount && ! holds (firstHolding))
-        ++firstHolding;
-    for (int i = firstHolding; i < call.barCount; ++i)
-        call.out[i] = i - firstHolding;
-    return firstHolding < call.barCount ? firstHolding : noResult;
+    const auto holds = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) >= 0.000001; };
+    int first = call.argument1.firstValid;
+    while (first < call.barCount && ! holds (first))
+        ++first;
+    for (int bar = first; bar < call.barCount; ++bar)
+        call.out[bar] = bar - first;
+    return first;
 }
 
 // BARSLAST (X): how many bars ago the condition X held for the last time.
 int barsLast (const KernelCall& call)
 {
-    int firstResult = noResult, lastHolding = noResult;
-    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
+    const auto holds = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 1e-6f; };
+    int first = call.argument1.firstValid;
+    while (first < call.barCount && ! holds (first))
+        ++first;
+    for (int bar = first, latest = first; bar < call.barCount; ++bar)
     {
-        if (std::abs (call.argument1.values[bar]) > 1e-6f)
-            lastHolding = bar;
-        if (firstResult == noResult)
-            firstResult = lastHolding;
-        if (lastHolding != noResult)
-            call.out[bar] = bar - lastHolding;
+        latest = holds (bar) ? bar : latest;
+        call.out[bar] = bar - latest;
     }
-    return firstResult;
+    return first;
 }
 
 // The middle one of some values. Of an even number it is the upper one in the middle, and only of two values their mean.

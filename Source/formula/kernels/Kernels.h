@@ -28,6 +28,7 @@
 
 // A series with the index of its first valid value, or a number.
 struct KernelInput { const double* values = nullptr; int firstValid = 0; double number = 0; };
+inline double getValue (const KernelInput& input, int bar) { return input.values != nullptr ? input.values[bar] : input.number; }
 
 // Each series has a value at the last bar, at least; only IF also takes one without any. Results go to out, one value per bar.
 struct KernelCall
@@ -70,13 +71,13 @@ constexpr double largestPower = FLT_MAX;
 
 inline bool isNonZero (double value) { return std::abs (value) > smallestNonZero; }
 
-// A number of bars that a formula has computed, maybe a little too small: 4.9999 counts as 5. Nothing if it can't be such a number.
+// Makes a whole number of one that a formula has computed, which may be a little too small: 4.9999 becomes 5. A negative number gives nothing.
 inline std::optional<int> toCount (double number)
 {
-    constexpr double tolerance = 0.1f;
-    if (! std::isfinite (number) || number < -0.1)
+    constexpr double lowest = -0.1, highest = 1e9, tolerance = 0.1f;
+    if (! std::isfinite (number) || number < lowest)
         return {};
-    return static_cast<int> (std::min (number + tolerance, 1e9));
+    return static_cast<int> (std::min (number + tolerance, highest));
 }
 
 // The length of a function's windows as a formula gives it, such as the N of MA (X, N); impossibleLength if it is outside the limits.
@@ -91,7 +92,7 @@ inline int toLengthBetween (int minimum, int maximum, double number)
 inline int countValidBars (const KernelCall& call) { return call.barCount - call.argument1.firstValid; }
 
 // The first bar at which both the first and the second argument have a value.
-inline int getFirstPair (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
+inline int getFirstCommonBar (const KernelCall& call) { return std::max (call.argument1.firstValid, call.argument2.firstValid); }
 
 // Calls `kernel` with the N of a function such as MA (X, N). There is no result if N is too small, or if X has fewer than N + moreBars values.
 template <auto kernel, int minimum, int moreBars = 0> int withLength (const KernelCall& call)
@@ -107,30 +108,31 @@ inline int toLengthAfterAdding (double summand, double number)
 }
 
 // Three ways to make a window length of one value of a series. Functions differ in this, and formulas rely on each.
-inline int toNearestLength (double number) { return toLengthAfterAdding (0.5, number); }
+inline int roundLength (double number) { return toLengthAfterAdding (0.5, number); }
 inline int cutToLength (double number) { return toLengthAfterAdding (0, number); }
 inline int toWholeLength (double number) { return toLengthAfterAdding (0.1, number); }                    // cut off, but 4.9999 counts as 5
 
-// Whether the first N of a function such as MA (X, N) is more than 0, and not more than there are bars.
+// Whether there are enough bars for the first N of a function such as MA (X, N).
 inline bool isFirstLengthPossible (const KernelCall& call)
 {
-    const int first = getFirstPair (call);
-    const double length = call.argument2.values[first];
-    return length > 0 && std::floor (length) <= call.barCount - first;
+    const int first = getFirstCommonBar (call), barsFromThere = call.barCount - first;
+    const double n = call.argument2.values[first];
+    return n > 0 && std::floor (n) <= barsFromThere;
 }
 
-// Computes `function` of the last N values at each bar. Each bar has its own N, and no result if there are fewer values.
+// Computes a function of the last N values at each bar, such as their average. Returns the first bar that has N values.
 template <auto function> int computeWindowsOfOwnLength (const KernelCall& call)
 {
     if (! isFirstLengthPossible (call))
         return noResult;
+    const KernelInput &x = call.argument1, &n = call.argument2;
     int firstResult = noResult;
-    for (int bar = getFirstPair (call); bar < call.barCount; ++bar)
+    for (int bar = getFirstCommonBar (call); bar < call.barCount; ++bar)
     {
-        const int length = std::max (cutToLength (call.argument2.values[bar]), 1), start = bar - length + 1;
-        const bool hasResult = start >= call.argument1.firstValid;
-        call.out[bar] = hasResult ? function (call.argument1.values + start, length) : invalidValue;
-        if (hasResult && firstResult == noResult)
+        const int length = std::max (cutToLength (n.values[bar]), 1), start = bar - length + 1;
+        const bool hasEnoughValues = start >= x.firstValid;
+        call.out[bar] = hasEnoughValues ? function (x.values + start, length) : invalidValue;
+        if (hasEnoughValues && firstResult == noResult)
             firstResult = bar;
     }
     return firstResult;
@@ -151,11 +153,13 @@ inline int averageWithWeights (const KernelCall& call, double newWeight, double 
 class ValueCounter
 {
 public:
+    // Counts, for each bar, the values before it for which the condition holds.
     template <typename Condition> ValueCounter (const KernelInput& series, int barCount, Condition holds)
         : countsBefore (static_cast<size_t> (barCount) + 1)
     {
+        int* counts = countsBefore.data();
         for (int bar = series.firstValid; bar < barCount; ++bar)
-            countsBefore.data()[bar + 1] = countsBefore.data()[bar] + (holds (series.values[bar]) ? 1 : 0);
+            counts[bar + 1] = counts[bar] + (holds (series.values[bar]) ? 1 : 0);
     }
 
     int count (int firstBar, int lastBar) const { return countsBefore.data()[lastBar + 1] - countsBefore.data()[firstBar]; }

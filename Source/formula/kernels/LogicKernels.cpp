@@ -7,22 +7,22 @@
 
 namespace {
 
-// Computes `function` of two series, bar by bar.
+// Computes a function of two values at each bar, such as MAX (A, B). Returns the first bar with a result.
 template <auto function> int combine (const KernelCall& call)
 {
-    const int start = getFirstPair (call);
-    const double *x = call.argument1.values, *a = call.argument2.values;
+    const double *a = call.argument1.values, *b = call.argument2.values;
+    const int firstResult = getFirstCommonBar (call);
     double* out = call.out;
     VECTORISE_LOOP
-    for (int i = start; i < call.barCount; ++i)
-        out[i] = function (x[i], a[i]);
-    return start;
+    for (int bar = firstResult; bar < call.barCount; ++bar)
+        out[bar] = function (a[bar], b[bar]);
+    return firstResult;
 }
 
 // CROSS (X, A): 1 where the series X was below A at the bar before, and no longer is.
 int cross (const KernelCall& call)
 {
-    const int start = getFirstPair (call);
+    const int start = getFirstCommonBar (call);
     const double *x = call.argument1.values, *a = call.argument2.values;
     call.out[start] = 0;
     for (int i = start + 1; i < call.barCount; ++i)
@@ -35,15 +35,14 @@ int filterAlternately (const KernelCall& call)
 {
     const auto &signals = call.argument1, &opposites = call.argument2;
     const auto isSignal = [] (double value) { return std::abs (value) > 0.00001; };
-    bool isAwaitingOpposite = false;
-    for (int i = signals.firstValid; i < call.barCount; ++i)
+    bool hasSignalCome = false;
+    for (int bar = signals.firstValid; bar < call.barCount; ++bar)
     {
-        if (i >= opposites.firstValid && isSignal (opposites.values[i]))
-            isAwaitingOpposite = false;
-        const double value = signals.values[i];
-        const bool isRepeated = isSignal (value) && isAwaitingOpposite;
-        call.out[i] = isRepeated ? 0 : value;
-        isAwaitingOpposite |= isSignal (value);
+        if (bar >= opposites.firstValid && isSignal (opposites.values[bar]))
+            hasSignalCome = false;
+        const double value = signals.values[bar];
+        call.out[bar] = hasSignalCome && isSignal (value) ? 0 : value;
+        hasSignalCome = hasSignalCome || isSignal (value);
     }
     return signals.firstValid;
 }
@@ -51,18 +50,18 @@ int filterAlternately (const KernelCall& call)
 // Whether the condition of IF (condition, A, B) holds: formulas store "no" as 0, which rounding may have changed a little.
 bool isConditionTrue (double condition) { return std::abs (condition) >= 0.0001; }
 
-// The first bar at which IF (condition, A, B) has a result. A series that is chosen before it has values makes all results wait for them.
+// The first bar at which IF (condition, A, B) has a result: each series that the condition chooses must have begun.
 int findFirstChoice (const KernelCall& call)
 {
     const KernelInput &condition = call.argument1, &a = call.argument2, &b = call.argument3;
-    const int earlierStart = std::min (a.firstValid, b.firstValid), laterStart = std::max (a.firstValid, b.firstValid);
-    for (int bar = condition.firstValid; bar < std::min (laterStart, call.barCount); ++bar)
+    const int firstBarOfBoth = std::min (std::max (a.firstValid, b.firstValid), call.barCount);
+    int firstResult = condition.firstValid;
+    for (int bar = condition.firstValid; bar < firstBarOfBoth; ++bar)
     {
         const KernelInput& chosen = isConditionTrue (condition.values[bar]) ? a : b;
-        if (chosen.firstValid == laterStart)
-            return laterStart;
+        firstResult = std::max (firstResult, chosen.firstValid);
     }
-    return std::max (condition.firstValid, earlierStart);
+    return firstResult;
 }
 
 // IF (condition, A, B): at each bar the value of A if the condition holds there, else that of B. Reading both each time is faster.
@@ -93,19 +92,20 @@ bool wasBelowLongEnough (double n, int barsBelow, int barsSoFar)
     return barsNeeded > 0 && barsBelow >= barsNeeded;
 }
 
-// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0.
+// LONGCROSS (A, B, N): 1 where A reaches B after it was below B for N bars, else 0. The first result is always 0.
 int longCross (const KernelCall& call)
 {
     const double *a = call.argument1.values, *b = call.argument2.values, *n = call.argument3.values;
-    const int first = getFirstPair (call), firstResult = getStart (call);
+    const int firstBar = getFirstCommonBar (call), firstResult = getStart (call);
     int barsBelow = 0;
-    call.out[firstResult] = 0;
-    for (int bar = first; bar < call.barCount; ++bar)
+    for (int bar = firstBar; bar < call.barCount; ++bar)
     {
+        const int barsSoFar = bar - firstBar;
         if (bar > firstResult)
-            call.out[bar] = a[bar] >= b[bar] && wasBelowLongEnough (n[bar], barsBelow, bar - first) ? 1 : 0;
+            call.out[bar] = a[bar] >= b[bar] && wasBelowLongEnough (n[bar], barsBelow, barsSoFar) ? 1 : 0;
         barsBelow = a[bar] < b[bar] ? barsBelow + 1 : 0;
     }
+    call.out[firstResult] = 0;
     return firstResult;
 }
 
@@ -121,28 +121,28 @@ template <auto function> int compareThree (const KernelCall& call)
     return start;
 }
 
-// Whether no failure lies between two bars, of which either may be the earlier one. False if one of them has no value.
-bool hasHeldBetween (double barA, double barB, const KernelCall& call, const ValueCounter& failures)
+// Whether a condition was true at all bars from one to another, of which either may come first. False if one of them has no value.
+bool wasTrueBetween (double barA, double barB, const KernelCall& call, const ValueCounter& falseValues)
 {
     const auto hasValue = [&] (double bar) { return bar >= call.argument1.firstValid && bar < call.barCount; };
     if (! hasValue (barA) || ! hasValue (barB))
         return false;
-    const double earlier = std::min (barA, barB), later = std::max (barA, barB);
-    return failures.count (static_cast<int> (earlier), static_cast<int> (later)) == 0;
+    const int earlier = static_cast<int> (std::min (barA, barB)), later = static_cast<int> (std::max (barA, barB));
+    return falseValues.count (earlier, later) == 0;
 }
 
-// LAST (X, A, B): 1 where the condition X held at every bar from A bars ago to B bars ago, else 0. B = 0 stands for the first bar.
+// LAST (X, A, B): 1 where the condition X was true at all bars from A bars ago to B bars ago, or from the first bar on if B is 0. Otherwise 0.
 int last (const KernelCall& call)
 {
-    const ValueCounter failures (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
-    const int firstResult = getStart (call);
-    for (int bar = firstResult; bar < call.barCount; ++bar)
+    const ValueCounter falseValues (call.argument1, call.barCount, [] (double x) { return ! isNonZero (x); });
+    const int firstBar = getStart (call);
+    for (int bar = firstBar; bar < call.barCount; ++bar)
     {
         const double a = std::trunc (call.argument2.values[bar]), b = std::trunc (call.argument3.values[bar]);
-        const double barB = b == 0 ? firstResult : bar - b;
-        call.out[bar] = hasHeldBetween (bar - a, barB, call, failures) ? 1 : 0;
+        const double barA = bar - a, barB = b == 0 ? firstBar : bar - b;
+        call.out[bar] = wasTrueBetween (barA, barB, call, falseValues) ? 1 : 0;
     }
-    return firstResult;
+    return firstBar;
 }
 
 // TMA (X, A, B): A times the result of the bar before, plus B times X.
@@ -160,18 +160,18 @@ int recursiveAverage (const KernelCall& call)
     return first;
 }
 
-// SMA (X, N, M): M parts of the new value and N - M parts of the average so far, divided by N. M must lie between 0 and N.
+// SMA (X, N, M): an average in which each new value has the weight M / N, and the average so far has the rest. It begins one bar after X.
 int smoothedAverage (const KernelCall& call)
 {
-    const auto allParts = toCount (call.argument2.number), newParts = toCount (call.argument3.number);
-    if (! allParts || ! newParts || *newParts <= 0 || *newParts >= *allParts)
+    const int n = toCount (call.argument2.number).value_or (0), m = toCount (call.argument3.number).value_or (0);
+    if (m <= 0 || m >= n)
         return noResult;
-    const double newWeight = static_cast<double> (*newParts) / *allParts;
-    const double oldWeight = static_cast<double> (*allParts - *newParts) / *allParts;
-    return averageWithWeights (call, newWeight, oldWeight) + 1;          // the first value isn't an average yet
+    const double newWeight = static_cast<double> (m) / n, oldWeight = static_cast<double> (n - m) / n;
+    const int firstBarOfX = averageWithWeights (call, newWeight, oldWeight);
+    return firstBarOfX + 1;
 }
 
-// The last bar that a signal of SETVAL (signals, A, N, V) sets: N bars after the signal, or before it if N is negative.
+// The farthest bar that a signal of SETVAL (signals, A, N, V) sets: N bars after the signal, or before it if N is negative.
 int64_t getFarthestBar (const KernelCall& call, int signalBar)
 {
     const double barsToSet = std::clamp (call.argument3.values[signalBar], -1e9, 1e9);
@@ -185,37 +185,37 @@ double getValueAtSignal (const KernelCall& call, int signalBar)
     return setsOwnBar ? call.argument4.values[signalBar] : call.argument2.values[signalBar];
 }
 
-// Gives the N bars after each signal the value V of the signal, and all others their own value A.
+// Gives the N bars after each signal the value V of the signal, and all others their own value A. If several signals set a bar, the latest counts.
 void setBarsAfterSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *a = call.argument2.values, *v = call.argument4.values;
-    std::vector<int> earlierSignals;
+    std::vector<int> activeSignals;
     for (int bar = firstResult; bar < call.barCount; ++bar)
     {
-        while (! earlierSignals.empty() && getFarthestBar (call, earlierSignals.back()) < bar)
-            earlierSignals.pop_back();
-        call.out[bar] = earlierSignals.empty() ? a[bar] : v[earlierSignals.back()];
+        while (! activeSignals.empty() && getFarthestBar (call, activeSignals.back()) < bar)
+            activeSignals.pop_back();
+        call.out[bar] = activeSignals.empty() ? a[bar] : v[activeSignals.back()];
         if (isNonZero (signals[bar]))
         {
             call.out[bar] = getValueAtSignal (call, bar);
-            earlierSignals.push_back (bar);
+            activeSignals.push_back (bar);
         }
     }
 }
 
-// Gives the bars before each signal with a negative N the value V of the signal. Where several signals reach a bar, the latest one counts.
+// Gives the N bars before each signal the value V of the signal, if its N is negative. If several signals set a bar, the latest counts.
 void setBarsBeforeSignals (const KernelCall& call, int firstResult)
 {
     const double *signals = call.argument1.values, *v = call.argument4.values;
-    int64_t alreadySetFrom = call.barCount;
-    for (int bar = call.barCount - 1; bar >= firstResult; --bar)
+    int64_t earliestSet = call.barCount;
+    for (int signalBar = call.barCount - 1; signalBar >= firstResult; --signalBar)
     {
-        if (! isNonZero (signals[bar]))
+        if (! isNonZero (signals[signalBar]))
             continue;
-        const int64_t start = std::max<int64_t> (getFarthestBar (call, bar), firstResult);
-        for (int64_t k = start; k < std::min<int64_t> (bar, alreadySetFrom); ++k)
-            call.out[k] = v[bar];
-        alreadySetFrom = std::min (alreadySetFrom, start);
+        const int64_t start = std::max<int64_t> (getFarthestBar (call, signalBar), firstResult), end = std::min<int64_t> (signalBar, earliestSet);
+        for (int64_t bar = start; bar < end; ++bar)
+            call.out[bar] = v[signalBar];
+        earliestSet = std::min (earliestSet, start);
     }
 }
 

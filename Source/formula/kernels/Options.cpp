@@ -19,7 +19,7 @@ double getProbabilityUpTo (double x)
 // The price of an option by the formula of Black and Scholes, and how it reacts to changes. d1 and d2 are the usual names of terms in the formula.
 struct BlackScholes
 {
-    // A call gives its owner the asset for the strike price, and a put gives him the strike price for the asset.
+    // What the owner of the option gets, less what he gives: a call lets him buy the asset for the strike price, and a put lets him sell it.
     double getPrice() const
     {
         const double asset = assetPrice * getProbabilityUpTo (sign * d1) * yieldFactor;

@@ -34,17 +34,17 @@ inline double roundToScale (double value, double scale)
 inline double getUpperLimit (double scale) { return 1e14 / scale; }
 inline double getLowerLimit (double scale) { return scale == 1e14 ? smallestRounded : getUpperLimit (scale) / 100; }
 
-// Whether all these numbers have this scale after they are multiplied by the factor. To look at all is quicker than to stop early.
+// Whether all these numbers, after they are multiplied by the factor, are rounded with this scale.
 inline bool haveScale (double scale, const double* numbers, int count, double factor)
 {
     const double lowerLimit = getLowerLimit (scale), upperLimit = getUpperLimit (scale);
-    int64_t othersCount = 0;
+    int64_t countWithScale = 0;
     for (int i = 0; i < count; ++i)
     {
         const double size = std::abs (numbers[i] * factor);
-        othersCount += size >= lowerLimit && size < upperLimit ? 0 : 1;
+        countWithScale += size >= lowerLimit && size < upperLimit ? 1 : 0;
     }
-    return othersCount == 0;
+    return countWithScale == count;
 }
 
 // Whether only a rounding error tells an average from a value.
@@ -63,9 +63,9 @@ inline double removeRoundingError (double average, double newest)
     return isAlmostEqual (average, newest) ? newest : removeRoundingError (average);
 }
 
-// Multiplies some of the numbers by the factor, and writes getResult (index, product, rounded product) in their place.
+// Multiplies some of the numbers by the factor and rounds them. getResult (index, product, rounded product) gives what replaces a number.
 template <typename Round, typename GetResult>
-void roundPart (double* numbers, int begin, int end, double factor, Round round, GetResult getResult)
+void roundGroup (double* numbers, int begin, int end, double factor, Round round, GetResult getResult)
 {
     VECTORISE_LOOP
     for (int i = begin; i < end; ++i)
@@ -75,18 +75,18 @@ void roundPart (double* numbers, int begin, int end, double factor, Round round,
     }
 }
 
-// Multiplies all numbers by the factor, and writes getResult (index, product, rounded product) in their place.
+// Multiplies all numbers by the factor and rounds them, in groups: if all numbers of a group have the same scale, that is faster.
 template <typename GetResult> void roundEach (double* numbers, int count, double factor, GetResult getResult)
 {
-    constexpr int mostAtOnce = 256;
-    for (int begin = 0; begin < count; begin += mostAtOnce)
+    constexpr int groupSize = 256;
+    for (int begin = 0; begin < count; begin += groupSize)
     {
-        const int end = std::min (begin + mostAtOnce, count);
+        const int end = std::min (begin + groupSize, count);
         const double scale = getScale (std::abs (numbers[begin] * factor));
         if (haveScale (scale, numbers + begin, end - begin, factor))
-            roundPart (numbers, begin, end, factor, [scale] (double number) { return roundToScale (number, scale); }, getResult);
+            roundGroup (numbers, begin, end, factor, [scale] (double number) { return roundToScale (number, scale); }, getResult);
         else
-            roundPart (numbers, begin, end, factor, [] (double number) { return removeRoundingError (number); }, getResult);
+            roundGroup (numbers, begin, end, factor, [] (double number) { return removeRoundingError (number); }, getResult);
     }
 }
 
@@ -96,7 +96,7 @@ inline void removeRoundingErrors (double* sums, int count)
     roundEach (sums, count, 1, [] (int, double, double rounded) { return rounded; });
 }
 
-// Multiplies sums by the factor to make averages of them, and rounds these. So the average of equal values is exactly that value.
+// Makes averages of sums by multiplying them by the factor. Each becomes the newest of its values if they are almost equal, and else is rounded.
 inline void makeAverages (double* sums, int count, double factor, const double* newest)
 {
     roundEach (sums, count, factor, [=] (int i, double average, double rounded)

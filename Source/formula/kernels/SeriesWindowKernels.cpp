@@ -4,23 +4,25 @@
 
 #include <algorithm>
 #include <climits>
+#include <numeric>
 
 namespace {
 
 // The first of the last `length` bars that have a value.
 int getWindowStart (const KernelCall& call, int bar, int length) { return std::max (bar - length + 1, call.argument1.firstValid); }
 
-// COUNT (X, N): how many of the last N values are positive, or for N = 0, how many so far aren't 0. Each bar has its own N.
+// COUNT (X, N): how many of the last N values are positive, or where N is 0, how many values so far aren't 0.
 int count (const KernelCall& call)
 {
-    const ValueCounter positiveValues (call.argument1, call.barCount, [] (double value) { return value >= 1e-6f; });
-    const int first = getFirstPair (call);
+    const double *x = call.argument1.values, *n = call.argument2.values;
+    const auto isPositive = [] (double value) { return value >= 1e-6f; };
+    const ValueCounter positiveValues (call.argument1, call.barCount, isPositive);
+    const int first = getFirstCommonBar (call);
     int nonZeroSoFar = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
-        if (isNonZero (call.argument1.values[bar]))
-            ++nonZeroSoFar;
-        const int length = toNearestLength (call.argument2.values[bar]);
+        nonZeroSoFar += isNonZero (x[bar]) ? 1 : 0;
+        const int length = roundLength (n[bar]);
         call.out[bar] = length == 0 ? nonZeroSoFar : positiveValues.count (getWindowStart (call, bar, length), bar);
     }
     return first;
@@ -28,46 +30,47 @@ int count (const KernelCall& call)
 
 double zeroIfInvalid (double value) { return value == invalidValue ? 0 : value; }
 
+// Adds up the values from one bar to another.
 double addUp (const double* values, int firstBar, int lastBar)
 {
     double sum = 0;
     for (int bar = firstBar; bar <= lastBar; ++bar)
         sum += zeroIfInvalid (values[bar]);
-    return sum;
+    return removeRoundingError (sum);
 }
 
-// SUM (X, N): the sum of the last N values, or of all so far if N is 0. Each bar has its own N.
+// SUM (X, N): the sum of the last N values, or of all values so far where N is 0.
 int sum (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    const int first = getFirstPair (call);
+    const double *x = call.argument1.values, *n = call.argument2.values;
+    const int first = getFirstCommonBar (call);
     double sumSoFar = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
         sumSoFar += zeroIfInvalid (x[bar]);
-        const int length = toNearestLength (call.argument2.values[bar]);
-        call.out[bar] = length == 0 ? sumSoFar : removeRoundingError (addUp (x, getWindowStart (call, bar, length), bar));
+        const int length = roundLength (n[bar]);
+        call.out[bar] = length == 0 ? sumSoFar : addUp (x, getWindowStart (call, bar, length), bar);
     }
     return first;
 }
 
-// REF (X, N): the value of N bars ago. After the first result, bars that have fewer before them get the first value. Each bar has its own N.
+// REF (X, N): the value of N bars ago. It begins where there is such a value. Should a later N be too large, the first value counts.
 int shiftForward (const KernelCall& call)
 {
     const KernelInput& x = call.argument1;
-    const auto getSource = [&] (int bar) { return bar - toWholeLength (call.argument2.values[bar]); };
-    int firstResult = getFirstPair (call);
-    while (firstResult < call.barCount && getSource (firstResult) < x.firstValid)
+    const auto getEarlierBar = [n = call.argument2.values] (int bar) { return bar - toWholeLength (n[bar]); };
+    int firstResult = getFirstCommonBar (call);
+    while (firstResult < call.barCount && getEarlierBar (firstResult) < x.firstValid)
         ++firstResult;
     for (int bar = firstResult; bar < call.barCount; ++bar)
-        call.out[bar] = x.values[std::max (getSource (bar), x.firstValid)];
+        call.out[bar] = x.values[std::max (getEarlierBar (bar), x.firstValid)];
     return firstResult;
 }
 
 // REFX (X, N): the value of N bars later, or the last one. Each bar has its own N.
 int shiftBack (const KernelCall& call)
 {
-    const int first = getFirstPair (call), last = call.barCount - 1;
+    const int first = getFirstCommonBar (call), last = call.barCount - 1;
     for (int bar = first; bar <= last; ++bar)
     {
         const int source = bar + toWholeLength (call.argument2.values[bar]);
@@ -85,28 +88,27 @@ template <auto isBetter> double findBest (const double* values, int firstBar, in
     return best;
 }
 
-// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all so far if N is 0. Each bar has its own N.
+// HHV (X, N) and LLV (X, N): the highest (or lowest) of the last N values, or of all values so far where N is 0.
 template <auto isBetter> int extreme (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    const int first = getFirstPair (call);
+    const double *x = call.argument1.values, *n = call.argument2.values;
+    const int first = getFirstCommonBar (call);
     double bestSoFar = x[first];
     for (int bar = first; bar < call.barCount; ++bar)
     {
         if (isBetter (x[bar], bestSoFar))
             bestSoFar = x[bar];
-        const int length = toNearestLength (call.argument2.values[bar]);
+        const int length = roundLength (n[bar]);
         call.out[bar] = length == 0 ? bestSoFar : findBest<isBetter> (x, getWindowStart (call, bar, length), bar);
     }
     return first;
 }
 
+// The average of some values. If all are equal, it is exactly their value.
 double getAverage (const double* values, int length)
 {
-    double sum = 0;
-    for (int i = 0; i < length; ++i)
-        sum += values[i];
-    return removeRoundingError (sum / length, values[length - 1]);
+    const double sum = std::accumulate (values, values + length, 0.0), newest = values[length - 1];
+    return removeRoundingError (sum / length, newest);
 }
 
 // EMA (X, N): an average in which older values count less and less. Each bar has its own N.
@@ -115,7 +117,7 @@ int exponentialAverage (const KernelCall& call)
     if (! isFirstLengthPossible (call))
         return noResult;
     const double* x = call.argument1.values;
-    const int first = getFirstPair (call);
+    const int first = getFirstCommonBar (call);
     call.out[first] = x[first];
     for (int bar = first + 1; bar < call.barCount; ++bar)
     {
@@ -128,7 +130,7 @@ int exponentialAverage (const KernelCall& call)
 // DMA (X, A): an average in which each new value has the weight A, and the average so far has the rest. Each bar has its own A.
 int dynamicAverage (const KernelCall& call)
 {
-    const int first = getFirstPair (call);
+    const int first = getFirstCommonBar (call);
     double average = 0;
     for (int bar = first; bar < call.barCount; ++bar)
     {
@@ -139,50 +141,48 @@ int dynamicAverage (const KernelCall& call)
     return first;
 }
 
-// BACKSET (X, N): 1 at the last N bars up to each signal, and 0 at all others. Each signal has its own N.
+// BACKSET (X, N): 1 at each signal and at the N - 1 bars before it, and 0 at all others.
 int setBack (const KernelCall& call)
 {
-    const int first = getFirstPair (call);
-    int barsToSet = 0;
+    const double *signals = call.argument1.values, *n = call.argument2.values;
+    const int first = getFirstCommonBar (call);
+    int earliestToSet = call.barCount;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        if (isNonZero (call.argument1.values[bar]))
-            barsToSet = std::max (barsToSet, toWholeLength (call.argument2.values[bar]));
-        call.out[bar] = barsToSet > 0 ? 1 : 0;
-        --barsToSet;
+        if (isNonZero (signals[bar]))
+            earliestToSet = std::min (earliestToSet, bar - toWholeLength (n[bar]) + 1);
+        call.out[bar] = bar >= earliestToSet ? 1 : 0;
     }
     return first;
 }
 
-// How many of the latest values it takes until their sum reaches the target. 0 if all of them aren't enough.
-int countValuesToReach (double target, const double* values, int firstBar, int lastBar)
+// Goes back from the last bar until the sum of the values reaches the target, and returns the bar at which it does.
+int findStartOfSum (double target, const double* values, int firstBar, int lastBar)
 {
     double sum = 0;
     for (int bar = lastBar; bar >= firstBar; --bar)
     {
         sum += values[bar];
         if (sum >= target)
-            return lastBar - bar + 1;
+            return bar;
     }
-    return 0;
+    return noResult;
 }
 
-// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A.
-// The results begin after the last bar at which even all values aren't enough, or later if it takes too long to compute them.
+// SUMBARS (X, A): how many of the latest values it takes until their sum reaches A. Early bars that have too few values get no result.
 int barsOfSum (const KernelCall& call)
 {
-    const KernelInput &x = call.argument1, &target = call.argument2;
-    const int first = getFirstPair (call);
-    constexpr int64_t mostAdditions = 300000000;
-    int64_t additions = 0;
+    const KernelInput &x = call.argument1, &a = call.argument2;
+    const int first = getFirstCommonBar (call);
+    constexpr int64_t mostSteps = 300000000;
+    int64_t steps = 0;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        const double wantedSum = target.values != nullptr ? target.values[bar] : target.number;
-        const int valueCount = countValuesToReach (wantedSum, x.values, x.firstValid, bar);
-        additions += valueCount - 1;
-        if (valueCount == 0 || additions > mostAdditions)
+        const int start = findStartOfSum (getValue (a, bar), x.values, x.firstValid, bar);
+        steps += bar - start;
+        if (start == noResult || steps > mostSteps)
             return bar + 1;
-        call.out[bar] = valueCount;
+        call.out[bar] = bar - start + 1;
     }
     return first;
 }
@@ -190,30 +190,30 @@ int barsOfSum (const KernelCall& call)
 // FILTER (X, N): 1 at each signal, except for those that come within N bars after a signal that was kept. Each signal has its own N.
 int filter (const KernelCall& call)
 {
-    const int first = getFirstPair (call);
+    const int first = getFirstCommonBar (call);
     int nextAllowed = first;
     for (int bar = first; bar < call.barCount; ++bar)
     {
         const bool isKept = isNonZero (call.argument1.values[bar]) && bar >= nextAllowed;
         if (isKept)
-            nextAllowed = bar + toNearestLength (call.argument2.values[bar]) + 1;
+            nextAllowed = bar + roundLength (call.argument2.values[bar]) + 1;
         call.out[bar] = isKept ? 1 : 0;
     }
     return first;
 }
 
-// FILTERX (X, N): 1 at each signal, except for those within the N bars before another signal. Each signal has its own N.
+// FILTERX (X, N): 1 at each signal, except for those within the N bars before another signal.
 int filterBack (const KernelCall& call)
 {
-    const int first = getFirstPair (call);
-    int barsToClear = 0;
+    const double *signals = call.argument1.values, *n = call.argument2.values;
+    const int first = getFirstCommonBar (call);
+    int earliestToClear = call.barCount;
     for (int bar = call.barCount - 1; bar >= first; --bar)
     {
-        const bool isSignal = isNonZero (call.argument1.values[bar]);
-        call.out[bar] = isSignal && barsToClear <= 0 ? 1 : 0;
-        --barsToClear;
+        const bool isSignal = isNonZero (signals[bar]);
+        call.out[bar] = isSignal && bar < earliestToClear ? 1 : 0;
         if (isSignal)
-            barsToClear = std::max (barsToClear, toNearestLength (call.argument2.values[bar]));
+            earliestToClear = std::min (earliestToClear, bar - roundLength (n[bar]));
     }
     return first;
 }
@@ -227,19 +227,19 @@ template <auto isBetter> int findBestBar (const double* values, int firstBar, in
     return best;
 }
 
-// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was. Each bar has its own N.
-// If N is 0, it is that of all values so far. Then the latest of equal values counts, otherwise the earliest.
+// HHVBARS (X, N) and LLVBARS (X, N): how many bars ago the highest (or lowest) of the last N values was, or of all values so far where N is 0.
 template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 {
-    const double* x = call.argument1.values;
-    const int first = getFirstPair (call);
+    const double *x = call.argument1.values, *n = call.argument2.values;
+    const int first = getFirstCommonBar (call);
     int bestSoFar = first;
     for (int bar = first; bar < call.barCount; ++bar)
     {
         if (! isBetter (x[bestSoFar], x[bar]))
             bestSoFar = bar;
-        const int length = toNearestLength (call.argument2.values[bar]);
-        call.out[bar] = bar - (length == 0 ? bestSoFar : findBestBar<isBetter> (x, getWindowStart (call, bar, length), bar));
+        const int length = roundLength (n[bar]);
+        const int best = length == 0 ? bestSoFar : findBestBar<isBetter> (x, getWindowStart (call, bar, length), bar);
+        call.out[bar] = bar - best;
     }
     return first;
 }
@@ -248,18 +248,18 @@ template <auto isBetter> int barsSinceExtreme (const KernelCall& call)
 int getConditionLength (const KernelCall& call, int bar)
 {
     const double length = call.argument2.values[bar];
-    return length > smallestNonZero ? std::max (toWholeLength (length), 1) : bar - getFirstPair (call) + 1;
+    return length > smallestNonZero ? std::max (toWholeLength (length), 1) : bar - getFirstCommonBar (call) + 1;
 }
 
-// ANY (X, N): 1 where the condition X was true at one or more of the last N bars. Each bar has its own N.
+// ANY (X, N): 1 where the condition X was true at one or more of the last N bars, else 0.
 int any (const KernelCall& call)
 {
-    const KernelInput& x = call.argument1;
-    const int firstResult = getFirstPair (call);
+    const auto isTrue = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) > 0.000001; };
+    const int firstResult = getFirstCommonBar (call);
     int latestTrue = INT_MIN;
-    for (int bar = x.firstValid; bar < call.barCount; ++bar)
+    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        if (std::abs (x.values[bar]) > 0.000001)
+        if (isTrue (bar))
             latestTrue = bar;
         if (bar >= firstResult)
             call.out[bar] = latestTrue > bar - getConditionLength (call, bar) ? 1 : 0;
@@ -267,15 +267,15 @@ int any (const KernelCall& call)
     return firstResult;
 }
 
-// ALL (X, N): 1 where the condition X was true at each of the last N bars. Each bar has its own N.
+// ALL (X, N): 1 where the condition X was true at each of the last N bars, else 0.
 int all (const KernelCall& call)
 {
-    const KernelInput& x = call.argument1;
-    const int firstResult = getFirstPair (call);
+    const auto isFalse = [x = call.argument1.values] (int bar) { return std::abs (x[bar]) < 0.0000001; };
+    const int firstResult = getFirstCommonBar (call);
     int trueInARow = 0;
-    for (int bar = x.firstValid; bar < call.barCount; ++bar)
+    for (int bar = call.argument1.firstValid; bar < call.barCount; ++bar)
     {
-        trueInARow = std::abs (x.values[bar]) < 0.0000001 ? 0 : trueInARow + 1;
+        trueInARow = isFalse (bar) ? 0 : trueInARow + 1;
         if (bar >= firstResult)
             call.out[bar] = trueInARow >= getConditionLength (call, bar) ? 1 : 0;
     }

@@ -9,8 +9,7 @@
 #include <cmath>
 #include <vector>
 
-// Adds up the values before the bar `middle`, for each window that begins there. Each sum is written where its window ends.
-// join: adds two values, or chooses the higher one.
+// Adds up the values before the bar `middle`, for each window that begins among them, and writes each sum where its window ends.
 template <typename Join, typename GetValue> void joinOlderValues (int middle, GetValue getValue, double* out, int count, int length, Join join)
 {
     double joined = getValue (middle - 1);
@@ -24,7 +23,7 @@ template <typename Join, typename GetValue> void joinOlderValues (int middle, Ge
     out[middle - 1] = joined;
 }
 
-// Adds the values from the bar `middle` on to the sums that joinOlderValues has written, for each window that ends there.
+// Adds the values from the bar `middle` on to the sums of the values before it, for each window that ends among them.
 template <typename Join, typename GetValue> void joinNewerValues (int middle, GetValue getValue, double* out, int end, Join join)
 {
     if (middle >= end)
@@ -75,8 +74,7 @@ void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int cou
     }
 }
 
-// Calls writeResult (bar, sums, base) for each bar from start up to end. The sums are over the last `length` values.
-// Before that, the value at the bar `base` is subtracted from each of them.
+// Calls writeResult (bar, sums, base) for each bar. The sums are over the last `length` values, each less the value at the bar `base`.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {

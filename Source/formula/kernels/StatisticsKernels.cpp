@@ -245,7 +245,7 @@ Moments getMoments (const PairSums& window, double scale)
 // Compares the last `length` values of two series at each bar, by a function such as getCorrelation.
 template <auto function> int compareInWindows (const KernelCall& call, int length)
 {
-    const int firstResult = getFirstPair (call) + length - 1;
+    const int firstResult = getFirstCommonBar (call) + length - 1;
     const auto writeResult = [out = call.out, scale = 1.0 / length] (int bar, const PairSums& window, int /*base*/)
     {
         const Moments moments = getMoments (window, scale);
@@ -260,7 +260,7 @@ template <auto function> int compareInWindowsOrAll (const KernelCall& call)
 {
     if (! std::isfinite (call.argument3.number))
         return noResult;
-    const int valueCount = call.barCount - getFirstPair (call);
+    const int valueCount = call.barCount - getFirstCommonBar (call);
     int length = toLengthBetween (1, valueCount, call.argument3.number);
     if (length == impossibleLength)
         length = valueCount;
@@ -270,7 +270,7 @@ template <auto function> int compareInWindowsOrAll (const KernelCall& call)
 // BETA2 (A, B, N): by how much A changes when B changes by 1, in the last N values.
 int beta (const KernelCall& call)
 {
-    const int length = toLengthBetween (2, call.barCount - getFirstPair (call), call.argument3.number);
+    const int length = toLengthBetween (2, call.barCount - getFirstCommonBar (call), call.argument3.number);
     return length == impossibleLength ? noResult : compareInWindows<getBeta> (call, length);
 }
 
