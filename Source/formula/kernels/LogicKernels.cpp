@@ -22,12 +22,12 @@ template <auto function> int combine (const KernelCall& call)
 // CROSS (X, A): 1 where the series X was below A at the bar before, and no longer is.
 int cross (const KernelCall& call)
 {
-    const int start = getFirstCommonBar (call);
     const double *x = call.argument1.values, *a = call.argument2.values;
-    call.out[start] = 0;
-    for (int i = start + 1; i < call.barCount; ++i)
-        call.out[i] = x[i - 1] < a[i - 1] && x[i] >= a[i] ? 1 : 0;
-    return start;
+    const int firstBar = getFirstCommonBar (call);
+    call.out[firstBar] = 0;
+    for (int bar = firstBar + 1; bar < call.barCount; ++bar)
+        call.out[bar] = x[bar - 1] < a[bar - 1] && x[bar] >= a[bar] ? 1 : 0;
+    return firstBar;
 }
 
 // ALTFILTER (signals, opposite signals): of several signals in a row only the first stays, until an opposite one has come.

@@ -9,8 +9,8 @@
 #include <cmath>
 #include <vector>
 
-// Adds up the values before the bar `middle`, for each window that begins among them, and writes each sum where its window ends.
-template <typename Join, typename GetValue> void joinOlderValues (int middle, GetValue getValue, double* out, int count, int length, Join join)
+// Joins the values before the bar `middle`, for each window that begins among them, and writes the result where the window ends.
+template <typename Join, typename GetValue> void joinValuesBefore (int middle, GetValue getValue, double* out, int count, int length, Join join)
 {
     double joined = getValue (middle - 1);
     for (int windowStart = middle - 1; windowStart > middle - length; --windowStart)
@@ -23,8 +23,8 @@ template <typename Join, typename GetValue> void joinOlderValues (int middle, Ge
     out[middle - 1] = joined;
 }
 
-// Adds the values from the bar `middle` on to the sums of the values before it, for each window that ends among them.
-template <typename Join, typename GetValue> void joinNewerValues (int middle, GetValue getValue, double* out, int end, Join join)
+// Joins the values from the bar `middle` on to the results for the values before it, for each window that ends among them.
+template <typename Join, typename GetValue> void joinValuesFrom (int middle, GetValue getValue, double* out, int end, Join join)
 {
     if (middle >= end)
         return;
@@ -37,13 +37,13 @@ template <typename Join, typename GetValue> void joinNewerValues (int middle, Ge
     }
 }
 
-// Writes at each bar the sum of the last `length` values, or the highest of them if `join` chooses the higher of two values.
+// Joins the last `length` values at each bar: adds them up, or chooses the highest, as `join` does it with two values.
 template <typename Join, typename GetValue> void slideWindow (GetValue getValue, double* out, int first, int count, int length, Join join)
 {
     for (int middle = first + length; middle <= count; middle += length)
     {
-        joinOlderValues (middle, getValue, out, count, length, join);
-        joinNewerValues (middle, getValue, out, std::min (middle + length - 1, count), join);
+        joinValuesBefore (middle, getValue, out, count, length, join);
+        joinValuesFrom (middle, getValue, out, std::min (middle + length - 1, count), join);
     }
 }
 
@@ -74,7 +74,7 @@ void addUpBothSides (Sums* sumsBefore, int countBefore, Sums* sumsAfter, int cou
     }
 }
 
-// Calls writeResult (bar, sums, base) for each bar. The sums are over the last `length` values, each less the value at the bar `base`.
+// Calls writeResult (bar, sums, base) for each bar. The sums are over the last `length` values, less the value at the bar `base` for precision.
 template <typename Sums, typename WriteResult, typename... Series>
 void slideSums (int start, int end, int length, WriteResult writeResult, const Series*... series)
 {
