@@ -31,15 +31,16 @@ OptionalRange findRangeOfSeries (const CDataArray& series, int first, int last)
     return juce::Range<double> (minimum, maximum);
 }
 
-// The range that a line needs on the axis. Columns stand on the zero line, so their range has the 0 in it.
+// The range that a line needs on the axis. Columns begin at 0, so their range has the 0 in it.
 OptionalRange findRangeOfLine (const FormulaLine& line, int first, int last)
 {
     const auto values = findRangeOfSeries (*line.data, first, last);
     const bool hasColumns = line.style == line_styles::volumeColumn;
     if (! hasColumns || ! values.has_value())
         return values;
-    constexpr double anyHeight = 0.01;                   // if all values are 0, as the volumes of some indices
-    return juce::Range<double> (std::min (values->getStart(), 0.0), values->getEnd() > 0 ? values->getEnd() : anyHeight);
+    constexpr double topOfAxisWithoutColumns = 0.01;
+    const double top = values->getEnd() > 0 ? values->getEnd() : topOfAxisWithoutColumns;
+    return juce::Range<double> (std::min (values->getStart(), 0.0), top);
 }
 
 OptionalRange getUnion (const OptionalRange& a, const OptionalRange& b)
@@ -60,7 +61,7 @@ void moveToLaterBars (CDataArray& series, int numBars)
 }
 
 // Moves a line or drawing to later bars, by as many as its formula asks for.
-void shiftToLaterBars (FormulaResult& output)
+void applyShiftOfFormula (FormulaResult& output)
 {
     if (output.line != nullptr)
         moveToLaterBars (*output.line->data, output.line->shift);
@@ -121,13 +122,32 @@ OptionalRange findRangeOfOutputs (const CResults& outputs, int first, int last)
     return range;
 }
 
+// The most that was traded after the close of a day on show. Indicators of volumes draw it on top of their columns.
+double findMostTradedAfterClose (const CFormula_Data& indicator)
+{
+    const auto& bars = indicator.getBars();
+    const bool showsAmount = indicator.isNamed ("AMOUNT"), showsVolume = indicator.isNamed ("VOL") || indicator.isNamed ("成交量");
+    const bool isTradedAfterClose = bars.getSecurity().isSciTechInno();
+    if (! isTradedAfterClose || ! (showsAmount || showsVolume))
+        return 0;
+    double most = 0;
+    for (int i = bars.getFirstIndex(); i <= bars.getLastIndex(); ++i)
+    {
+        const auto bar = bars.getBar (i).value_or (v1::HisQuote());
+        most = std::max (most, showsAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume);
+    }
+    return most;
+}
+
 // The range of the values that an indicator draws on screen. A notice may stand there instead.
 OptionalRange findRangeOnShow (const CFormula_Data& indicator)
 {
-    const bool showsNotice = getIndicatorNotice (indicator).isNotEmpty();
-    if (showsNotice)
+    if (getIndicatorNotice (indicator).isNotEmpty())
         return {};
-    return findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
+    auto range = findRangeOfOutputs (indicator.getResults(), indicator.getFirstIndex(), indicator.getLastIndex());
+    if (range.has_value())
+        range->setEnd (range->getEnd() + findMostTradedAfterClose (indicator));
+    return range;
 }
 
 // The bar under the cross-hair, or else the last bar on show.
@@ -138,6 +158,7 @@ int findBarOfLegend (const CK_Data& bars)
 }
 
 bool isLine (const FormulaResult& output) { return output.line != nullptr; }
+bool hasOnlyDrawings (const CResults& outputs) { return ! outputs.empty() && std::ranges::none_of (outputs, isLine); }
 bool hasLegend (const FormulaLine& line) { return line.data->isValid() && line.name.find (nameOfHiddenLines) == std::string::npos; }
 bool isInTwoColours (const FormulaLine& line) { return line.style == line_styles::colourStick && line.colour <= 0; }
 IndicatorValue makeEntryWithoutValue() { return { .value = invalidValue, .colour = getSkinColour (skin::kline::line1) }; }
@@ -171,7 +192,7 @@ void CFormula_Data::setFormula (const std::shared_ptr<CFormula>& newFormula)
     {
         removeFromPriceAxis();
         areFiguresMissing = false;
-        extraData = makeExtraData (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
+        publishedFigures = makeExtraData (newFormula->getName(), chartBars, [this] { moreDataArrived(); });
     }
     formula = newFormula;
 }
@@ -194,10 +215,10 @@ bool CFormula_Data::calculate()
         removeFromPriceAxis();
         return false;
     }
-    if (extraData != nullptr)
+    if (publishedFigures != nullptr)
     {
-        extraData->setValuationDays (valuationDays);
-        extraData->request (chartBars.getCode());
+        publishedFigures->setValuationDays (valuationDays);
+        publishedFigures->request (chartBars.getCode());
     }
     run (formula, chartBars.getCode().toStdString(), chartBars.getPeriod());
     findValueRange();
@@ -210,17 +231,17 @@ bool CFormula_Data::dependsOnScrolling() const
     return formula != nullptr && juce::String (formula->getSource()).containsIgnoreCase ("SYSPARAM");
 }
 
-// Takes the lines and drawings that the formula has computed.
+// Takes the lines and drawings that the formula has computed, and adds figures that companies or exchanges have published.
 void CFormula_Data::onResults (const CFormula&, const CResults& results)
 {
     outputs = results;
     for (auto& output : outputs)
-        shiftToLaterBars (output);
+        applyShiftOfFormula (output);
     areFiguresMissing = false;
-    if (extraData == nullptr)
+    if (publishedFigures == nullptr)
         return;
-    const bool hasFigures = extraData->writeIntoOutputs (outputs, chartBars.getBars());
-    areFiguresMissing = extraData->isLoaded() && ! hasFigures;
+    const bool hasFigures = publishedFigures->writeIntoOutputs (outputs, chartBars.getBars());
+    areFiguresMissing = publishedFigures->isLoaded() && ! hasFigures;
 }
 
 // The price bars with which the formula computes.
@@ -230,8 +251,8 @@ std::vector<v1::HisQuote> CFormula_Data::getBarSeries (const std::string& barsOf
     if (! areInChart)
         return loadOtherBars (juce::String (barsOf), barsPeriod);
     auto bars = chartBars.copyBars();
-    if (extraData != nullptr)
-        extraData->writeIntoBars (bars);
+    if (publishedFigures != nullptr)
+        publishedFigures->writeIntoBars (bars);
     return bars;
 }
 
@@ -248,7 +269,7 @@ std::vector<v1::HisQuote> CFormula_Data::loadOtherBars (const juce::String& bars
 ExtraSeries CFormula_Data::getExtraSeries (const std::string& seriesOf)
 {
     const bool isOfChart = juce::String (seriesOf) == chartBars.getCode();
-    return isOfChart && extraData != nullptr ? extraData->getSeries (chartBars.getBars()) : ExtraSeries();
+    return isOfChart && publishedFigures != nullptr ? publishedFigures->getSeries (chartBars.getBars()) : ExtraSeries();
 }
 
 // What a formula can ask about a security besides its bars: the name, the floating shares, and the main index of its exchange.
@@ -286,34 +307,15 @@ bool CFormula_Data::mayRead (const std::string& other) { return mayShowIndicator
 void CFormula_Data::findValueRange()
 {
     valueRange = {};
-    const bool areBarsOnShow = getLastIndex() >= getFirstIndex();
-    if (formula == nullptr || ! areBarsOnShow || onlyMarksCandles (*formula))
+    if (isNothingOnShow() || onlyMarksCandles (*formula))
         return;
     const auto range = findRangeOnShow (*this);
     if (! range.has_value())
-        return removeFromPriceAxis();
-    valueRange = range->withEnd (range->getEnd() + findRoomForTradesAfterClose());
-    if (isOverCandles())
-        addToPriceAxis();
+        removeFromPriceAxis();
+    else if (isOverCandles())
+        pricePaneRange->setSeries ({ .name = getRangeName(), .maximum = range->getEnd(), .minimum = range->getStart() });
     else
-        valueRange = addRoomAroundLevelLine (valueRange);
-}
-
-// How much room the axis needs above the volume columns for what was traded after the close. Other indicators need none.
-double CFormula_Data::findRoomForTradesAfterClose() const
-{
-    const bool showsAmount = isNamed ("AMOUNT");
-    const bool showsVolume = isNamed ("VOL") || isNamed ("成交量");
-    const bool hasTradesAfterClose = chartBars.getSecurity().isSciTechInno();    // only shares of the STAR market have them
-    if (! hasTradesAfterClose || (! showsAmount && ! showsVolume))
-        return 0;
-    double most = 0;
-    for (int i = chartBars.getFirstIndex(); i <= chartBars.getLastIndex(); ++i)
-    {
-        const auto bar = chartBars.getBar (i).value_or (v1::HisQuote());
-        most = std::max (most, showsAmount ? bar.afterHoursAmount : (double) bar.afterHoursVolume);
-    }
-    return most;
+        valueRange = addRoomAroundLevelLine (*range);
 }
 
 // The range of values that the pane shows. What lies over the candles, or marks them, shares the range of the candles.
@@ -336,14 +338,15 @@ juce::Colour CFormula_Data::getColour (size_t output) const
     return getSkinColour (skin::kline::line1 + turn);
 }
 
-// The name of a line as users read it. Users may change the days of the program's own moving averages, so these are named after them: "MA5".
+// The name of a line as users read it. The program's own moving averages are named after their days: "MA5".
 juce::String CFormula_Data::getLegendName (size_t output) const
 {
-    const bool isOwnAverage = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < formula->params.size();
+    const auto& days = formula->params;                  // one number for each average
+    const bool isOwnAverage = isNamed ("MA") && CFormulaMgr::getInstance()->hasShippedText (*formula) && output < days.size();
     if (isOwnAverage)
-        return "MA" + juce::String (formula->params[output].getValue());
+        return "MA" + juce::String (days[output].getValue());
     const juce::String name (outputs[output].line->name);            // INDUST in it stands for the industry of the share
-    return extraData != nullptr ? name.replace ("INDUST", extraData->getIndustryName()) : name;
+    return publishedFigures != nullptr ? name.replace ("INDUST", publishedFigures->getIndustryName()) : name;
 }
 
 // The name, value and colour of a line, as the title of the indicator shows them for a bar.
@@ -361,18 +364,17 @@ IndicatorValue CFormula_Data::getLegendEntry (size_t output, int bar) const
     return entry;
 }
 
-// What the title of the indicator says about its lines. If they have no values, it says "--".
+// The names and values of the lines, for the title of the indicator. If no line has values, the title shows "--".
 std::vector<IndicatorValue> CFormula_Data::getLegend() const
 {
-    if (formula == nullptr || getLastIndex() < getFirstIndex())
+    if (isNothingOnShow())
         return {};
     const int bar = findBarOfLegend (chartBars);
     std::vector<IndicatorValue> legend;
     for (size_t i = 0; i < outputs.size(); ++i)
         if (isLine (outputs[i]) && hasLegend (*outputs[i].line))
             legend.push_back (getLegendEntry (i, bar));
-    const bool shouldHaveValues = outputs.empty() || std::ranges::any_of (outputs, isLine);
-    if (legend.empty() && shouldHaveValues)
+    if (legend.empty() && ! hasOnlyDrawings (outputs))
         legend.push_back (makeEntryWithoutValue());
     return legend;
 }

@@ -50,7 +50,7 @@ public:
 
     int valuationDays = 240;                             // how far 估值顶底 and 估值方位 look back, from the next calculation on
     bool lacksFigures() const { return areFiguresMissing; }          // an answer came, and no bar got a value of it
-    void reloadPublishedFigures() { if (extraData != nullptr) extraData->reload(); }       // after the connection came back
+    void reloadPublishedFigures() { if (publishedFigures != nullptr) publishedFigures->reload(); }     // after the connection came back
 
     int size() const override { return chartBars.size(); }
     int getFirstIndex() const override { return chartBars.getFirstIndex(); }
@@ -74,12 +74,11 @@ private:
 
     std::vector<v1::HisQuote> loadOtherBars (const juce::String& barsOf, int barsPeriod);
     void findValueRange();
-    double findRoomForTradesAfterClose() const;
     juce::String getLegendName (size_t output) const;
     IndicatorValue getLegendEntry (size_t output, int bar) const;
     std::string getRangeName() const;
     bool isOverCandles() const { return pricePaneRange != nullptr; }
-    void addToPriceAxis() { pricePaneRange->setSeries ({ getRangeName(), ValueSeries::values, valueRange.getEnd(), valueRange.getStart() }); }
+    bool isNothingOnShow() const { return formula == nullptr || getLastIndex() < getFirstIndex(); }
     void removeFromPriceAxis();
     void moreDataArrived() { changed.call (barsChanged); }   // the formula has to run again
 
@@ -87,7 +86,7 @@ private:
     CCalc_MaxMinValue* const pricePaneRange;             // the values of all that lies over the candles; null in a pane of its own
     std::shared_ptr<CFormula> formula;
     CResults outputs;
-    std::unique_ptr<PublishedFigures> extraData;         // null: the indicator needs nothing but bars
+    std::unique_ptr<PublishedFigures> publishedFigures;  // null: the indicator needs nothing but bars
     juce::Range<double> valueRange;
     bool areFiguresMissing = false;
     CallbackHandle otherBarsArrived;                     // set once the formula has read other bars than the chart's

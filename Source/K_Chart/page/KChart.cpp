@@ -75,15 +75,13 @@ void QZ_KChart::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     readPageSettings (settings);
-    if (form == Form::indices)
-        title.createButtons (Title_Buttons::Form::indexList, *menus);
     if (isFullChart())
         createPartsOfFullChart (settings["TabBarWithBorderLine"]);
+    else if (form == Form::indices)
+        title.createButtons (Title_Buttons::Form::indexList, *menus);
 
-    defaults = settings;
-    loadUserSettings();
-    if (isFullChart())
-        restorePageState (getStateToRestore());
+    restoreArchive (settings);
+    restorePageState();
     savesChanges = true;
     showPeriod();
     resized();
@@ -99,6 +97,7 @@ static QZ_KChart::Form readForm (const juce::var& settings)
     return showsIndices ? QZ_KChart::Form::indices : QZ_KChart::Form::small;
 }
 
+// Reads what kind of chart the page needs, and where on the page it stands.
 void QZ_KChart::readPageSettings (const juce::var& settings)
 {
     form = readForm (settings);
@@ -106,8 +105,7 @@ void QZ_KChart::readPageSettings (const juce::var& settings)
     pricePane.setVisibleBarCount (form == Form::small ? barsOfSmallChart : barsOfPage);
     isInGrid = settings["isCell"];
     isInColumn = settings["isInColumn"];
-    const bool hasMinimizeButton = settings["maximizeForWeb"];
-    minimizeMode = hasMinimizeButton ? notMinimized : noMinimizeButton;
+    minimizeMode = settings["maximizeForWeb"] ? notMinimized : noMinimizeButton;
 }
 
 // Small charts have neither buttons nor tabs, and the user can't draw in them.
@@ -142,8 +140,9 @@ juce::var QZ_KChart::getPageState() const
                          { "Coordinates", pricePane.getPriceAxis().getCoordinateType() }, { "Heights", panes.getHeights() } });
 }
 
-void QZ_KChart::restorePageState (const juce::var& state)
+void QZ_KChart::restorePageState()
 {
+    const auto state = isFullChart() ? getStateToRestore() : juce::var();
     if (! state["Overlays"].isArray())                   // the page is opened for the first time
         return;
     for (const auto& code : readTexts (state["Overlays"]))
@@ -216,11 +215,10 @@ void QZ_KChart::setPeriod (int period)
 
 void QZ_KChart::showPeriod()
 {
-    const int period = pricePane.getData().getPeriod();
     if (newsMarks != nullptr)
         newsMarks->refresh();
     if (periodTabs != nullptr)
-        periodTabs->setCurrentIndex (firstPeriodTab + period);
+        periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());
     title.showPeriod();
 }
 
@@ -313,7 +311,7 @@ void QZ_KChart::updateFormulas (const juce::String& chosenGroup)
     chooser.refreshTabs();
 }
 
-// The web page beside the chart takes the chart's room, or gives it back.
+// Minimizes the chart, so that the web page beside it gets more room, or brings the chart back.
 void QZ_KChart::exchangeRoomWithWebPage()
 {
     if (! isBesideWebPage())
@@ -366,18 +364,18 @@ void QZ_KChart::stepSecurity (int step)
 
 void QZ_KChart::handleCommandMessage (int) { title.updateOverlayNames(); }       // the securities over the candles changed
 
-// The user has chosen a tab above the chart: that of its minutes (分时) or of a period.
+// Shows the period whose tab the user has chosen. The first tab opens another page instead, with the minutes of the day.
 void QZ_KChart::tabChanged (const TabEvent& tab)
 {
-    const bool isTabOfChart = &tab.bar == periodTabs.get() && tab.id.isNotEmpty();
-    if (! isTabOfChart)
+    const bool isAboveChart = &tab.bar == periodTabs.get();
+    if (! isAboveChart || tab.id.isEmpty())
         return;
     if (tab.index >= firstPeriodTab)
         selectPeriod (tab.index - firstPeriodTab);
     else if (tab.index == minuteTab && getStockCode().isNotEmpty())
     {
         openStockDetail (StockView::minute);
-        periodTabs->setCurrentIndex (firstPeriodTab + getData().getPeriod());    // the right tab for when the user comes back
+        showPeriod();                                    // selects its tab again, for when the user comes back
     }
 }
 
@@ -560,8 +558,7 @@ bool QZ_KChart::controlKeyPressed (const juce::KeyPress& key)
     const int numPanes = getDigit (key);
     if (modifiers.isAltDown() && numPanes > 0 && isFullChart())
     {
-        const int panesBelowCandles = numPanes - 1;
-        setPaneCount (panesBelowCandles);
+        setPaneCount (/*panesBelow*/ numPanes - 1);
         return true;
     }
     if (modifiers.isAltDown() || ! modifiers.isCtrlDown())

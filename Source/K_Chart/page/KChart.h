@@ -82,7 +82,7 @@ private:
 
     void readPageSettings (const juce::var& settings);
     void createPartsOfFullChart (const juce::var& periodTabsDescription);
-    void restorePageState (const juce::var& state);      // from getPageState
+    void restorePageState();                             // from getPageState
     void loadUserSettings();
     void placeNewsMarks();
     void barsChanged (int event);

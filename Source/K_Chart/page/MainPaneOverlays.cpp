@@ -83,14 +83,15 @@ void CK_MainBlock::hideOverlayOfChartSecurity()
     hiddenOverlays.addIfNotAlreadyThere (chartCode);
 }
 
-// Lays hidden securities over the candles again, except the one that the chart itself shows now.
+// Lays hidden securities over the candles again. Only the one that the chart itself shows stays hidden.
 void CK_MainBlock::showHiddenOverlays()
 {
     const auto chartCode = data->getCode();
     for (const auto& code : hiddenOverlays)
         if (code != chartCode)
             addOverlay (code);
-    hiddenOverlays.strings.removeIf ([&chartCode] (const juce::String& code) { return code != chartCode; });
+    const bool staysHidden = hiddenOverlays.contains (chartCode);
+    hiddenOverlays = staysHidden ? juce::StringArray (chartCode) : juce::StringArray();
 }
 
 // Updates the securities over the candles after the chart has changed to another security, period or adjustment of prices.
@@ -101,14 +102,14 @@ void CK_MainBlock::changeOverlays (Change change)
     if (change == Change::periodOrAdjustment)
         reloadOverlays();
     showHiddenOverlays();
-    if (getOverlayCodes() == formerCodes)
-        return;
-    const bool wasComparing = ! formerCodes.isEmpty(), isComparing = ! overlays.empty();
-    if (isComparing != wasComparing)
-        setCoordinateType (isComparing ? percentScale : valueScale);
-    tellPageOfOverlays();
+    const bool hadOverlays = ! formerCodes.isEmpty(), hasOverlays = ! overlays.empty();
+    if (hasOverlays != hadOverlays)
+        setCoordinateType (hasOverlays ? percentScale : valueScale);
+    if (getOverlayCodes() != formerCodes)
+        tellPageOfOverlays();
 }
 
+// Loads the other securities in the period and the adjustment of the chart.
 void CK_MainBlock::reloadOverlays()
 {
     for (auto& overlay : overlays)

@@ -31,22 +31,21 @@ void PaneLayout::restoreFractions (const std::vector<double>& former)
         fractions = former;
 }
 
-// The top and the bottom of each pane, from the price pane down.
+// Finds the top and the bottom of each pane, from the price pane down. Between two panes, there is a border.
 std::vector<juce::Range<int>> PaneLayout::getPanes (juce::Range<int> area) const
 {
     std::vector<juce::Range<int>> panes;
-    int top = area.getStart();
-    double fractionAbove = 0;
+    int borderAbove = area.getStart();
+    double fractionAboveBorder = 0;
     for (const double fraction : fractions)
     {
-        fractionAbove += fraction;
-        const int belowBorder = top + borderHeight;
-        const int bottom = area.getStart() + (int) std::lround (fractionAbove * area.getLength());
-        panes.emplace_back (belowBorder, std::max (belowBorder, bottom));
-        top = bottom;
+        fractionAboveBorder += fraction;
+        const int borderBelow = area.getStart() + (int) std::lround (fractionAboveBorder * area.getLength());
+        const int top = borderAbove + borderHeight;
+        panes.emplace_back (top, std::max (top, borderBelow));
+        borderAbove = borderBelow;
     }
-    auto& pricePane = panes.front();
-    pricePane.setStart (area.getStart());
+    panes.front().setStart (area.getStart());            // no border is above the price pane
     if (enlargedPane != noPane)
         shrinkAllButEnlarged (panes);
     return panes;
@@ -79,28 +78,27 @@ int PaneLayout::findBorder (juce::Range<int> area, int y) const
     return noBorder;
 }
 
-// Moves the border above a pane to the height y.
+// Moves the border above a pane to the height y. An enlarged pane stays so if the user only drags the bottom of the price pane.
 void PaneLayout::dragBorder (juce::Range<int> area, int pane, int y)
 {
-    const bool isPaneGone = pane > getNumPanesBelow();
-    if (isPaneGone)
+    if (pane > getNumPanesBelow())                       // the pane was closed during the drag
         return;
-    if (pane == 1 && enlargedPane != noPane)
+    const bool isBottomOfPricePane = pane == 1;
+    if (isBottomOfPricePane && enlargedPane != noPane)
         resizePricePane (area, y);
     else
         resizeTwoPanes (area, pane, y);
 }
 
-// Moves the border between a pane and the one above it to the height y. All other panes keep their heights.
+// Moves the border between a pane and the one above it to the height y, as far as both have room.
 void PaneLayout::resizeTwoPanes (juce::Range<int> area, int lowerPane, int y)
 {
     auto panes = getPanes (area);
     auto &upper = panes[(size_t) lowerPane - 1], &lower = panes[(size_t) lowerPane];
-    const int highestPlace = upper.getStart() + smallestPane, lowestPlace = lower.getEnd() - smallestPane;
-    const bool hasRoomToMove = highestPlace <= lowestPlace;
-    if (! hasRoomToMove)
+    const int smallestY = upper.getStart() + smallestPane, largestY = lower.getEnd() - smallestPane;
+    if (smallestY > largestY)
         return;
-    upper.setEnd (juce::jlimit (highestPlace, lowestPlace, y));
+    upper.setEnd (juce::jlimit (smallestY, largestY, y));
     lower.setStart (upper.getEnd() + borderHeight);
     keepHeights (area, panes);
     enlargedPane = noPane;

@@ -34,8 +34,10 @@ AreaOperator::AreaOperator (juce::Component& owner, CK_MainBlock& candles) : pag
 
 AreaOperator::~AreaOperator()
 {
-    if (openStatistics != nullptr)
-        endDialog (*openStatistics, dialogClosed);
+    if (openStatistics == nullptr)
+        return;
+    openStatistics->onMove = nullptr;
+    endDialog (*openStatistics, dialogClosed);
 }
 
 int AreaOperator::findBar (float x) const
@@ -90,7 +92,7 @@ bool AreaOperator::endAt (juce::Point<float> position)
 void AreaOperator::cancel()
 {
     startTime = endTime = 0;
-    wantsEarlierStart = false;
+    startsEarlierWhenLoaded = false;
     if (state == State::idle)
         return;
     state = State::idle;
@@ -106,12 +108,12 @@ void AreaOperator::showMenu()
     menu.addItem (rangeStatistics, "区间统计"_s);
     menu.showAsync ({}, page, [this, markedEndTime = endTime] (juce::Component&, int choice)
     {
-        const bool isStillMarked = endTime == markedEndTime;
+        const bool isMarkingOtherBars = endTime != markedEndTime;
         if (choice == zoom)
             zoomToRange();
         else if (choice == rangeStatistics)
             showRangeStatistics();
-        else if (isStillMarked)
+        else if (! isMarkingOtherBars)
             cancel();
     });
 }
@@ -128,30 +130,29 @@ void AreaOperator::zoomToRange()
         data.zoomToSlots (firstSlot, lastSlot);
 }
 
-// Opens a dialog with figures of the marked bars, and returns when the user closes it. He may have left the page by then.
+// Shows the statistics of the marked bars. When the user closes them, the bars aren't marked any more.
 void AreaOperator::showRangeStatistics()
 {
     const bool isRangeMarked = startTime > 0 && endTime > 0;
     if (! isRangeMarked)
         return;
     state = State::statistics;
-    repaint();
+    const juce::Component::SafePointer<juce::Component> openPage (&page);
+    runStatisticsDialog();
+    if (openPage != nullptr)
+        cancel();
+}
 
-    QZ_KStatistics content;
-    const juce::Component::SafePointer<juce::Component> alive (&page);
-    content.onMove = [this, alive] (RangeMove move)
-    {
-        if (alive != nullptr)
-            moveStartOrEnd (move);
-    };
-    openStatistics = &content;                           // a SafePointer, which becomes null when the dialog is gone
-    fillStatistics();
-
-    CQZCommonDialog dialog ("区域统计"_s, &content);
+// Shows a dialog with the statistics of the marked bars, until the user closes it or leaves the page.
+void AreaOperator::runStatisticsDialog()
+{
+    QZ_KStatistics statistics;
+    statistics.onMove = [this] (RangeMove move) { moveStartOrEnd (move); };
+    openStatistics = &statistics;
+    showMarkedBars();
+    CQZCommonDialog dialog ("区域统计"_s, &statistics);
     dialog.setBounds (placeStatistics (dialog.getBounds()));
     dialog.runModal();
-    if (alive != nullptr)
-        cancel();
 }
 
 // The dialog with the statistics opens at the end of the marked range, within the screen.
@@ -168,10 +169,10 @@ juce::Rectangle<int> AreaOperator::placeStatistics (juce::Rectangle<int> dialog)
 void AreaOperator::moveStartOrEnd (RangeMove move)
 {
     if (move == RangeMove::startLater)
-        wantsEarlierStart = false;
-    const bool makesShorter = move == RangeMove::startLater || move == RangeMove::endEarlier;
+        startsEarlierWhenLoaded = false;
     const bool isSingleBar = startTime == endTime;
-    if (state != State::statistics || (isSingleBar && makesShorter))
+    const bool wouldBeEmpty = isSingleBar && (move == RangeMove::startLater || move == RangeMove::endEarlier);
+    if (wouldBeEmpty || state != State::statistics)
         return;
     switch (move)
     {
@@ -182,22 +183,20 @@ void AreaOperator::moveStartOrEnd (RangeMove move)
     }
 }
 
-// Moves the start or the end of the marked range to the bar before (-1) or after it (1). If that bar isn't loaded yet, it is loaded first.
+// Moves the start or the end of the marked range to the bar before (-1) or after it (1). A bar that isn't loaded yet is loaded first.
 void AreaOperator::moveToNeighbour (int64_t& startOrEnd, int direction)
 {
     auto& data = pricePane.getData();
     const int neighbour = data.indexOfTime (startOrEnd) + direction;
-    const bool mustBeLoaded = neighbour < 0 && data.hasEarlierBars();
-    wantsEarlierStart = mustBeLoaded;
-    if (mustBeLoaded)
+    startsEarlierWhenLoaded = neighbour < 0 && data.hasEarlierBars();
+    if (startsEarlierWhenLoaded)
         return data.loadBackTo (startOrEnd - 1);
-    const bool isThere = neighbour >= 0 && neighbour < data.size();
-    if (! isThere)
+    const auto timeOfNeighbour = data.getBarTime (neighbour);
+    if (timeOfNeighbour <= 0)                            // there is no such bar
         return;
-    startOrEnd = data.getBarTime (neighbour);
+    startOrEnd = timeOfNeighbour;
     keepInSight (neighbour);
-    fillStatistics();
-    repaint();
+    showMarkedBars();
 }
 
 // The marked range now starts or ends at this bar. If the bar is out of sight, the chart shows one bar more on that side.
@@ -210,9 +209,10 @@ void AreaOperator::keepInSight (int index)
         data.widenVisible (/*left*/ 0, /*right*/ 1);
 }
 
-// The open dialog shows the figures of the bars that are marked now.
-void AreaOperator::fillStatistics()
+// Shows which bars are marked now, on the chart and in the open dialog with their statistics.
+void AreaOperator::showMarkedBars()
 {
+    repaint();
     const auto& data = pricePane.getData();
     const int first = data.indexOfTime (startTime), last = data.indexOfTime (endTime);
     if (openStatistics == nullptr || first < 0 || last < first)
@@ -224,28 +224,28 @@ void AreaOperator::fillStatistics()
 // Updates the marked range after the chart has loaded bars.
 void AreaOperator::barsChanged()
 {
-    const bool isRangeGone = pricePane.getData().indexOfTime (startTime) < 0;
-    if (isRangeGone && state == State::dragging)
-        cancel();
-    if (isRangeGone || state == State::idle)
+    if (state == State::idle)
         return;
-    if (wantsEarlierStart)
-        return moveStartOrEnd (RangeMove::startEarlier);
-    fillStatistics();
-    repaint();
+    const bool isRangeLoaded = pricePane.getData().indexOfTime (startTime) >= 0;
+    if (isRangeLoaded && startsEarlierWhenLoaded)
+        moveStartOrEnd (RangeMove::startEarlier);
+    else if (isRangeLoaded)
+        showMarkedBars();
+    else if (state == State::dragging)
+        cancel();
 }
 
-// The place of the marked range on the page. While the user drags, the height follows the mouse. Open statistics have the height of the page.
+// The rectangle on the page that the user has dragged over the bars. While their statistics are open, it is as high as the page.
 juce::Rectangle<int> AreaOperator::getMarkedArea() const
 {
     const auto& data = pricePane.getData();
-    const int startIndex = data.indexOfTime (startTime), endIndex = data.indexOfTime (endTime);
-    if (state == State::idle || startIndex < 0 || endIndex < 0)
+    const int startBar = data.indexOfTime (startTime), endBar = data.indexOfTime (endTime);
+    if (state == State::idle || startBar < 0 || endBar < 0)
         return {};
-    const int top = state == State::dragging ? (int) startY : 0;
-    const int bottom = state == State::dragging ? (int) endY : page.getHeight();
-    const juce::Rectangle<int> area ({ getCentreOfBar (startIndex), top }, { getCentreOfBar (endIndex), bottom });
-    return area.withSize (area.getWidth() + 1, area.getHeight() + 1);            // both corners belong to the area
+    juce::Rectangle<int> area ({ getCentreOfBar (startBar), (int) startY }, { getCentreOfBar (endBar), (int) endY });
+    if (state == State::statistics)
+        area = area.withY (0).withHeight (page.getHeight());
+    return area.withSize (area.getWidth() + 1, area.getHeight() + 1);            // with the pixels at its right and bottom edge
 }
 
 void AreaOperator::repaint() { page.repaint (paintedArea.getUnion (getMarkedArea())); }

@@ -32,8 +32,9 @@ private:
     juce::Rectangle<int> placeStatistics (juce::Rectangle<int> dialog) const;
     void moveStartOrEnd (RangeMove move);
     void moveToNeighbour (int64_t& startOrEnd, int direction);
+    void runStatisticsDialog();
     void keepInSight (int index);
-    void fillStatistics();
+    void showMarkedBars();
 
     juce::Component& page;
     CK_MainBlock& pricePane;
@@ -41,6 +42,6 @@ private:
     int64_t startTime = 0, endTime = 0;                  // 0: none. While dragging the end may be the earlier one
     float startY = 0, endY = 0;
     juce::Rectangle<int> paintedArea;
-    bool wantsEarlierStart = false;                      // as soon as the bar before the range is loaded
+    bool startsEarlierWhenLoaded = false;                // the bar before the range is on its way
     juce::Component::SafePointer<QZ_KStatistics> openStatistics;
 };

@@ -48,13 +48,13 @@ bool hasRoomBesideZero (const ValueScale& scale, double value)
     return value >= smallestStep && pixelsFromZero > leastPixelsFromZero;
 }
 
-// Chooses the distance between the values on an axis that has a 0 inside.
+// Chooses the distance between the values on an axis with a 0 inside. If there is room, the axis names at least one other value.
 double chooseStepFromZero (const ValueScale& scale, double usualStep)
 {
-    const double furtherEnd = std::max (scale.maximum, -scale.minimum);
-    if (usualStep <= furtherEnd)
+    const double longestStep = std::max (scale.maximum, -scale.minimum);
+    if (usualStep <= longestStep)
         return usualStep;
-    for (const double shorterStep : { roundDownToOneDigit (furtherEnd), roundDownToTwoDigits (furtherEnd) })
+    for (const double shorterStep : { roundDownToOneDigit (longestStep), roundDownToTwoDigits (longestStep) })
         if (hasRoomBesideZero (scale, shorterStep))
             return shorterStep;
     return onlyZero;
@@ -91,9 +91,9 @@ TickValues computeFromTop (const ValueScale& scale, double step)
 double chooseStep (double range, double height)
 {
     const double labelsThatFit = std::floor (height / labelHeight);
-    const double everySecondLabel = toHundredths (range) * 2 / labelsThatFit;
-    const double aboutHalfOfRange = toHundredths (range + 1) / 2;
-    double step = roundStep (std::min (everySecondLabel, aboutHalfOfRange)) / 100;
+    const double stepWithRoom = toHundredths (range) * 2 / labelsThatFit;
+    const double longestStep = toHundredths (range + 1) / 2;
+    double step = roundStep (std::min (stepWithRoom, longestStep)) / 100;
     const double mostSteps = height / (2 * labelHeight);
     while (range / step > mostSteps)
         step *= 2;
@@ -109,15 +109,15 @@ TickValues computeTickValues (const ValueScale& scale, juce::Rectangle<int> area
     return isZeroInside (scale) ? computeAroundZero (scale, step) : computeFromTop (scale, step);
 }
 
-// Makes room at the bottom of an axis of large numbers, where their unit is written in place of a 0.
-void makeRoomForUnit (TickValues& ticks, const ValueScale& scale)
+// Adds a label for the unit, such as "X1000", at the bottom of an axis of large numbers. Labels too close to it are removed.
+void addLabelForUnit (TickValues& ticks, const ValueScale& scale)
 {
     const bool areNumbersLarge = getUnit (scale, 1) > 1;
     if (! areNumbersLarge || isZeroInside (scale))
         return;
     const float bottom = scale.top + scale.height;
     std::erase_if (ticks, [bottom] (const TickValue& tick) { return bottom - tick.y <= leastPixelsFromZero; });
-    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });
+    ticks.insert (ticks.begin(), { .y = bottom, .value = 0 });                   // for a 0, the unit is written
 }
 
 // How many decimals the numbers on an axis have. An axis of whole numbers only has decimals if two labels would read the same without them.
@@ -145,15 +145,15 @@ juce::String formatLabel (double number, double unit, int decimals)
     return formatFixed (decimals == 0 ? std::trunc (number) : number, decimals);
 }
 
-// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit, which the axis names once.
+// Makes the labels of an axis of prices or volumes. Large numbers are divided by a unit such as 1000, which the lowest label names.
 std::vector<AxisTick> makePlainTicks (const ValueScale& scale, TickValues values, const AxisSettings& settings)
 {
-    makeRoomForUnit (values, scale);
-    const double unit = getUnit (scale, settings.lotSize), divisor = unit * settings.lotSize;
+    addLabelForUnit (values, scale);
+    const double unit = getUnit (scale, settings.lotSize), valueOfUnit = unit * settings.lotSize;
     const int decimals = unit > 1 ? 0 : chooseDecimals (values, settings);
     std::vector<AxisTick> ticks;
     for (const auto& [y, value] : keepReadable (values))
-        ticks.push_back ({ .y = y, .text = formatLabel (value / divisor, unit, decimals), .colourId = skin::kline::axisText });
+        ticks.push_back ({ .y = y, .text = formatLabel (value / valueOfUnit, unit, decimals), .colourId = skin::kline::axisText });
     return ticks;
 }
 

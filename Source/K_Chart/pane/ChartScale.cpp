@@ -11,14 +11,14 @@ constexpr double farthestFromPane = 1.0e6;               // pixels: beyond, the 
 double logOf (double value) { return value > smallest ? std::log (value) : 0; }
 }
 
-// Divides the width of a pane evenly among its bars and the gaps between them.
+// Divides the width of a pane evenly among its bars and the gaps between them. After the newest bar, some room stays free.
 BarSlots::BarSlots (juce::Range<int> area, int barCount, bool showsNewest) : left (static_cast<float> (area.getStart()))
 {
     const int slots = std::max (barCount, 0) + (showsNewest ? freeSlotsAfterNewest : 0);
     if (slots == 0)
         return;
-    const float widthInBodies = static_cast<float> (slots) * (1 + gapShare);
-    body = static_cast<float> (area.getLength()) / widthInBodies;
+    const float bodiesThatFitWithoutGaps = static_cast<float> (slots) * (1 + gapShare);
+    body = static_cast<float> (area.getLength()) / bodiesThatFitWithoutGaps;
     gap = gapShare * body;
 }
 

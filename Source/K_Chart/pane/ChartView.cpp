@@ -83,28 +83,32 @@ template <typename T> void CK_View<T>::drawCandle (juce::Graphics& g, const _KLI
         g.fillRect (middle, bottom + 1, 1, low - bottom);
 }
 
-// Paints the candles, and names the highest and the lowest price. A security laid over the candles of another one has a single colour and no names.
+// Paints candles, and names the highest and the lowest price. Candles that lie over those of another security have no names.
 template <typename T> void CK_View<T>::paint (juce::Graphics& g)
 {
     if (bars.empty() || ! this->scale.isValid())
         return;
-
-    const bool hasOneColour = singleColour != 0;
-    const auto rising = this->colour (hasOneColour ? singleColour : skin::kline::risingCandle);
-    const auto falling = this->colour (hasOneColour ? singleColour : skin::kline::fallingCandle);
-    const size_t barsPerCandle = countBarsPerCandle();
-    for (size_t slot = 0; slot < bars.size(); slot += barsPerCandle)
-    {
-        const auto candle = mergeBars (slot, std::min (slot + barsPerCandle, bars.size()));
-        if (candle.isEmpty())
-            continue;
-        g.setColour (candle.isFalling() ? falling : rising);
-        drawCandle (g, candle, this->slots.getPixels (static_cast<int> (slot)));
-    }
-    if (! hasOneColour)
+    drawCandles (g);
+    if (! isOverOtherCandles())
         drawExtremeLabels (g);
     if (this->selected)
         drawSelectionMarks (g);
+}
+
+// Draws a candle for each bar. If the bars are too narrow for that, several neighbours share a candle.
+template <typename T> void CK_View<T>::drawCandles (juce::Graphics& g) const
+{
+    const auto rising = this->colour (isOverOtherCandles() ? singleColour : skin::kline::risingCandle);
+    const auto falling = this->colour (isOverOtherCandles() ? singleColour : skin::kline::fallingCandle);
+    const size_t barsPerCandle = countBarsPerCandle();
+    for (size_t first = 0; first < bars.size(); first += barsPerCandle)
+    {
+        const auto candle = mergeBars (first, std::min (first + barsPerCandle, bars.size()));
+        if (candle.isEmpty())
+            continue;
+        g.setColour (candle.isFalling() ? falling : rising);
+        drawCandle (g, candle, this->slots.getPixels (static_cast<int> (first)));
+    }
 }
 
 // Bars that stand closer than half a pixel share a candle.

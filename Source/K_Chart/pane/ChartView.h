@@ -91,6 +91,8 @@ public:
     int singleColour = 0;                                // for all candles, without price labels; 0: by direction
 
 private:
+    bool isOverOtherCandles() const { return singleColour != 0; }
+    void drawCandles (juce::Graphics& g) const;
     size_t countBarsPerCandle() const;
     _KLINEDATA mergeBars (size_t first, size_t end) const;
     void drawCandle (juce::Graphics& g, const _KLINEDATA& bar, juce::Range<int> pixels) const;

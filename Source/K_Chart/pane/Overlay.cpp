@@ -42,7 +42,7 @@ void CShapeOverlay_Data::align()
     updatePriceAxis();
 }
 
-// Tells the price pane the highest and the lowest price of this security on show, and the first close there, from which its changes are counted.
+// Makes room on the price axis for the prices of this security on show, which count by their change since its first close.
 void CShapeOverlay_Data::updatePriceAxis()
 {
     auto tradedBars = alignedBars | std::views::filter (isTraded);
@@ -50,9 +50,8 @@ void CShapeOverlay_Data::updatePriceAxis()
         return;
     const double highest = std::ranges::max_element (tradedBars, {}, &v1::HisQuote::high)->high;
     const double lowest = std::ranges::min_element (tradedBars, {}, &v1::HisQuote::low)->low;
-    const double firstClose = getFirstClose();
     paneRange.setSeries ({ .name = code.toStdString(), .type = ValueSeries::changes, .maximum = highest, .minimum = lowest,
-                           .firstClose = firstClose });
+                           .firstClose = getFirstClose() });
 }
 
 // The first close of this security among the bars on show. The result is invalidValue if the security wasn't traded in that time.
@@ -62,15 +61,15 @@ double CShapeOverlay_Data::getFirstClose() const
     return firstTraded != alignedBars.end() ? firstTraded->close : invalidValue;
 }
 
-// The prices of this security at the bottom and the top of the chart, which compares securities by their change since the first close.
+// The prices of this security at the bottom and the top of the chart. Its first close stands as high as that of the chart's own security.
 juce::Range<double> CShapeOverlay_Data::getMaxMin() const
 {
     const auto chartPrices = paneRange.getRange();
     const double firstClose = getFirstClose(), firstCloseOfChart = paneRange.getFirstClose();
     if (chartPrices.isEmpty() || firstCloseOfChart <= 0 || firstClose <= 0)
         return {};
-    const double changeAtBottom = chartPrices.getStart() / firstCloseOfChart, changeAtTop = chartPrices.getEnd() / firstCloseOfChart;
-    return { changeAtBottom * firstClose, changeAtTop * firstClose };
+    const double ratioAtBottom = chartPrices.getStart() / firstCloseOfChart, ratioAtTop = chartPrices.getEnd() / firstCloseOfChart;
+    return { ratioAtBottom * firstClose, ratioAtTop * firstClose };
 }
 
 std::optional<v1::HisQuote> CShapeOverlay_Data::getBar (int index) const

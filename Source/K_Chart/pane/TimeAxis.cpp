@@ -82,9 +82,8 @@ int64_t CX_Coordinate::timeAtX (float x) const
 // The time of the bar under the cross-hair, or else of the bar at x.
 int64_t CX_Coordinate::getCursorTime (float x) const
 {
-    const int crossHair = bars.getAnchorOffset();
-    const bool hasCrossHair = crossHair >= 0;
-    return hasCrossHair ? bars.getBarTime (bars.getFirstIndex() + crossHair) : timeAtX (x);
+    const int barsToCrossHair = bars.getAnchorOffset();              // from the first bar on show; below 0: the cross-hair is off
+    return barsToCrossHair >= 0 ? bars.getBarTime (bars.getFirstIndex() + barsToCrossHair) : timeAtX (x);
 }
 
 // Shows a label with the time of the bar that the user points at.

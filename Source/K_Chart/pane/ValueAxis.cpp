@@ -57,9 +57,9 @@ juce::String CY_BasicCoordinate::getCursorText (double value) const
     const double base = settings.percentBase;
     if (type == percentScale)
         return base > 0 ? formatFixed ((value - base) / base * 100, settings.decimals) + "%" : juce::String();
-    const double valueInLots = value / lotSize, unit = getUnit (scale, lotSize);
+    const double numberOnAxis = value / lotSize / getUnit (scale, lotSize);
     const bool showsDecimals = ! wholeNumbers || std::ranges::any_of (ticks, hasDecimals);
-    return formatFixed (valueInLots / unit, showsDecimals ? settings.decimals : 0);
+    return formatFixed (numberOnAxis, showsDecimals ? settings.decimals : 0);
 }
 
 // Shows a label on the axis, which tells the value at the height of this position.
