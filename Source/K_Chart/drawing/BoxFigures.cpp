@@ -12,13 +12,14 @@ Figure rectangle (const FigureInput& input)
     return Figure ({ a, { a.x, b.y }, b, { b.x, a.y }, a });
 }
 
-// Writes the change of the price beside a box: the difference at the first corner, the percentage at the second.
+// Writes the change of the price beside a box: the difference at the first corner, the percentage at the second. The lower text ends at its corner.
 static void addPriceChange (Figure& figure, const FigureInput& input, float textHeight)
 {
     const auto a = input.at (0), b = input.at (1);
     const float left = std::max (a.x, b.x) + 1;
-    const bool isFirstAbove = a.y < b.y;
-    const float firstY = isFirstAbove ? a.y : a.y - textHeight, secondY = isFirstAbove ? b.y - textHeight : b.y;
+    float firstY = a.y, secondY = b.y;
+    float& lowerY = firstY < secondY ? secondY : firstY;
+    lowerY -= textHeight;
     const double firstPrice = input.points[0].price, difference = input.points[1].price - firstPrice;
     figure.addLabel (input.chart.formatPrice (difference), { left, firstY, Figure::widthOfText, textHeight });
     if (firstPrice != 0)
@@ -41,7 +42,7 @@ Figure timePriceBox (const FigureInput& input)
     return figure;
 }
 
-// Makes a box exactly as high as the bars between its corners.
+// Makes a box exactly as high as the bars in it. Its left corner moves to their highest price, its right corner to their lowest.
 void fitBox (Points& points, const FigureChart& chart)
 {
     const auto bars = barsUnder ({ points[0].x, points[0].y, points[1].x, points[1].y }, chart);
@@ -126,16 +127,17 @@ static const std::vector<float>& getTurnHeights (int tool)
     return heights.at (tool);
 }
 
-// Adds the further turning points of a wave pattern to the two that the user has placed.
+// Completes a wave pattern. The user has placed the start and the end of the first wave, and all waves are equally wide.
 Points completeWaves (const FigureInput& input)
 {
     auto points = input.points;
-    const auto start = input.at (0), firstWave = input.at (1) - start;
-    float x = input.at (1).x;
+    const auto start = input.at (0), end = input.at (1);
+    const float waveWidth = end.x - start.x, waveHeight = end.y - start.y;
+    float x = end.x;
     for (const float height : getTurnHeights (input.data.id))
     {
-        x += firstWave.x;
-        points.push_back ({ .x = x, .y = start.y + height * firstWave.y });
+        x += waveWidth;
+        points.push_back ({ .x = x, .y = start.y + height * waveHeight });
     }
     return points;
 }
@@ -205,7 +207,7 @@ struct Bubble { Point tip; juce::Rectangle<float> box; std::vector<Point> otherC
 constexpr float halfPointer = 6;                         // half the width of the pointer where it leaves the box
 constexpr float margin = 5;                              // around the text
 
-// A speech bubble above or below its tip.
+// A speech bubble above or below the place at which its pointer ends, the tip.
 Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float height)
 {
     const bool isAboveTip = pointerBase.y < tip.y;
@@ -217,7 +219,7 @@ Bubble makeBubbleAboveOrBelow (Point tip, Point pointerBase, float width, float 
     return { tip, box, { pointerLeft, box.getTopLeft(), box.getBottomLeft(), box.getBottomRight(), box.getTopRight(), pointerRight } };
 }
 
-// A speech bubble left or right of its tip. Its corners go around the box, from one side of the pointer to the other.
+// A speech bubble left or right of the place at which its pointer ends, the tip.
 Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height)
 {
     const bool isLeftOfTip = pointerBase.x < tip.x, isHigherThanTip = pointerBase.y < tip.y;

@@ -41,17 +41,15 @@ Figure ellipse (const FigureInput& input)
     const auto a = input.at (0), b = input.at (1);
     if (haveSameXOrY (a, b))
         return {};
-    const Point centre (a.x, b.y);
-    return Figure (ellipsePoints (centre, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
+    return Figure (ellipsePoints ({ a.x, b.y }, std::abs (a.x - b.x), std::abs (a.y - b.y)), Figure::Stroke::solid);
 }
 
-// Finds the side of an ellipse that lies opposite to one end of an axis.
-static float findOppositeSide (Point endOfAxis, Point centre)
+// The angle of the way from one point to another that is straight above, below, left or right of it.
+static float getAngle (Point from, Point to)
 {
-    const bool isBelowCentre = endOfAxis.y > centre.y, isRightOfCentre = endOfAxis.x > centre.x;
-    if (endOfAxis.x == centre.x)
-        return isBelowCentre ? atTop : atBottom;
-    return isRightOfCentre ? atLeft : atRight;
+    if (from.x == to.x)
+        return to.y < from.y ? atTop : atBottom;
+    return to.x < from.x ? atLeft : atRight;
 }
 
 // Half an ellipse that runs counter-clockwise from the first point. The second point is the middle of the arc.
@@ -64,7 +62,7 @@ Figure arc (const FigureInput& input)
     const bool startsAtTopOrBottom = goesUp == goesRight;
     const Point centre = startsAtTopOrBottom ? Point (start.x, middle.y) : Point (middle.x, start.y);
     const float radiusX = std::abs (start.x - middle.x), radiusY = std::abs (start.y - middle.y);
-    const float endAngle = findOppositeSide (start, centre);
+    const float endAngle = getAngle (start, centre);
     return Figure (ellipsePoints (centre, radiusX, radiusY, endAngle, endAngle + pi), Figure::Stroke::solid);
 }
 
@@ -82,14 +80,15 @@ Figure fibonacciEllipses (const FigureInput& input)
     return figure;
 }
 
-// Half circles around the first point, on the side of the second point and no farther away than it.
+// Half circles around the first point. They are upper halves if the second point is higher, or else lower halves. The largest one meets that point.
 Figure arcs (const FigureInput& input)
 {
     const auto centre = input.at (0), outermost = input.at (1);
     if (centre.y == outermost.y)
         return {};
     const float largestRadius = centre.getDistanceFrom (outermost);
-    const float startAngle = outermost.y < centre.y ? atLeft : atRight;
+    const bool areUpperHalves = outermost.y < centre.y;
+    const float startAngle = areUpperHalves ? atLeft : atRight;
     Figure figure (Line (centre, outermost), Figure::Stroke::dashed);
     for (const float part : { 0.333f, 0.375f, 0.5f, 0.625f, 0.667f, 1.0f })
         figure.addPath (ellipsePoints (centre, part * largestRadius, part * largestRadius, startAngle, startAngle + pi), Figure::Stroke::solid);

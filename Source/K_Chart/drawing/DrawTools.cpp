@@ -60,12 +60,14 @@ public:
 
     void mouseEnter (const juce::MouseEvent&) override { repaint(); }
     void mouseExit (const juce::MouseEvent&) override { repaint(); }
+
+    // Presses or releases the button. A click on its arrow opens a menu instead.
     void mouseDown (const juce::MouseEvent& event) override
     {
-        const bool isAtArrow = event.x >= iconSize - 2;  // the arrow is narrow, so the pixels beside it count, too
-        if (isAtArrow && entries.size() > 1)
+        const bool isOnArrow = event.x >= iconSize - 2;
+        if (isOnArrow && entries.size() > 1)
             return showMenu();
-        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // a second click would release the tool
+        platform::DesktopWindows::ignoreRestOfDoubleClick();                     // a second click would undo the first
         setPressed (! isPressed);
         owner.buttonClicked (*this);
     }
@@ -89,7 +91,7 @@ private:
         repaint();
     }
 
-    // Offers the other tools of the group in a menu. The menu opens right of an upright palette, or below a level one, and covers no buttons.
+    // Offers the other tools of the group in a menu, which opens right of an upright palette, or below a level one.
     void showMenu()
     {
         juce::PopupMenu menu;
@@ -97,10 +99,10 @@ private:
             if (entry.id != current.id)
                 menu.addItem (entry.id, entry.caption, true, false, cutIcon (entry, iconStrip));
         const auto palette = owner.getScreenBounds();
-        const juce::Rectangle rightOfPalette (palette.getRight(), getScreenY(), 1, 1);
-        const auto belowPalette = getScreenBounds().withWidth (1).withBottom (palette.getBottom());
-        const auto target = owner.isUpright ? rightOfPalette : belowPalette;
-        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (target).withStandardItemHeight (30),
+        auto areaBesideMenu = getScreenBounds().withWidth (1).withBottom (palette.getBottom());
+        if (owner.isUpright)
+            areaBesideMenu = { palette.getRight(), getScreenY(), 1, 1 };
+        menu.showMenuAsync (juce::PopupMenu::Options().withTargetScreenArea (areaBesideMenu).withStandardItemHeight (30),
                             toMessageThread (*this, [] (CDrawItem& self, int id) { self.choose (id); }));
     }
 
@@ -170,9 +172,8 @@ int CDrawLineTools::getActiveToolId() const
 
 void CDrawLineTools::releaseTool (int id)
 {
-    for (auto& item : items)
-        if (item->getId() == id)
-            item->setPressed (false);
+    if (auto* item = findItem (id))
+        item->setPressed (false);
 }
 
 void CDrawLineTools::releaseAllTools()
@@ -302,7 +303,7 @@ void CDrawLineTools::showBrush (bool shown)
     findItem (freeBrush)->setPressed (shown);
 }
 
-// Opens the window for the brush's colour and width. The brush may be closed while the window is open.
+// Asks the user for the colour and width of the brush. He may close the brush before he answers.
 void CDrawLineTools::showBrushStyle()
 {
     showBrushSettings (*brush);

@@ -18,28 +18,27 @@ void addFan (Figure& figure, const Line& diagonal, std::initializer_list<float> 
 Line moved (const Line& line, Point way) { return { line.getStart() + way, line.getEnd() + way }; }
 Point getShortestWay (const Line& line, Point place) { return (place - mirror (place, line)) / 2.0f; }
 
-// Counts the steps from a line to each corner of the chart, and gives the lowest and the highest number. They are below 0 on one side of the line.
+// Counts the steps from a line to each corner of the chart, and gives the lowest and the highest number. Steps backwards count as negative.
 std::pair<float, float> countStepsToCorners (const Line& line, Point step, const FigureChart& chart)
 {
     const auto countTo = [&] (float x, float y) { return (Point (x, y) - line.getStart()).getDotProduct (step) / step.getDotProduct (step); };
     return std::minmax ({ countTo (0, 0), countTo (chart.width, 0), countTo (0, chart.height), countTo (chart.width, chart.height) });
 }
 
-// Fills the chart with parallels of a line at equal distances. The first one passes through a place.
-void addParallels (Figure& figure, const Line& line, Point placeOnFirst, const FigureChart& chart)
+// Fills the chart with parallels of a line at equal distances. The one next to the line passes through the place.
+void addParallels (Figure& figure, const Line& line, Point place, const FigureChart& chart)
 {
-    const auto step = getShortestWay (line, placeOnFirst);
+    const auto step = getShortestWay (line, place);
     const bool areTooClose = step.getDotProduct (step) < 1;
     if (areTooClose)
         return;
     const auto [lowest, highest] = countStepsToCorners (line, step, chart);
-    constexpr int mostLines = 2000;
-    const int mostParallels = mostLines - static_cast<int> (figure.pieces.size());
+    const int mostParallels = 2000 - static_cast<int> (figure.pieces.size());
     const int first = static_cast<int> (std::ceil (lowest));
     const int last = std::min (static_cast<int> (std::floor (highest)), first + mostParallels);
-    for (int number = first; number <= last; ++number)
-        if (number != 0)
-            figure.addLine (extendToBounds (moved (line, step * static_cast<float> (number)), chart));
+    for (int numSteps = first; numSteps <= last; ++numSteps)
+        if (numSteps != 0)                               // 0 is the line itself
+            figure.addLine (extendToBounds (moved (line, step * static_cast<float> (numSteps)), chart));
 }
 }
 
@@ -71,22 +70,22 @@ Figure gannBox (const FigureInput& input)
     return figure;
 }
 
-// Adds the tines of a fork. They begin on the line through b and c, at equal distances, and have the direction of the handle.
-static void addTines (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
+// Adds parallel rays that begin on the line through b and c: two at these points, and dashed ones between and beyond them.
+static void addParallelRays (Figure& figure, Point direction, Point b, Point c, const FigureChart& chart)
 {
     const auto middle = (b + c) / 2.0f;
-    const auto addTine = [&] (float distance, Figure::Stroke stroke)
+    const auto addRay = [&] (float distanceFromMiddle, Figure::Stroke stroke)
     {
-        const auto start = middle + (c - middle) * distance;
+        const auto start = middle + (c - middle) * distanceFromMiddle;
         figure.addLine (extendRay ({ start, start + direction }, chart), stroke);
     };
     for (const float distance : { -1.0f, 1.0f })
-        addTine (distance, Figure::Stroke::userStyle);
+        addRay (distance, Figure::Stroke::userStyle);
     for (const float distance : { -2.0f, -1.5f, -0.5f, 0.5f, 1.5f, 2.0f })
-        addTine (distance, Figure::Stroke::dashed);
+        addRay (distance, Figure::Stroke::dashed);
 }
 
-// A fork whose handle runs from the first point through the middle between the other two.
+// A ray from the first point through the middle between the other two, with parallels on both sides. It looks like a fork.
 Figure andrewsFork (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
@@ -99,9 +98,9 @@ Figure andrewsFork (const FigureInput& input)
         return figure;
     const auto middle = (b + c) / 2.0f;
     figure.addLine (extendRay ({ a, middle }, input.chart));
-    addTines (figure, middle - a, b, c, input.chart);
-    for (const auto end : { b, c })
-        figure.addLine ({ end, end + (end - middle) }, Figure::Stroke::dashed);
+    addParallelRays (figure, middle - a, b, c, input.chart);
+    figure.addLine ({ b, b + (b - middle) }, Figure::Stroke::dashed);
+    figure.addLine ({ c, c + (c - middle) }, Figure::Stroke::dashed);
     return figure;
 }
 
@@ -130,17 +129,18 @@ Figure fence (const FigureInput& input)
     return figure;
 }
 
-// Fills the chart with a grid of equal cells. The user draws one side of a cell, and the next side is its mirror image.
+// Fills the chart with a grid of slanted lines. The user draws one side of a cell, and the next side is its mirror image.
 Figure gannGrid (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
-    const Line side (a, b), nextSide (a, { b.x, 2 * a.y - b.y });
+    const Point mirroredB (b.x, 2 * a.y - b.y);
+    const Line side (a, b), mirroredSide (a, mirroredB);
     Figure figure (extendToBounds (side, input.chart));
     if (! isSlanted (side))
         return figure;
-    addParallels (figure, side, nextSide.getEnd(), input.chart);
-    figure.addLine (extendToBounds (nextSide, input.chart));
-    addParallels (figure, nextSide, side.getEnd(), input.chart);
+    addParallels (figure, side, mirroredB, input.chart);
+    figure.addLine (extendToBounds (mirroredSide, input.chart));
+    addParallels (figure, mirroredSide, b, input.chart);
     return figure;
 }
 }

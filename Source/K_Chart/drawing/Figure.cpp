@@ -9,7 +9,7 @@ namespace
 bool isFinite (Point point) { return std::isfinite (point.x) && std::isfinite (point.y); }
 bool isFinite (const Line& line) { return isFinite (line.getStart()) && isFinite (line.getEnd()); }
 
-// Finds the part of a line between two parallel edges: 0 is the start of the line, 1 is its end. All places are given on one axis, x or y.
+// Finds the part of a line between two edges of an area: 0 is the start of the line, 1 is its end. The places are all x or all y.
 juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineStart, float lineEnd)
 {
     const juce::Range<float> wholeLine (0, 1), nothing;
@@ -17,7 +17,8 @@ juce::Range<float> findPartBetween (float firstEdge, float lastEdge, float lineS
     const bool isParallelToEdges = std::abs (length) < 1.0e-6f;
     if (isParallelToEdges)
         return lineStart >= firstEdge && lineStart <= lastEdge ? wholeLine : nothing;
-    return wholeLine.getIntersectionWith (juce::Range<float>::between ((firstEdge - lineStart) / length, (lastEdge - lineStart) / length));
+    const float atFirstEdge = (firstEdge - lineStart) / length, atLastEdge = (lastEdge - lineStart) / length;
+    return wholeLine.getIntersectionWith (juce::Range<float>::between (atFirstEdge, atLastEdge));
 }
 
 // The part of a line inside the area, or nothing if the line misses the area.
@@ -40,37 +41,37 @@ void continueAlong (juce::Path& path, const Line& line)
         path.lineTo (line.getStart() + (line.getEnd() - line.getStart()) * (static_cast<float> (piece) / static_cast<float> (pieces)));
 }
 
-// Goes back from a place on a line to where its pattern of dashes begins, so that the dashes stay in place when the chart scrolls.
-Point findStartOfPattern (Point place, const Line& line, float lengthBeforeLine, float patternLength)
+// Goes back from a place on one side of a zigzag line to where the line's pattern of dashes begins again.
+Point findStartOfPattern (Point place, const Line& side, float lengthBeforeSide, float patternLength)
 {
-    const bool isSolid = patternLength <= 0;
-    if (isSolid)
+    if (patternLength <= 0)
         return place;
-    const float wayToPlace = line.getStart().getDistanceFrom (place);
-    const float wayInPattern = std::fmod (lengthBeforeLine + wayToPlace, patternLength);
-    return line.getPointAlongLine (std::max (wayToPlace - wayInPattern, 0.0f));
+    const float distance = side.getStart().getDistanceFrom (place);
+    const float distanceInPattern = std::fmod (lengthBeforeSide + distance, patternLength);
+    return side.getPointAlongLine (std::max (distance - distanceInPattern, 0.0f));
 }
 
-// Adds the visible parts of a line through all points to the path.
-void addVisibleParts (juce::Path& path, const std::vector<Point>& points, juce::Rectangle<float> visibleArea, float patternLength)
+// Adds the visible parts of a zigzag line to the path. Each begins where the dashes do, so that these stay in place when the chart scrolls.
+void addVisibleParts (juce::Path& path, const std::vector<Point>& corners, juce::Rectangle<float> visibleArea, float patternLength)
 {
     std::optional<Point> endOfPath;
-    float lengthBefore = 0;
-    for (size_t i = 1; i < points.size(); ++i)
+    float lengthBeforeSide = 0;
+    for (size_t i = 1; i < corners.size(); ++i)
     {
-        const Line line (points[i - 1], points[i]);
-        if (! isFinite (line))
+        const Line side (corners[i - 1], corners[i]);
+        if (! isFinite (side))
             continue;
-        if (const auto visiblePart = clip (line, visibleArea))
+        if (auto visiblePart = clip (side, visibleArea))
         {
-            const bool continuesPath = endOfPath == visiblePart->getStart();
-            const auto start = continuesPath ? *endOfPath : findStartOfPattern (visiblePart->getStart(), line, lengthBefore, patternLength);
-            if (! continuesPath)
-                path.startNewSubPath (start);
-            continueAlong (path, { start, visiblePart->getEnd() });
+            if (endOfPath != visiblePart->getStart())
+            {
+                visiblePart->setStart (findStartOfPattern (visiblePart->getStart(), side, lengthBeforeSide, patternLength));
+                path.startNewSubPath (visiblePart->getStart());
+            }
+            continueAlong (path, *visiblePart);
             endOfPath = visiblePart->getEnd();
         }
-        lengthBefore += line.getLength();
+        lengthBeforeSide += side.getLength();
     }
 }
 
@@ -102,6 +103,7 @@ void fillShape (juce::Graphics& g, const Figure::Piece& shape, juce::Colour colo
     g.fillPath (outlineOf (shape));
 }
 
+// Paints the visible part of a line, solid or dashed.
 void paintLine (juce::Graphics& g, const Figure::Piece& line, const LineOption& style, juce::Colour colour, juce::Rectangle<float> visible)
 {
     const auto dashes = getDashes (line.stroke, style.lineMode);
@@ -199,7 +201,7 @@ Line extendToBounds (const Line& line, const FigureChart& chart)
     return { 0, yAt (0), chart.width, yAt (chart.width) };
 }
 
-// Extends a line beyond its end to the edge of the chart.
+// Extends a line to the edge of the chart: a steep line to the upper or lower edge, a flat line to the left or right edge.
 Line extendRay (const Line& line, const FigureChart& chart)
 {
     const auto start = line.getStart(), way = line.getEnd() - start;
@@ -208,8 +210,8 @@ Line extendRay (const Line& line, const FigureChart& chart)
 
     const float edgeX = way.x > 0 ? chart.width : 0.0f, edgeY = way.y > 0 ? chart.height : 0.0f;
     const bool isSteep = std::abs (way.x) <= std::abs (way.y);
-    const float factor = isSteep ? (edgeY - start.y) / way.y : (edgeX - start.x) / way.x;
-    return factor > 0 ? Line (start, start + way * factor) : line;
+    const float wayToEdge = isSteep ? (edgeY - start.y) / way.y : (edgeX - start.x) / way.x;
+    return wayToEdge > 0 ? Line (start, start + way * wayToEdge) : line;
 }
 
 // The point of the endless line that is nearest to the place: the foot of the perpendicular.

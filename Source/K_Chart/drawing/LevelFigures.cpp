@@ -129,9 +129,9 @@ static juce::String describeLevel (const FigureInput& input, double price)
 Figure percentLevels (const FigureInput& input)
 {
     auto figure = wideLevelsOfPoints (input);
-    const bool hasAllLevels = ! input.isBeingPlaced;
-    const auto levels = hasAllLevels ? input.points : completePercentLevels (input);
-    for (size_t i = 2; i < levels.size(); ++i)
+    const auto levels = input.isBeingPlaced ? completePercentLevels (input) : input.points;
+    constexpr size_t numChosenLevels = 2;
+    for (size_t i = numChosenLevels; i < levels.size(); ++i)
         addLevel (figure, horizontalAt (levels[i].y, input.chart), describeLevel (input, levels[i].price), Figure::Stroke::dashed);
     return figure;
 }
@@ -227,7 +227,7 @@ static juce::Point<double> findRightCrossing (juce::Point<double> centre1, doubl
     return { x, offset - slope * x };
 }
 
-// Finds the third corner of a triangle that has 105 degrees at its left corner and 45 at its right corner.
+// Finds the third corner of a triangle that has 105 degrees at its left corner and 45 at its right corner, in whole pixels.
 static Point findThirdCorner (Point left, Point right)
 {
     const float length = left.getDistanceFrom (right);
@@ -238,14 +238,15 @@ static Point findThirdCorner (Point left, Point right)
     return { static_cast<float> (std::trunc (corner.x)), static_cast<float> (std::trunc (corner.y)) };
 }
 
-// A triangle with fixed angles. The user chooses two of its corners.
+// A triangle with fixed angles. The user places two corners. If their line is horizontal or vertical, only this line is shown.
 Figure solutionPoint (const FigureInput& input)
 {
     const auto a = input.at (0), b = input.at (1);
     Figure figure (Line (a, b));
     if (a.x == b.x || a.y == b.y)
         return figure;
-    const auto thirdCorner = a.x < b.x ? findThirdCorner (a, b) : findThirdCorner (b, a);
+    const auto left = a.x < b.x ? a : b, right = a.x < b.x ? b : a;
+    const auto thirdCorner = findThirdCorner (left, right);
     figure.addLine ({ a, thirdCorner }, Figure::Stroke::dashed);
     figure.addLine ({ b, thirdCorner }, Figure::Stroke::dashed);
     return figure;

@@ -100,7 +100,7 @@ void CCodeEditorCtrl::highlightLine (int line)
     isFaultyLineMarked = true;
 }
 
-// Ends the marking of a line with an error, so that the user can go on typing behind its code.
+// Unmarks a faulty line before the user types, so that he doesn't overwrite it. The cursor moves behind the line's code, in front of a comment.
 void CCodeEditorCtrl::unmarkFaultyLine()
 {
     if (! isFaultyLineMarked)
@@ -123,8 +123,7 @@ void CCodeEditorCtrl::insertTextAtCaret (const juce::String& text)
 // Letters and digits are equally wide. Chinese characters aren't: each is measured once.
 float CCodeEditorCtrl::getCharacterWidth (juce::juce_wchar character) const
 {
-    const bool isAscii = character < 128;
-    if (isAscii)
+    if (character < 128)
         return getCharWidth();
     const auto [measured, isNew] = measuredWidths.try_emplace (character);
     if (isNew)
@@ -198,15 +197,15 @@ juce::MouseEvent CCodeEditorCtrl::correctForWideCharacters (const juce::MouseEve
     return event.withNewPosition (juce::Point<int> (expectedLeft + 1, event.y));
 }
 
-// The text has changed, and so may its colours, and the hint that an empty text shows.
+// Forgets the words and comments that were found behind a change, and in the line above it. Painting the text finds them again.
 void CCodeEditorCtrl::textChanged (int firstChange)
 {
-    const int firstOutdated = findTextAbove (getDocument(), firstChange);
-    tokens.erase (findTokenEndingAfter (firstOutdated), tokens.end());
+    const int startOfLineAbove = findTextAbove (getDocument(), firstChange);
+    tokens.erase (findTokenEndingAfter (startOfLineAbove), tokens.end());
     hideKeywordTip();
     const bool mayBeEmpty = firstChange == 0;
     if (mayBeEmpty)
-        repaint();
+        repaint();                                       // an empty text shows a hint
 }
 
 // Reads the tokens of the text up to this place, unless they are known already. A token, such as a comment, may reach over several lines.
@@ -231,18 +230,18 @@ void CCodeEditorCtrl::readTokensUntil (int end) const
 std::vector<CCodeEditorCtrl::Token> CCodeEditorCtrl::getLineTokens (int line) const
 {
     const int lineStart = juce::CodeDocument::Position (getDocument(), line, 0).getPosition();
-    const int lineEnd = lineStart + getDocument().getLine (line).length();
+    const int lineLength = getDocument().getLine (line).length(), lineEnd = lineStart + lineLength;
     readTokensUntil (lineEnd);
     std::vector<Token> lineTokens;
     for (auto token = findTokenEndingAfter (lineStart); token != tokens.end() && token->start < lineEnd; ++token)
     {
-        const int start = std::max (lineStart, token->start), end = std::min (lineEnd, token->end);
-        lineTokens.push_back ({ start - lineStart, end - lineStart, token->type });
+        const int startInLine = std::max (0, token->start - lineStart), endInLine = std::min (lineLength, token->end - lineStart);
+        lineTokens.push_back ({ startInLine, endInLine, token->type });
     }
     return lineTokens;
 }
 
-// Draws a word or comment of a line.
+// Draws a word or comment of a line. Blanks and tabs in it only move the text behind them to the right.
 void CCodeEditorCtrl::drawToken (juce::Graphics& g, const juce::String& line, const Token& token, juce::Point<int> baselineStart) const
 {
     const auto textsBetweenTabs = juce::StringArray::fromTokens (line.substring (token.start, token.end), "\t", "");
@@ -308,7 +307,7 @@ void CCodeEditorCtrl::resized()
     hideKeywordTip();
 }
 
-// Scrolls on if the cursor is still out of sight at the right: the toolkit takes Chinese characters for narrower than they are.
+// Scrolls to the right until the cursor is in sight. A faulty line is no longer marked once the cursor has moved.
 void CCodeEditorCtrl::caretPositionMoved()
 {
     isFaultyLineMarked = false;
@@ -318,9 +317,9 @@ void CCodeEditorCtrl::caretPositionMoved()
     const int cursorX = getCharacterArea (getCaretPos()).getX();
     if (cursorX <= rightEdge)
         return;
-    const int widthBeforeCursor = cursorX - getTextLeft();
-    const int visibleWidth = rightEdge - lineNumberWidth;
-    scrollToColumn ((int) std::ceil ((float) (widthBeforeCursor - visibleWidth) / getCharWidth()));
+    const int widthBeforeCursor = cursorX - getTextLeft(), visibleWidth = rightEdge - lineNumberWidth;
+    const auto hiddenWidth = (float) (widthBeforeCursor - visibleWidth);
+    scrollToColumn ((int) std::ceil (hiddenWidth / getCharWidth()));
 }
 
 void CCodeEditorCtrl::editorViewportPositionChanged()
@@ -344,16 +343,16 @@ void CCodeEditorCtrl::mouseDrag (const juce::MouseEvent& event)
 
 void CCodeEditorCtrl::mouseDoubleClick (const juce::MouseEvent& event) { CodeEditorComponent::mouseDoubleClick (correctForWideCharacters (event)); }
 
-// While the user marks text with the mouse, the wheel scrolls at once. The toolkit would scroll later, and back again when the mouse moves on.
+// Scrolls the text by the mouse wheel, also while the user marks text with the mouse.
 void CCodeEditorCtrl::mouseWheelMove (const juce::MouseEvent& event, const juce::MouseWheelDetails& wheel)
 {
     hideKeywordTip();
     if (! event.mods.isAnyMouseButtonDown())
         return CodeEditorComponent::mouseWheelMove (event, wheel);
     constexpr float linesPerUnit = 10;                   // as in the toolkit's scroll bars
-    const int scrolledLines = juce::roundToInt (wheel.deltaY * linesPerUnit);
+    const int linesUp = juce::roundToInt (wheel.deltaY * linesPerUnit);
     const int lastPosition = std::max (0, getDocument().getNumLines() - getNumLinesOnScreen());
-    scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - scrolledLines));
+    scrollToLine (juce::jlimit (0, lastPosition, getFirstLineOnScreen() - linesUp));
 }
 
 // Shows an explanation of the function under the mouse. The toolkit also reports a mouse that rests while the user types.
@@ -378,12 +377,11 @@ FoundWord CCodeEditorCtrl::findWordUnder (juce::Point<int> mouse) const
     const bool isBesideText = mouse.x < lineNumberWidth || line >= getDocument().getNumLines();
     if (isBesideText)
         return {};
-    const auto cursorPlace = findCursorPlace (mouse);
-    const bool isBeforeCursor = mouse.x < getCharacterArea (cursorPlace).getX();
-    const int characterUnderMouse = cursorPlace.getIndexInLine() - (isBeforeCursor ? 1 : 0);
-    const auto found = findWordAt (getDocument().getLine (line), characterUnderMouse);
-    const juce::CodeDocument::Position wordStart (getDocument(), line, found.start);
-    return { found.word, wordStart.getPosition() };
+    const auto nearestCharacter = findCursorPlace (mouse);
+    const bool isOnCharacterBefore = mouse.x < getCharacterArea (nearestCharacter).getX();
+    const int index = isOnCharacterBefore ? nearestCharacter.getIndexInLine() - 1 : nearestCharacter.getIndexInLine();
+    const auto found = findWordAt (getDocument().getLine (line), index);
+    return { found.word, juce::CodeDocument::Position (getDocument(), line, found.start).getPosition() };
 }
 
 void CCodeEditorCtrl::showKeywordTip (const FormulaWord& word, int wordStart)

@@ -10,8 +10,7 @@ constexpr size_t longestName = 20;                       // the compiler refuses
 // Words that are followed by a number: LINETHICK3, PXUP10.
 constexpr const char* numberedWords[] { "ALIGN", "LINETHICK", "PRECISION", "PXDN", "PXUP", "SHIFT" };
 constexpr const char* statementWords[] { "END", "THEN", "ELSE", "UNTIL",
-                                         "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10",
-                                         "DOWNTO", "REPEAT", "CONTINUE" };
+                                         "DATA3", "DATA4", "DATA5", "DATA6", "DATA7", "DATA8", "DATA9", "DATA10", "DOWNTO", "REPEAT", "CONTINUE" };
 
 // The order in which completions are offered: short words first. Long ones, of 10 letters and more, are sorted by the alphabet alone.
 bool isOfferedBefore (const FormulaWord& a, const FormulaWord& b)
@@ -25,6 +24,7 @@ bool isOfferedBefore (const FormulaWord& a, const FormulaWord& b)
 // All words of the formula language, in the order in which they are offered to the user.
 struct Vocabulary
 {
+    // Collects all words, each of them once.
     Vocabulary()
     {
         for (const auto& function : getFormulaFunctions())
@@ -76,6 +76,7 @@ bool isLetter (juce::juce_wchar c)                       // the toolkit's own te
 {
     return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_' || c == '@' || (c >= 128 && ! isChinesePunctuation (c));
 }
+bool isPartOfWord (juce::juce_wchar c) { return isLetter (c) || isDigit (c); }
 bool isHexDigit (juce::juce_wchar c) { return juce::CharacterFunctions::getHexDigitValue (c) >= 0; }
 
 // Skips all characters that match, and counts them.
@@ -145,9 +146,7 @@ int readNumber (Source& source)
     if (type == CCodeEditorTokeniser::integer)
     {
         skipOneOf (ahead, "LUlu");
-        const auto next = ahead.peekNextChar();
-        const bool isStartOfName = isLetter (next) || isDigit (next);            // such as 5MA
-        if (isStartOfName)
+        if (isPartOfWord (ahead.peekNextChar()))         // as in 5MA
             return noNumber;
     }
     if (type != noNumber)
@@ -164,29 +163,32 @@ void skipQuotedText (Source& source)
             source.skip();
 }
 
-// Reads a word of the language or a name, and returns its token type. A name before a colon, which stands for a line of the chart, has its own type.
+// Skips a word and returns it, with a question mark for each Chinese character.
+std::string skipWord (Source& source)
+{
+    std::string word;
+    while (isPartOfWord (source.peekNextChar()))
+    {
+        const auto c = source.nextChar();
+        word += c < 128 ? (char) c : '?';
+    }
+    return word;
+}
+
+bool isBeforeColon (Source source) { source.skipWhitespace(); return source.peekNextChar() == ':'; }
+
+// Reads a word and returns its token type: a word of the formula language, a name before a colon, or another name.
 int readWord (Source& source)
 {
-    using Type = CCodeEditorTokeniser;
-    std::string word;
-    for (auto c = source.peekNextChar(); isLetter (c) || isDigit (c); c = source.peekNextChar())
-    {
-        const bool isAscii = c < 128;
-        word += isAscii ? (char) c : '?';                // The language has no words with Chinese characters or question marks.
-        source.skip();
-    }
-    const bool isTooLongForCompiler = word.length() > longestName;
-    if (isTooLongForCompiler)
-        return Type::identifier;
+    const auto word = skipWord (source);
+    if (word.length() > longestName)
+        return CCodeEditorTokeniser::identifier;
     if (findWordInCapitals (toUpperAscii (word)) != nullptr)
-        return Type::keyword;
-
-    Source ahead (source);
-    ahead.skipWhitespace();
-    if (ahead.peekNextChar() != ':')
-        return Type::identifier;
-    source = ahead;
-    return Type::colonVariable;
+        return CCodeEditorTokeniser::keyword;
+    if (! isBeforeColon (source))
+        return CCodeEditorTokeniser::identifier;
+    source.skipWhitespace();
+    return CCodeEditorTokeniser::colonVariable;
 }
 
 bool isAtComment (Source source) { return skipOneOf (source, "/") && skipOneOf (source, "/*"); }
@@ -224,7 +226,6 @@ int readSign (Source& source)
 {
     using Type = CCodeEditorTokeniser;
     const auto sign = source.nextChar();
-    const bool isDoubled = source.peekNextChar() == sign;
     switch (sign)
     {
         case ',': case ';': case ':': case '.': return Type::punctuation;
@@ -241,7 +242,7 @@ int readSign (Source& source)
             return Type::op;
 
         case '<': case '>': case '&': case '|': case '^':                        // also <<, <= and <<=
-            if (isDoubled)
+            if (source.peekNextChar() == sign)
                 source.skip();
             skipOneOf (source, "=");
             return Type::op;

@@ -160,7 +160,7 @@ void CFormulaEditorComponent::loadFormula (CFormula& formula)
     updateHideCandlesBox();
 }
 
-// Shows the parameters and the source of a formula. Nothing counts any more of the source that was shown before.
+// Shows the source and the parameters of a formula. Those that the source declares are taken from there.
 void CFormulaEditorComponent::loadParamsAndSource (const CFormula& formula)
 {
     paramTable.setRows (toRows (formula.params));
@@ -207,17 +207,18 @@ juce::String CFormulaEditorComponent::findNameError() const
         return "请输入指标名称！"_s;
     if (name.length() > maxNameCharacters)
         return "已超出字数限制，请调整！"_s;
-    if (storedFormula != nullptr && name == juce::String (storedFormula->getName()))
-        return {};
+    const bool isUnchanged = storedFormula != nullptr && name == juce::String (storedFormula->getName());
+    return isUnchanged || ! isNameTaken (name) ? juce::String() : "存在同名指标，请修改！"_s;
+}
 
-    // A name with an id is that of a formula which may be limited to certain account levels. The user's own formula would be limited, too.
+// Whether a formula or a group of formulas already has this name, or the name is reserved for a formula of the program.
+bool CFormulaEditorComponent::isNameTaken (const juce::String& name) const
+{
     const auto& store = *CFormulaMgr::getInstance();
     const auto key = name.toStdString();
-    constexpr auto noId = "0";
-    const bool mayBeLimited = store.getFormulaId (key) != noId;
-    const bool isTaken = mayBeLimited || store.getFormula (key) != nullptr || store.isShippedFormula (key) || store.hasGroup (key)
-                      || (listener != nullptr && listener->isFormulaNameUsed (name));
-    return isTaken ? "存在同名指标，请修改！"_s : juce::String();
+    const bool isReserved = store.getFormulaId (key) != "0";
+    return isReserved || store.getFormula (key) != nullptr || store.isShippedFormula (key) || store.hasGroup (key)
+        || (listener != nullptr && listener->isFormulaNameUsed (name));
 }
 
 void CFormulaEditorComponent::nameChanged()
@@ -249,6 +250,7 @@ void CFormulaEditorComponent::updateHideCandlesBox()
 
 juce::Rectangle<int> CFormulaEditorComponent::getNoteFrame() const { return { fieldLeft, 60, getWidth() - fieldLeft - margin, 80 }; }
 
+// Places the name, the note and the choices at the top. Below them, the parameters are at the left, and the source with its buttons at the right.
 void CFormulaEditorComponent::resized()
 {
     constexpr int choiceTop = 150, tableTop = 190, sourceTop = 230;

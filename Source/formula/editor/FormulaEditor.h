@@ -70,14 +70,15 @@ private:
     void nameChanged();
     void noteChanged();
     juce::String findNameError() const;                  // empty: the name will do
+    bool isNameTaken (const juce::String& name) const;
     void showSignalPrice();
     void updateHideCandlesBox();
     juce::Rectangle<int> getNoteFrame() const;
 
     void loadParamsAndSource (const CFormula& formula);
     void syncTableWithSource();
-    void updateTable (const std::vector<FormulaParam>& declaredParams);
-    void updateSource (const std::vector<FormulaParam>& declaredParams);
+    void updateTable (const std::vector<FormulaParam>& paramsInSource);
+    void updateSource (const std::vector<FormulaParam>& paramsInSource);
     void declareInSource (const std::vector<FormulaParam>& params);
     void timerCallback() override;
     void codeDocumentTextInserted (const juce::String&, int) override { sourceChanged(); }

@@ -69,43 +69,43 @@ void CFormulaEditorComponent::timerCallback()
         syncTableWithSource();
 }
 
-// Brings the table of parameters and the formula's source in line, after the user has changed one of them.
+// Brings what the user has changed in the formula's source into the table of parameters, and then what he has changed there into the source.
 void CFormulaEditorComponent::syncTableWithSource()
 {
     if (! isTableOutdated && ! isSourceOutdated)
         return;
-    const auto declaredParams = readInputs (document.getAllContent().toStdString());
-    if (! declaredParams)
+    const auto paramsInSource = readInputs (document.getAllContent().toStdString());
+    if (! paramsInSource)
         return;
     if (isTableOutdated)
-        updateTable (*declaredParams);
+        updateTable (*paramsInSource);
     if (isSourceOutdated)
-        updateSource (*declaredParams);
+        updateSource (*paramsInSource);
 }
 
 // Shows in the table what the user has changed in the source.
-void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& declaredParams)
+void CFormulaEditorComponent::updateTable (const std::vector<FormulaParam>& paramsInSource)
 {
-    const auto declaredRows = toRows (declaredParams);
+    const auto declaredRows = toRows (paramsInSource);
     paramTable.applyChanges (lastDeclaredRows, declaredRows);
     lastDeclaredRows = declaredRows;
     isTableOutdated = false;
 }
 
 // Writes into the source what the user has changed in the table, unless he is still typing there.
-void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& declaredParams)
+void CFormulaEditorComponent::updateSource (const std::vector<FormulaParam>& paramsInSource)
 {
     std::vector<ParamRow> rows;
     const bool isTableComplete = paramTable.readRows (rows);
     if (! isTableComplete)
         return;
+    isSourceOutdated = false;
     auto params = toParams (rows);
     if (! paramTable.hasStepColumn)
-        copySteps (declaredParams, params);
-    const bool isSourceDifferent = ! declaredParams.empty() && ! std::ranges::equal (params, declaredParams, hasSameValuesAndStep);
-    if (isSourceDifferent)
+        copySteps (paramsInSource, params);
+    const bool declaresParams = ! paramsInSource.empty();
+    if (declaresParams && ! std::ranges::equal (params, paramsInSource, hasSameValuesAndStep))
         declareInSource (params);
-    isSourceOutdated = false;
 }
 
 // Replaces the parameters that the source declares. The user's cursor keeps its place.
@@ -190,15 +190,14 @@ void CFormulaEditorComponent::copyFieldsToDraft (const std::vector<ParamRow>& pa
         tradingFormula->signalPrice = signalPrices;
 }
 
-// Marks the line in which the compiler has found an error, and tells the user what is wrong.
+// Marks the line in which the compiler has found an error, and tells the user what is wrong. The compiler counts from the first line with text.
 void CFormulaEditorComponent::showCompileError (const FormulaError& error)
 {
-    // The compiler got the source without the blank lines in front of it. The editor counts them, too.
     const auto text = document.getAllContent();
-    const int numBlanksInFront = text.length() - text.trimStart().length();
-    const int linesInFront = juce::CodeDocument::Position (document, numBlanksInFront).getLineNumber();
+    const int startOfText = text.length() - text.trimStart().length();
+    const int firstLineWithText = juce::CodeDocument::Position (document, startOfText).getLineNumber();
     constexpr int unknownLine = -1;
-    const int line = error.line < 0 ? unknownLine : error.line + linesInFront;
+    const int line = error.line < 0 ? unknownLine : firstLineWithText + error.line;
     codeEditor.highlightLine (line);
     codeEditor.grabKeyboardFocus();
     testLabel.setResult (formatCompileMessage (line, error.code));
@@ -288,22 +287,23 @@ juce::String CFormulaEditorComponent::storeNewFormula()
     return {};
 }
 
-// Stores a formula again as it came with the program, if the user has renamed it or has taken back all his changes.
+// Stores a formula again as it came with the program, if the user has given his version another name or has taken back all his changes.
 void CFormulaEditorComponent::keepOriginal (const std::string& name)
 {
     auto& store = *CFormulaMgr::getInstance();
     const auto original = store.readShippedFormula (name);
     if (original == nullptr)
         return;
-    const bool isRenamed = draft->getName() != name;
-    const bool isUnchanged = ! fieldsDifferFrom (*original) && draft->getGroupText() == original->getGroupText();
-    if (isUnchanged)
+    const bool hasOtherName = draft->getName() != name;
+    const bool isEdited = fieldsDifferFrom (*original) || draft->getGroupText() != original->getGroupText();
+    if (isEdited && ! hasOtherName)
+        return;
+    if (! hasOtherName)
         original->isCommon = draft->isCommon;
-    if (isRenamed || isUnchanged)
-        store.addFormula (original);
+    store.addFormula (original);
 }
 
-// Saves the user's changes to a formula. Returns why this has failed, or an empty text.
+// Replaces a stored formula by the user's changed version. If this fails, all stays as it was, and the reason is returned.
 juce::String CFormulaEditorComponent::replaceStoredFormula()
 {
     auto& store = *CFormulaMgr::getInstance();

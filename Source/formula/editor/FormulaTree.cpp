@@ -188,11 +188,12 @@ void CTreeViewItemMain::itemSelectionChanged (bool isNowSelected)
         listener.itemSelected();
 }
 
-// Closing an item also closes all items in it, and deselects them. Otherwise the buttons would act on a formula that is out of sight.
+// When an item is closed, closes and deselects all items in it, so that the buttons never act on a formula that is out of sight.
 void CTreeViewItemMain::itemOpennessChanged (bool isNowOpen)
 {
     platform::DesktopWindows::ignoreRestOfDoubleClick(); // the second click on a folder's picture would undo the first
-    if (isNowOpen || level == rootLevel)                 // the view closes its root for a moment when the root is set
+    const bool isClosedByUser = ! isNowOpen && level != rootLevel;
+    if (! isClosedByUser)
         return;
     bool wasAnySelected = false;
     for (auto* item : getItemsOfBranch())

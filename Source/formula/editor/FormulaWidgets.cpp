@@ -221,13 +221,12 @@ void CModifiableTipDlg::closeButtonPressed()
         listener.discardChanges();
 }
 
-// The toolkit reports each double click on the window twice. Only the second report counts.
+// Handles every second report of a double click on the window, as the toolkit reports each one twice.
 void CModifiableTipDlg::mouseDoubleClick (const juce::MouseEvent& event)
 {
     if (event.eventComponent != this)
         return;
-    ++numReports;
-    const bool isSecondReport = numReports % 2 == 0;
+    const bool isSecondReport = ++numReports % 2 == 0;
     if (isSecondReport)
         CQZCommonDialog::mouseDoubleClick (event);
 }
@@ -268,10 +267,7 @@ public:
     {
         auto buttonRow = getLocalBounds().reduced (10).removeFromBottom (confirm.getHeight());
         if (dismiss.isVisible())
-        {
-            dismiss.setBounds (buttonRow.removeFromRight (dismiss.getWidth()));
-            buttonRow.removeFromRight (10);
-        }
+            dismiss.setBounds (buttonRow.removeFromRight (dismiss.getWidth() + gap).withTrimmedLeft (gap));
         confirm.setBounds (buttonRow.removeFromRight (confirm.getWidth()));
     }
 

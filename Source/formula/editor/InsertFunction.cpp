@@ -265,6 +265,7 @@ void CInsertFunctionComponent::chooseFunction()
         endDialog (*this, dialogOk);
 }
 
+// Places the categories at the left, their functions and a help text at the right, the search box above them, and the buttons below.
 void CInsertFunctionComponent::resized()
 {
     constexpr int searchBoxWidth = 195, tableHeight = 410, smallestHelpHeight = 100;
@@ -274,11 +275,10 @@ void CInsertFunctionComponent::resized()
     ok.setBounds (buttons.withTrimmedRight (10).removeFromRight (100));
     searchBox.setBounds (area.getRight() - searchBoxWidth, 3, searchBoxWidth, 24);
 
-    constexpr int frameWidth = 1;
-    categoryList.setBounds (area.removeFromLeft (200).reduced (frameWidth));
-    area.setLeft (area.getX() - frameWidth);             // The right line of the categories' frame is also the left line of the frames beside it.
+    categoryList.setBounds (area.removeFromLeft (200).reduced (1));
+    area.setLeft (area.getX() - 1);                      // the frames beside each other share a line
     helpField.setBounds (area.removeFromBottom (std::max (smallestHelpHeight, area.getHeight() - tableHeight)));         // with its own frame
-    auto table = area.reduced (frameWidth);
+    auto table = area.reduced (1);
     header->setBounds (table.removeFromTop (headerHeight));
     functionList.setBounds (table);
 }

@@ -31,8 +31,7 @@ FoundWord findWordAt (const juce::String& line, int index)
 {
     if (index < 0 || index >= line.length())
         return {};
-    const bool isBracket = line[index] == '[' || line[index] == ']';
-    if (isBracket)
+    if (line[index] == '[' || line[index] == ']')
         return { findFormulaWord ("[]"), index };
     if (! isLetter (line[index]))
         return {};

@@ -173,21 +173,21 @@ std::vector<CParamComponent::Texts> CParamComponent::getTypedRows() const
     return typedRows;
 }
 
-// Changes the table as the user has changed the parameters in the formula's source.
+// Changes the table as the user has changed the parameters in the formula's source. All other rows stay as he has typed them.
 void CParamComponent::applyChanges (const std::vector<ParamRow>& paramsBefore, const std::vector<ParamRow>& paramsNow)
 {
-    auto typedRows = getTypedRows();
+    auto otherRows = getTypedRows();
     std::vector<Texts> newRows;
     for (const auto& param : paramsNow)
     {
-        const auto typedRow = takeOut (typedRows, param.name);
+        const auto typedRow = takeOut (otherRows, param.name);
         const bool isNewOrChanged = ! hasEqualParam (paramsBefore, param);
         if (isNewOrChanged)
             newRows.push_back (toTexts (param));
         else if (typedRow)
             newRows.push_back (*typedRow);
     }
-    for (const auto& row : typedRows)
+    for (const auto& row : otherRows)
     {
         const bool isDeletedInSource = hasName (paramsBefore, nameOf (row));
         if (! isDeletedInSource)
