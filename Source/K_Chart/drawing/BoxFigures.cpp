@@ -224,10 +224,10 @@ Bubble makeBubbleBeside (Point tip, Point pointerBase, float width, float height
 {
     const bool isLeftOfTip = pointerBase.x < tip.x, isHigherThanTip = pointerBase.y < tip.y;
     const float nearX = pointerBase.x, farX = isLeftOfTip ? nearX - width : nearX + width;
-    const float pointerTop = pointerBase.y - halfPointer, pointerBottom = pointerBase.y + halfPointer;
-    const float top = isHigherThanTip ? pointerBottom - height : pointerTop, bottom = top + height;
-    return { tip, { std::min (nearX, farX), top, width, height },
-             { { nearX, pointerTop }, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, { nearX, pointerBottom } } };
+    const Point pointerTop (nearX, pointerBase.y - halfPointer), pointerBottom (nearX, pointerBase.y + halfPointer);
+    const float top = isHigherThanTip ? pointerBottom.y - height : pointerTop.y, bottom = top + height;
+    const juce::Rectangle<float> box (std::min (nearX, farX), top, width, height);
+    return { tip, box, { pointerTop, { nearX, top }, { farX, top }, { farX, bottom }, { nearX, bottom }, pointerBottom } };
 }
 
 // Moves the box of a speech bubble onto the chart. The tip of its pointer stays where it is.

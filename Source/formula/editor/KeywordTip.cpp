@@ -12,7 +12,7 @@ bool isLetter (juce::juce_wchar c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' 
 bool isPartOfName (juce::juce_wchar c) { return isLetter (c) || isDigit (c) || c == '_'; }
 bool hasExplanation (const FormulaWord& word) { return word.brief.isNotEmpty() || word.help.isNotEmpty(); }
 
-// The place of the name to which a letter belongs. In 2MA, this is MA.
+// Finds the name to which a letter of a line belongs. Digits in front of a name are a number: in 2MA, the name is MA.
 juce::Range<int> findName (const juce::String& line, int letter)
 {
     int start = letter, end = letter;
