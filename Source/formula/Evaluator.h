@@ -125,7 +125,7 @@ private:
     Series getSeriesForResult (const Value& left, const Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value applyOrToSeries (Value& left, Value& right);
-    void extendWithZeros (Series& series, int firstBar);
+    void extendWithZeros (Series& series, int newStart);
 
     // Several operators are computed together, when somebody needs the values
     bool hasManyBars() const;
@@ -191,8 +191,8 @@ private:
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
     void runNested (Evaluator& nested, const CFormula& formula, std::span<const double> arguments);
-    void swapSeriesWith (Evaluator& other);
-    Value placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod);
+    void giveSeriesTo (Evaluator& other);
+    Value convertToOwnBars (const Series& output, const Evaluator& source);
     using AlignedBars = std::vector<const v1::HisQuote*>;            // one of another security for each bar of this run
     const AlignedBars& alignBars (const std::string& otherCode);
     std::shared_ptr<const Bars> getBars (const std::string& code, int period);

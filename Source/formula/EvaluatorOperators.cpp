@@ -37,18 +37,18 @@ bool isNumberOrSeries (const Value& value) { return value.isNumber() || value.is
 
 }
 
-// Applies an operator such as + to two series, or to a series and a number. The number stands in place of a null series.
-WITH_AVX2_VERSION void applyElements (int operation, const double* left, double leftNumber, const double* right, double rightNumber,
+// Computes an operator such as + for each bar. Each side is a series or, if that is null, a number.
+WITH_AVX2_VERSION void applyElements (int operation, const double* leftSeries, double leftNumber, const double* rightSeries, double rightNumber,
                                       double* out, int firstBar, int barCount)
 {
-    withOperator (operation, [=] (auto function)
+    withOperator (operation, [=] (auto compute)
     {
-        if (right == nullptr)
-            fill (out, firstBar, barCount, [=] (int bar) { return function (left[bar], rightNumber); });
-        else if (left == nullptr)
-            fill (out, firstBar, barCount, [=] (int bar) { return function (leftNumber, right[bar]); });
+        if (rightSeries == nullptr)
+            fill (out, firstBar, barCount, [=] (int bar) { return compute (leftSeries[bar], rightNumber); });
+        else if (leftSeries == nullptr)
+            fill (out, firstBar, barCount, [=] (int bar) { return compute (leftNumber, rightSeries[bar]); });
         else
-            fill (out, firstBar, barCount, [=] (int bar) { return function (left[bar], right[bar]); });
+            fill (out, firstBar, barCount, [=] (int bar) { return compute (leftSeries[bar], rightSeries[bar]); });
     });
 }
 
@@ -72,10 +72,10 @@ Value Evaluator::applyToSeries (int operation, Value& left, Value& right)
     if (left.isInvalidSeries() || right.isInvalidSeries())
         return {};
     countTowardsWorkLimit (barCount);
-    const KernelInput a = toKernelInput (left), b = toKernelInput (right);
-    const int firstBar = std::max (a.firstValid, b.firstValid);
+    const KernelInput leftSide = toKernelInput (left), rightSide = toKernelInput (right);
+    const int firstBar = std::max (leftSide.firstValid, rightSide.firstValid);
     auto result = getSeriesForResult (left, right);
-    applyElements (operation, a.values, a.number, b.values, b.number, result->values.data(), firstBar, barCount);
+    applyElements (operation, leftSide.values, leftSide.number, rightSide.values, rightSide.number, result->values.data(), firstBar, barCount);
     result->firstValid = firstBar;
     return result;
 }
@@ -89,7 +89,7 @@ Evaluator::Series Evaluator::getSeriesForResult (const Value& left, const Value&
     return makeSeries();
 }
 
-// Applies OR to two series, or to a series and a number. At bars for which only one side has a value, this side decides.
+// Applies OR to two series, or to a series and a number. Where a series has no value, it counts as 0.
 Value Evaluator::applyOrToSeries (Value& left, Value& right)
 {
     if (left.isInvalidSeries())
@@ -98,34 +98,37 @@ Value Evaluator::applyOrToSeries (Value& left, Value& right)
         return left;
     if (left.isSeries() && right.isSeries())
     {
-        const int firstBar = std::min (left.series->firstValid, right.series->firstValid);
-        extendWithZeros (left.series, firstBar);
-        extendWithZeros (right.series, firstBar);
+        const int earlierStart = std::min (left.series->firstValid, right.series->firstValid);
+        extendWithZeros (left.series, earlierStart);
+        extendWithZeros (right.series, earlierStart);
     }
     return applyToSeries (opOr, left, right);
 }
 
-// Lets a series begin at an earlier bar, with zeros up to its first value. A series without values gets only zeros.
-void Evaluator::extendWithZeros (Series& series, int firstBar)
+// Lets a series start at an earlier bar, with zeros up to its first value.
+void Evaluator::extendWithZeros (Series& series, int newStart)
 {
-    const int endOfZeros = series->isValid() ? series->firstValid : barCount;
-    if (firstBar >= endOfZeros)
+    const int firstValue = series->isValid() ? series->firstValid : barCount;
+    if (newStart >= firstValue)
         return;
     series = copyIfShared (series);
-    std::fill (series->values.begin() + firstBar, series->values.begin() + endOfZeros, 0.0);
-    series->firstValid = firstBar;
+    std::fill (series->values.begin() + newStart, series->values.begin() + firstValue, 0.0);
+    series->firstValid = newStart;
 }
 
-// Applies an operator to two texts: + joins them, - removes the right text from the left one, = < > compare them. All others give the left text.
+// Joins or compares two texts, or removes the right text from the left one. Other operators leave the left text as it is.
 Value Evaluator::combineTexts (int operation, const Value& left, const Value& right) const
 {
-    if (operation == opAdd)
-        return left.text + right.text;
-    if (operation == opSubtract)
-        return removeAll (left.text, right.text);
-    const bool isComparison = operation >= opEqual && operation <= opLessEqual;
-    if (! isComparison)
-        return left;
-    const int order = left.text.compare (right.text);                    // below 0 if the left text comes first, 0 if they are equal
-    return applyToNumbers (operation, order, 0);
+    switch (operation)
+    {
+        case opAdd:          return left.text + right.text;
+        case opSubtract:     return removeAll (left.text, right.text);
+        case opEqual:        return toNumber (left.text == right.text);
+        case opNotEqual:     return toNumber (left.text != right.text);
+        case opGreater:      return toNumber (left.text > right.text);
+        case opGreaterEqual: return toNumber (left.text >= right.text);
+        case opLess:         return toNumber (left.text < right.text);
+        case opLessEqual:    return toNumber (left.text <= right.text);
+        default:             return left;
+    }
 }

@@ -18,21 +18,22 @@ constexpr size_t maxNestedRuns = 100;
 
 constexpr bool isWithinDay (int period) { return period >= minuteBars && period <= hourBars; }
 
-// Numbers the minutes at which bars end. For bars of more than a minute, it numbers steps of five minutes.
-int64_t getNumberWithinDay (int64_t endOfBar, int period)
+// Numbers steps of five minutes. A bar belongs to the step in which it ends.
+int64_t getStepOfFiveMinutes (int64_t endOfBar)
 {
-    constexpr int64_t minute = 60, fiveMinutes = 300;
     const int64_t lastSecond = endOfBar - 1;
-    return period == minuteBars ? divideDown (endOfBar, minute) : divideDown (lastSecond, fiveMinutes);
+    return divideDown (lastSecond, 300);
 }
 
 int64_t getWeekFromSunday (int64_t daysSince1970) { constexpr int firstSunday = 3; return divideDown (daysSince1970 - firstSunday, 7); }
 
-// Numbers days, weeks, months and so on. Bars of two securities belong together if their times have the same number.
+// Numbers minutes, days, weeks and so on. Bars of two securities belong together if their times have the same number.
 int64_t getPeriodNumber (int64_t time, int period)
 {
+    if (period == minuteBars)
+        return divideDown (time, 60);
     if (isWithinDay (period))
-        return getNumberWithinDay (time, period);
+        return getStepOfFiveMinutes (time);
     const MarketTime date (time);
     switch (period)
     {
@@ -80,11 +81,12 @@ double getField (const v1::HisQuote& bar, int field)
     }
 }
 
-// Splits a text at the first place of a separator. Without a separator, the second part is empty.
-std::pair<std::string_view, std::string_view> splitAt (char separator, std::string_view text)
+std::string_view getTextBefore (char separator, std::string_view text) { return text.substr (0, text.find (separator)); }
+
+// The text after a separator. Without a separator, it is empty.
+std::string_view getTextAfter (char separator, std::string_view text)
 {
-    const size_t place = std::min (text.find (separator), text.size());
-    return { text.substr (0, place), text.substr (std::min (place + 1, text.size())) };
+    return text.substr (std::min (getTextBefore (separator, text).size() + 1, text.size()));
 }
 
 // The numbers in a text such as "12, 26, 9)", up to the first that can't be read.
@@ -93,48 +95,42 @@ std::vector<double> readNumbers (std::string_view text)
     std::vector<double> numbers;
     while (! text.empty())
     {
-        auto [word, rest] = splitAt (',', text);
+        std::string_view word = getTextBefore (',', text);
         word.remove_prefix (std::min (word.find_first_not_of (' '), word.size()));
         double number = 0;
         if (std::from_chars (word.data(), word.data() + word.size(), number).ec != std::errc())
             break;
         numbers.push_back (number);
-        text = rest;
+        text = getTextAfter (',', text);
     }
     return numbers;
 }
 
-const v1::HisQuote* skipEarlierBars (const v1::HisQuote* bar, const v1::HisQuote* lastBar, int64_t periodNumber, int period)
-{
-    while (bar != lastBar && getPeriodNumber (bar->time, period) < periodNumber)
-        ++bar;
-    return bar;
-}
-
-// Finds for each bar the bar of another security from the same time, or else the next one.
+// Finds for each bar the bar of another security from the same time, or else the next one. After the end, this is the last one.
 std::vector<const v1::HisQuote*> findBarsOfSameTime (const std::vector<v1::HisQuote>& bars, const std::vector<v1::HisQuote>& otherBars, int period)
 {
     if (otherBars.empty())
         return {};
     std::vector<const v1::HisQuote*> found;
-    const auto *next = &otherBars.front(), *last = &otherBars.back();
+    const auto *other = &otherBars.front(), *lastOther = &otherBars.back();
     for (const auto& bar : bars)
     {
         const int64_t periodNumber = getPeriodNumber (bar.time, period);
-        next = skipEarlierBars (next, last, periodNumber, period);
-        found.push_back (next);
-        if (next != last && getPeriodNumber (next->time, period) == periodNumber)
-            ++next;
+        while (other != lastOther && getPeriodNumber (other->time, period) < periodNumber)
+            ++other;
+        found.push_back (other);
+        if (other != lastOther && getPeriodNumber (other->time, period) == periodNumber)
+            ++other;
     }
     return found;
 }
 
-// Numbers the time at which a bar begins, so that it can be compared with the times of longer or shorter bars.
+// Numbers the time at which a bar begins, so that it can be compared with the times at which longer or shorter bars end.
 int64_t getNumberOfStart (const v1::HisQuote& bar, int period, int otherPeriod)
 {
-    const int64_t secondsLonger = getLengthWithinDay (period) - getLengthWithinDay (otherPeriod);
-    const int64_t endOfFirstShortBar = bar.time - std::max<int64_t> (secondsLonger, 0);
-    return getPeriodNumber (endOfFirstShortBar, std::max (period, otherPeriod));
+    const int64_t startOfBar = bar.time - getLengthWithinDay (period);
+    const int64_t endOfFirstOtherBar = std::min (startOfBar + getLengthWithinDay (otherPeriod), bar.time);
+    return getPeriodNumber (endOfFirstOtherBar, std::max (period, otherPeriod));
 }
 
 // Finds for each bar the latest of some longer or shorter bars that has begun by then; -1 if none has.
@@ -178,7 +174,7 @@ std::string correctFormulaName (const std::string& typed, const CFormulaMgr* for
 
 }
 
-// Puts on the stack what a formula reads from another security or formula. Other sources aren't supported and give no values.
+// Puts on the stack what a formula reads from another security or formula.
 void Evaluator::loadReference (const Instruction& instruction)
 {
     if (stack.size() < instruction.argumentCount() || instruction.referenceIndex() >= formula->references.size())
@@ -186,13 +182,11 @@ void Evaluator::loadReference (const Instruction& instruction)
     const auto arguments = takeParameters (stack, instruction.argumentCount());
     const auto& source = formula->references[instruction.referenceIndex()];
     if (instruction.readsSecurity())
-        push (getQuoteOrCapital (source.name, instruction.fieldOrPeriod()));
-    else if (instruction.readsFormula())
-        push (getFormulaOutput ({ .formula = source.name, .output = source.output, .code = code,
-                                  .period = getPeriodOfCode (instruction.fieldOrPeriod(), period),
-                                  .isDelayed = instruction.readsBarBefore() }, arguments));
-    else
-        push (Value::makeInvalidSeries());
+        return push (getQuoteOrCapital (source.name, instruction.field()));
+    if (! instruction.readsFormula())
+        return push (Value::makeInvalidSeries());
+    const int wantedPeriod = getPeriodOfCode (instruction.periodCode(), period);
+    push (getFormulaOutput ({ source.name, source.output, code, wantedPeriod, instruction.readsBarBefore() }, arguments));
 }
 
 // The prices of another security, or how many shares it has.
@@ -248,18 +242,18 @@ Value Evaluator::getFormulaOutput (const Reference& reference, std::span<const d
     Evaluator nested (listener, store);
     provideData (nested, reference.code, reference.period);
     runNested (nested, *otherFormula, arguments);
-    const auto* line = findLine (nested.results, reference.output.empty() ? toUpperAscii (reference.formula) : reference.output);
-    if (line == nullptr || ! line->data->isValid())
+    const auto* output = findLine (nested.results, reference.output.empty() ? toUpperAscii (reference.formula) : reference.output);
+    if (output == nullptr || ! output->data->isValid())
         return {};
     if (reference.isDelayed)
-        delayByOneBar (*line->data);
-    return nested.bars == bars ? line->data : placeByTime (*line->data, *nested.bars, nested.period);
+        delayByOneBar (*output->data);
+    return convertToOwnBars (output->data, nested);
 }
 
-// Gives the run of another formula the bars of a security, and what else formulas may ask about it. The run fails if the security has no bars.
+// Prepares the run of another formula for a security. It fails if the security has no bars.
 void Evaluator::provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod)
 {
-    const bool isSameSecurity = otherCode == code;       // then nothing has to be fetched again
+    const bool isSameSecurity = otherCode == code;
     nested.code = otherCode;
     nested.period = otherPeriod;
     nested.security = isSameSecurity ? security : listener->getSecurityInfo (otherCode);
@@ -281,45 +275,51 @@ std::shared_ptr<const CFormula> Evaluator::findReferencedFormula (const std::str
     return found;
 }
 
-// Runs another formula. Over the same bars, it may use the series that this one has already computed.
+// Runs another formula. For the same bars, it gets the series that were already computed, and gives them back.
 void Evaluator::runNested (Evaluator& nested, const CFormula& nestedFormula, std::span<const double> arguments)
 {
     const bool hasSameBars = nested.bars == bars;
     if (hasSameBars)
-        swapSeriesWith (nested);
+        giveSeriesTo (nested);
     const int errorCode = nested.runWith (nestedFormula, *context, arguments);
     if (hasSameBars)
-        swapSeriesWith (nested);
+        nested.giveSeriesTo (*this);
     if (errorCode != 0)
         throw Failure { errorCode };
 }
 
-void Evaluator::swapSeriesWith (Evaluator& other)
+void Evaluator::giveSeriesTo (Evaluator& other)
 {
-    std::swap (barFields, other.barFields);
-    std::swap (seriesPool, other.seriesPool);
+    other.barFields = std::move (barFields);
+    other.seriesPool = std::move (seriesPool);
 }
 
-// Converts the values of longer or shorter bars to the bars of this run.
-Value Evaluator::placeByTime (const CDataArray& output, const Bars& outputBars, int outputPeriod)
+// Converts an output of another run, which may have longer or shorter bars, to the bars of this run.
+Value Evaluator::convertToOwnBars (const Series& output, const Evaluator& source)
 {
-    const auto latestBars = findLatestBars (*bars, period, outputBars, outputPeriod);
+    if (source.bars == bars)
+        return output;
+    const auto latestBars = findLatestBars (*bars, period, *source.bars, source.period);
     auto series = makeSeries();
     for (size_t bar = 0; bar < latestBars.size(); ++bar)
-        series->values[bar] = output.getValue (latestBars[bar]);
-    const auto barsWithoutValue = std::ranges::count_if (latestBars, [&] (int latestBar) { return latestBar < output.firstValid; });
-    if (output.isValid())
-        setFirstBarWithValue (*series, static_cast<int> (barsWithoutValue));
+        series->values[bar] = output->getValue (latestBars[bar]);
+    const auto firstWithValue = std::ranges::lower_bound (latestBars, output->firstValid);
+    if (output->isValid())
+        setFirstBarWithValue (*series, static_cast<int> (firstWithValue - latestBars.begin()));
     return series;
 }
 
-// STKINDI ('SH600000', 'MACD.DIFF(12,26,9)', kind, period): computes an indicator for another security. An impossible period means the current one.
+// STKINDI computes an indicator for another security, such as 'MACD.DIFF(12,26,9)' for 'SH600000'.
 Value Evaluator::callOtherIndicator (int, Arguments arguments)
 {
-    const auto [formulaAndOutput, parameters] = splitAt ('(', arguments[1].text);
-    const auto [formulaName, output] = splitAt ('.', formulaAndOutput);
-    const auto typedPeriod = toWholeNumber (arguments[3].number);
-    const int wantedPeriod = typedPeriod >= 0 && typedPeriod <= yearBars ? static_cast<int> (typedPeriod) : period;
-    return getFormulaOutput ({ .formula = correctFormulaName (std::string (formulaName), store), .output = toUpperAscii (output),
-                               .code = arguments[0].text, .period = wantedPeriod }, readNumbers (parameters));
+    const std::string& indicator = arguments[1].text;
+    const auto formulaAndOutput = getTextBefore ('(', indicator), parameters = getTextAfter ('(', indicator);
+    const auto wantedPeriod = toWholeNumber (arguments[3].number);
+    const bool isPeriod = wantedPeriod >= 0 && wantedPeriod <= yearBars;
+    Reference reference;
+    reference.formula = correctFormulaName (std::string (getTextBefore ('.', formulaAndOutput)), store);
+    reference.output = toUpperAscii (getTextAfter ('.', formulaAndOutput));
+    reference.code = arguments[0].text;
+    reference.period = isPeriod ? static_cast<int> (wantedPeriod) : period;
+    return getFormulaOutput (reference, readNumbers (parameters));
 }

@@ -21,28 +21,32 @@ const Signal* findSignal (const FormulaResult& result)
 // By the colour 0, a formula asks for signals that may come several times in a row.
 bool mayRepeat (const FormulaLine& signal) { return signal.colour == 0; }
 
-// How the line or the drawing of a result is shown.
-OutputAttributes& getAttributes (const FormulaResult& result)
+// Sets how a line or drawing is called and shown.
+void setAttributes (const FormulaResult& result, const OutputAttributes& attributes)
 {
-    return result.line != nullptr ? static_cast<OutputAttributes&> (*result.line) : *result.draw;
+    auto& lineOrDrawing = result.line != nullptr ? static_cast<OutputAttributes&> (*result.line) : *result.draw;
+    lineOrDrawing = attributes;
 }
 
-// Sets repeated signals to 0: after a signal to buy, the next one only counts after a signal to sell, and the other way round.
+bool isGiven (double value) { return value > 0.000001; }         // a signal is 1 at the bars where it is given, else 0
+
+// Removes repeated signals: after a signal to buy, the next one only counts after a signal to sell, and the other way round.
 void removeRepetitions (CDataArray& signal, const CDataArray& opposite)
 {
     if (! signal.isValid() || ! opposite.isValid())
         return;
-    const auto isGiven = [] (double value) { return value > 0.000001; };             // 1 where the signal is given, else 0
-    bool isAwaitingOpposite = false;
+    bool wasGiven = false;
     for (int bar = signal.firstValid; bar < signal.size; ++bar)
     {
         auto& value = signal.values[static_cast<size_t> (bar)];
-        if (isGiven (value) && isAwaitingOpposite)
-            value = 0;
-        else if (isGiven (value))
-            isAwaitingOpposite = true;
+        if (isGiven (value))
+        {
+            if (wasGiven)
+                value = 0;
+            wasGiven = true;
+        }
         if (isGiven (opposite.getValue (bar)))
-            isAwaitingOpposite = false;
+            wasGiven = false;
     }
 }
 
@@ -70,11 +74,11 @@ void Evaluator::collectResults()
 // Adds the outputs of a formula to the results, with the names and colours that the formula gives them.
 void Evaluator::addOutputs (std::span<Variable> ownVariables)
 {
-    for (size_t i = 0; i < ownVariables.size(); ++i)
-        if (isOutput (*formula, i))
-            results.push_back (makeResult (ownVariables[i]));
-    for (size_t i = 0; i < std::min (results.size(), formula->outputs.size()); ++i)
-        getAttributes (results[i]) = formula->outputs[i];
+    for (size_t variable = 0; variable < ownVariables.size(); ++variable)
+        if (isOutput (*formula, variable))
+            results.push_back (makeResult (ownVariables[variable]));
+    for (size_t output = 0; output < std::min (results.size(), formula->outputs.size()); ++output)
+        setAttributes (results[output], formula->outputs[output]);
 }
 
 // Gives what charts show of a variable: a drawing or a line.
@@ -87,7 +91,7 @@ FormulaResult Evaluator::makeResult (Variable& variable)
     return { .line = line, .draw = nullptr };
 }
 
-// Converts a value to a series that belongs to the chart alone. Without a value, the series is empty.
+// Gives the value of a variable as a series for the chart, which may change it. A missing value gives an empty series.
 Evaluator::Series Evaluator::makeLineData (Value value)
 {
     computeIfLazy (value);
@@ -107,7 +111,7 @@ FormulaLine* Evaluator::findLine (const CResults& resultsOfRun, std::string_view
     return nullptr;
 }
 
-// Marks signals to buy or sell by the thickness of their lines, and removes signals that only repeat the one before.
+// Gives signals to buy or sell the line thickness by which charts know them, and removes repeated signals.
 void Evaluator::markSignals()
 {
     for (auto& result : results)

@@ -11,23 +11,20 @@
 namespace {
 
 // A length or position that a formula gives, without its fraction. What is below 1 is 0.
-size_t toLength (double number)
-{
-    return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0;
-}
+size_t toLength (double number) { return number >= 1 ? static_cast<size_t> (std::min (number, 1e9)) : 0; }
 
 // Finds the first character that begins at a position or after it. Positions count Chinese characters twice.
 size_t findCharacterFrom (const std::string& text, size_t position)
 {
-    const size_t offset = getGbkOffset (text, position);
-    const bool beginsEarlier = getGbkLength (text.substr (0, offset)) < position;
-    return beginsEarlier ? getGbkOffset (text, position + 1) : offset;
+    const size_t found = fromGbkPosition (text, position);
+    const bool isInsideCharacter = getGbkLength (text.substr (0, found)) < position;
+    return isInsideCharacter ? fromGbkPosition (text, position + 1) : found;
 }
 
 // Cuts a part out of a text, without characters that lie only half in it. Start and length count Chinese characters twice.
 std::string getPart (const std::string& text, size_t start, size_t length)
 {
-    const size_t begin = findCharacterFrom (text, start), end = getGbkOffset (text, start + length);
+    const size_t begin = findCharacterFrom (text, start), end = fromGbkPosition (text, start + length);
     return text.substr (begin, end - begin);
 }
 
@@ -55,8 +52,8 @@ Value Evaluator::callCompareTexts (int, Arguments arguments)
     if (hasLength)
     {
         const size_t length = toLength (arguments[2].number);
-        left = left.substr (0, getGbkOffset (left, length));
-        right = right.substr (0, getGbkOffset (right, length));
+        left = left.substr (0, fromGbkPosition (left, length));
+        right = right.substr (0, fromGbkPosition (right, length));
     }
     return static_cast<double> (std::clamp (left.compare (right), -1, 1));
 }
@@ -129,7 +126,7 @@ Value Evaluator::callFindText (int, Arguments arguments)
     const size_t charactersBefore = std::max<size_t> (toLength (arguments[2].number), 1) - 1;
     if (charactersBefore > getGbkLength (text))
         return 0.0;
-    const size_t found = text.find (part, getGbkOffset (text, charactersBefore));
+    const size_t found = text.find (part, fromGbkPosition (text, charactersBefore));
     if (found == std::string::npos)
         return 0.0;
     return static_cast<double> (getGbkLength (text.substr (0, found)) + 1);

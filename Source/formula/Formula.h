@@ -101,7 +101,7 @@ protected:
     CFormula (const CFormula&) = default;
     CFormula& operator= (const CFormula&) = delete;
 
-    // A copy of a formula that is saved as a new one.
+    // Copies a formula without the fields that tie it to its record in the formula file.
     template <typename Formula> static std::shared_ptr<Formula> copyWithoutRecord (const Formula& original)
     {
         std::shared_ptr<Formula> copy (new Formula (original));

@@ -40,8 +40,8 @@ bool FormulaChange::write (std::initializer_list<Writer> writers)
         {
             failure = "公式未能保存：" + safe_file::getReason (errno);
             takeBack();
-            for (const auto& writeAgain : finished)
-                writeAgain (store);
+            for (const auto& writeFormerState : finished)
+                writeFormerState (store);
             return false;
         }
         finished.push_back (writeFile);

@@ -246,6 +246,12 @@ bool CFormulaMgr::saveCommonFormulas()
     return true;
 }
 
+static void addParams (std::vector<std::pair<std::string, float>>& values, const CFormula& formula)
+{
+    for (const auto& param : formula.params)
+        values.emplace_back (param.name, param.getValue());
+}
+
 // The parameters that the user has chosen for formulas, also for those that are missing at the moment.
 CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
 {
@@ -254,11 +260,7 @@ CFormulaMgr::ParamsOfFormulas CFormulaMgr::getCustomParams() const
         if (getFormula (name) == nullptr)
             customParams[name] = params;
     for (const auto& formula : collect ([] (auto& candidate) { return candidate.changed; }))
-    {
-        auto& params = customParams[formula->getName()];
-        for (const auto& param : formula->params)
-            params.emplace_back (param.name, param.getValue());
-    }
+        addParams (customParams[formula->getName()], *formula);
     return customParams;
 }
 

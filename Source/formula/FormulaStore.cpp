@@ -204,7 +204,6 @@ bool CFormulaMgr::hasShippedText (const CFormula& formula) const
     if (shipped == shippedFormulas.end())
         return false;
 
-    // The editor drops blanks at the end of a text.
     const auto trimEnd = [] (const std::string& text) { return text.substr (0, text.find_last_not_of (" \r\n\t") + 1); };
     const auto isSame = [] (const FormulaParam& a, const FormulaParam& b)
     {

@@ -1,6 +1,5 @@
-// The vocabulary of the formula language: names, help and how each function is called. A new function has its row in FunctionTable.cpp, the types
-// of its arguments and result in Signatures.cpp, and what it computes in kernels/. One that gives a number for a number also has a row in
-// numberFunctions in EvaluatorCalls.cpp. A function that needs more than a kernel gets is a member of Evaluator, listed in the same file.
+// The functions of the formula language. A new one has its row in FunctionTable.cpp, its types in Signatures.cpp, and what it computes in kernels/.
+// If it gives a number for a number, or is a member of Evaluator because it needs more than a kernel gets, EvaluatorCalls.cpp lists it, too.
 #pragma once
 
 #include <span>
@@ -42,10 +41,10 @@ template <typename Value> std::unordered_map<int, Value> indexByFunction (std::i
 // The number by which drawings know the function that made them, such as 1 for DRAWICON. 0 for functions that draw nothing.
 constexpr int getDrawCode (int id)
 {
-    struct Group { int firstId, lastId, firstCode; };
-    constexpr Group fromDrawIconToDrawTextEx { 331, 336, 1 }, fromDrawNumberToDrawBand { 53121, 53138, 12 };
-    for (const auto& group : { fromDrawIconToDrawTextEx, fromDrawNumberToDrawBand })
-        if (id >= group.firstId && id <= group.lastId)
-            return group.firstCode + id - group.firstId;
+    constexpr int drawIcon = 331, drawTextEx = 336, drawNumber = 53121, drawBand = 53138;
+    if (id >= drawIcon && id <= drawTextEx)
+        return id - drawIcon + 1;
+    if (id >= drawNumber && id <= drawBand)
+        return id - drawNumber + 12;
     return 0;
 }

@@ -164,12 +164,13 @@ std::string replaceInputs (const std::string& source, const std::vector<FormulaP
     return result;
 }
 
-// Writes a parameter's value as the user has typed it: 0.1 for the stored 0.100000001. There are at most six decimals.
+static double dropTinyFraction (double value) { return std::abs (value - std::trunc (value)) < 1e-6 ? std::trunc (value) : value; }
+
+// Writes a parameter's value as the user has typed it: 0.1 for the stored 0.100000001.
 std::string formatParamValue (double stored)
 {
-    const double typed = recoverTypedNumber (static_cast<float> (stored)), whole = std::trunc (typed);
-    const bool isWhole = std::abs (typed - whole) < 1e-6;
-    std::string text = std::to_string (isWhole ? whole : typed);
+    const double typed = recoverTypedNumber (static_cast<float> (stored));
+    std::string text = std::to_string (dropTinyFraction (typed));
     text.erase (text.find_last_not_of ('0') + 1);
     if (text.ends_with ('.'))
         text.pop_back();

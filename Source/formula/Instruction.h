@@ -1,8 +1,8 @@
 // The compiled form of a formula. It is part of the formula files: numbers here never change.
 #pragma once
 
+#include <bit>
 #include <cstdint>
-#include <cstring>
 #include <string>
 
 enum Opcode : int32_t
@@ -35,9 +35,7 @@ struct Instruction
 
     static Instruction withConstant (int32_t opcode, float value)
     {
-        Instruction result { opcode, 0 };
-        std::memcpy (&result.operand, &value, sizeof (value));
-        return result;
+        return { opcode, std::bit_cast<uint32_t> (value) };
     }
 
     // An instruction with four numbers below 256. The first one is in the lowest byte.
@@ -46,8 +44,7 @@ struct Instruction
         return { opcode, first | second << 8 | third << 16 | fourth << 24 };
     }
 
-    // An instruction about the variable with this index. subscriptBit: a variable with a subscript is loaded, as in X[3], or one that isn't an output
-    // is stored. elementBit: an element of an array is stored, or an array for texts is made.
+    // subscriptBit: loads an element, as in X[3], or stores what isn't an output. elementBit: stores an element, or makes an array for texts.
     static constexpr uint32_t subscriptBit = 0x10000, elementBit = 0x1000000;
     static Instruction withVariable (int32_t opcode, int index, bool setsSubscriptBit, bool setsElementBit)
     {
@@ -55,24 +52,17 @@ struct Instruction
     }
 
     // The number that the instruction contains, such as the 5 of MA (CLOSE, 5).
-    float constant() const
-    {
-        float value = 0;
-        std::memcpy (&value, &operand, sizeof (value));
-        return value;
-    }
+    float constant() const { return std::bit_cast<float> (operand); }
     int index() const { return static_cast<int> (operand & 0xffff); }
     bool hasSubscript() const { return byte (2) != 0; }              // of opLoadVariable
     bool elementFlag() const { return byte (3) != 0; }
     void makeTextArray() { operand |= elementBit; }                  // of opDeclareArray
     int target() const { return static_cast<int> (operand); }
-    int byte (int number) const                       // 0 to 3, from the lowest one
-    {
-        return static_cast<int> ((operand >> (8 * number)) & 0xff);
-    }
+    int byte (int number) const { return static_cast<int> ((operand >> (8 * number)) & 0xff); }          // 0 to 3, from the lowest one
 
     size_t referenceIndex() const { return operand & 0xff; }
-    int fieldOrPeriod() const { return byte (1); }
+    int field() const { return byte (1); }            // of a security
+    int periodCode() const { return byte (1); }       // of a formula
     size_t argumentCount() const { return (operand >> 16) & 0xff; }
     bool readsSecurity() const { return operand >> 24 == reference_kinds::quoteField; }
     bool readsFormula() const { return (operand >> 24 & (reference_kinds::quoteField | reference_kinds::extension)) == 0; }

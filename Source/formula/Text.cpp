@@ -39,38 +39,47 @@ char getInitialOfCommonCharacter (unsigned code)
     return std::ranges::find_if (ranges, [&] (auto& range) { return code < range.end; })->letter;
 }
 
-// The first letter of a rare Chinese character's reading; noInitial if the reading isn't known. The character is given by its two bytes in GBK.
-char getInitialOfRareCharacter (uint8_t lead, uint8_t trail)
+// The first letter of a rare Chinese character's reading. GBK has these characters in rows of 94.
+char getInitialOfRareCharacter (unsigned code)
 {
-    constexpr unsigned firstLead = 0xD8, firstTrail = 0xA1, charactersPerLead = 94;
-    constexpr char withoutReading = '[';
-    const std::string_view letters = SecondLevelInitials;
-    const size_t place = (lead - firstLead) * charactersPerLead + trail - firstTrail;
-    return place < letters.size() && letters[place] != withoutReading ? letters[place] : noInitial;
+    const unsigned row = code / 256 - 0xD8, column = code % 256 - 0xA1;
+    const std::string_view initials = SecondLevelInitials;
+    const size_t place = row * 94 + column;
+    return place < initials.size() ? initials[place] : noInitial;
 }
 
-bool isWideDigit (uint8_t lead, uint8_t trail) { return lead == 0xA3 && trail >= 0xB0 && trail <= 0xB9; }
-bool isWideCapital (uint8_t lead, uint8_t trail) { return lead == 0xA3 && trail >= 0xC1 && trail <= 0xDA; }
-bool isDigitInBrackets (uint8_t lead, uint8_t trail) { return lead == 0xA2 && trail >= 0xC5 && trail <= 0xCD; }       // ⑴ to ⑼
-bool isChinese (uint8_t lead, uint8_t trail) { return lead >= 0xB0 && trail >= 0xA1 && trail != 0xFF; }
-bool isRareChinese (uint8_t lead, uint8_t trail) { return isChinese (lead, trail) && lead >= 0xD8; }
+constexpr unsigned wideZero = 0xA3B0, wideA = 0xA3C1, oneInBrackets = 0xA2C5;            // ０, Ａ and ⑴ in GBK
+bool isWideDigit (unsigned code) { return code >= wideZero && code < wideZero + 10; }
+bool isWideCapital (unsigned code) { return code >= wideA && code < wideA + 26; }
+bool isDigitInBrackets (unsigned code) { return code >= oneInBrackets && code < oneInBrackets + 9; }
+bool isChinese (unsigned code) { return code >= 0xB000 && code % 256 >= 0xA1 && code % 256 != 0xFF; }
+bool isRareChinese (unsigned code) { return isChinese (code) && code >= 0xD800; }
 
-// The letter or digit by which users find a character, given by its two bytes in GBK: for a Chinese one the first letter of its reading.
-char getInitial (uint8_t lead, uint8_t trail)
+// The letter or digit by which users find a character, such as Z for 中. The character is given by its code in GBK.
+char getInitial (unsigned code)
 {
-    if (isWideDigit (lead, trail) || isWideCapital (lead, trail))
-        return static_cast<char> (trail - 0x80);
-    if (isDigitInBrackets (lead, trail))
-        return static_cast<char> ('1' + trail - 0xC5);
-    if (isRareChinese (lead, trail))
-        return getInitialOfRareCharacter (lead, trail);
-    if (isChinese (lead, trail))
-        return getInitialOfCommonCharacter (lead * 256u + trail);
-    return noInitial;
+    if (isWideDigit (code))
+        return static_cast<char> ('0' + (code - wideZero));
+    if (isWideCapital (code))
+        return static_cast<char> ('A' + (code - wideA));
+    if (isDigitInBrackets (code))
+        return static_cast<char> ('1' + (code - oneInBrackets));
+    if (isRareChinese (code))
+        return getInitialOfRareCharacter (code);
+    return isChinese (code) ? getInitialOfCommonCharacter (code) : noInitial;
 }
 
-// How many bytes a character takes in GBK, given by its first byte in UTF-8.
-size_t getGbkWidth (char firstByte) { return static_cast<uint8_t> (firstByte) < 0x80 ? 1 : 2; }
+bool isAscii (char byte) { return static_cast<uint8_t> (byte) < 0x80; }
+
+// How many bytes the character at this place of a text takes in GBK.
+size_t getGbkWidth (std::string_view text, size_t place) { return isAscii (text[place]) ? 1 : 2; }
+
+void skipCharacter (char*& text, size_t& bytesLeft)
+{
+    const size_t length = getCharacterEnd ({ text, bytesLeft }, 0);
+    text += length;
+    bytesLeft -= length;
+}
 
 }
 
@@ -79,20 +88,20 @@ size_t getGbkLength (std::string_view text)
 {
     size_t length = 0;
     for (size_t i = 0; i < text.size(); i = getCharacterEnd (text, i))
-        length += getGbkWidth (text[i]);
+        length += getGbkWidth (text, i);
     return length;
 }
 
-// Converts a position in the GBK form of a text to the position of the same character in its UTF-8 form.
-size_t getGbkOffset (std::string_view text, size_t gbkPosition)
+// Finds the character at a position that counts bytes as in GBK, and gives its position in the text itself, which is UTF-8.
+size_t fromGbkPosition (std::string_view text, size_t gbkPosition)
 {
-    size_t offset = 0, gbkBytesLeft = gbkPosition;
-    while (offset < text.size() && getGbkWidth (text[offset]) <= gbkBytesLeft)
+    size_t position = 0, gbkBytesLeft = gbkPosition;
+    while (position < text.size() && getGbkWidth (text, position) <= gbkBytesLeft)
     {
-        gbkBytesLeft -= getGbkWidth (text[offset]);
-        offset = getCharacterEnd (text, offset);
+        gbkBytesLeft -= getGbkWidth (text, position);
+        position = getCharacterEnd (text, position);
     }
-    return offset;
+    return position;
 }
 
 // Converts UTF-8 to GBK, an encoding of Chinese texts. Characters that GBK lacks are left out.
@@ -102,20 +111,13 @@ std::string toGbk (std::string_view text)
     if (converter == reinterpret_cast<iconv_t> (-1))
         return {};
     std::string input (text), output (text.size() * 2, 0);
-    char* from = input.data();
-    char* to = output.data();
-    size_t fromLeft = input.size(), toLeft = output.size();
-    while (fromLeft > 0)
-    {
-        iconv (converter, &from, &fromLeft, &to, &toLeft);
-        if (fromLeft == 0)
-            break;
-        const size_t unknownLength = getCharacterEnd ({ from, fromLeft }, 0);            // of the character that GBK lacks: iconv has stopped there
-        from += unknownLength;
-        fromLeft -= unknownLength;
-    }
+    char *from = input.data(), *to = output.data();
+    size_t bytesLeft = input.size(), spaceLeft = output.size();
+    constexpr auto stoppedAtUnknownCharacter = static_cast<size_t> (-1);
+    while (iconv (converter, &from, &bytesLeft, &to, &spaceLeft) == stoppedAtUnknownCharacter)
+        skipCharacter (from, bytesLeft);
     iconv_close (converter);
-    output.resize (output.size() - toLeft);
+    output.resize (output.size() - spaceLeft);
     return output;
 }
 
@@ -137,6 +139,11 @@ static std::string replaceAmbiguousCharacters (std::string_view text)
     return result;
 }
 
+static unsigned getGbkCode (const std::string& gbk, size_t place)
+{
+    return static_cast<uint8_t> (gbk[place]) * 256u + static_cast<uint8_t> (gbk[place + 1]);
+}
+
 // The first letters of a Chinese name's reading, by which users find it: ZGYH for 中国银行. Latin letters and digits stay, in capitals.
 std::string toPinyinInitials (std::string_view text, size_t maxLetters)
 {
@@ -145,12 +152,10 @@ std::string toPinyinInitials (std::string_view text, size_t maxLetters)
     size_t position = 0;
     while (position < gbk.size() && result.size() < maxLetters)
     {
-        const auto byte = static_cast<uint8_t> (gbk[position]);
-        const bool isAscii = byte < 0x80;
-        const char letter = isAscii ? gbk[position] : getInitial (byte, static_cast<uint8_t> (gbk[position + 1]));
+        const char letter = isAscii (gbk[position]) ? gbk[position] : getInitial (getGbkCode (gbk, position));
         if (std::isalnum (static_cast<uint8_t> (letter)))
             result += letter;
-        position += isAscii ? 1 : 2;
+        position += getGbkWidth (gbk, position);
     }
     return result;
 }

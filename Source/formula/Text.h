@@ -5,7 +5,7 @@
 #include <string_view>
 
 size_t getGbkLength (std::string_view text);
-size_t getGbkOffset (std::string_view text, size_t gbkPosition);       // in bytes; never inside a character
+size_t fromGbkPosition (std::string_view text, size_t gbkPosition);       // in bytes; never inside a character
 std::string toGbk (std::string_view text);                            // what GBK lacks is left out
 std::string toPinyinInitials (std::string_view text, size_t maxLetters = 7);        // capitals and digits
 std::string toUpperAscii (std::string_view text);

@@ -67,19 +67,19 @@ constexpr std::string_view colourPrefix = "COLOR";
 
 constexpr int noLineStyle = 0;
 
-// The line style that a word stands for, such as 2 for STICK and 11 for LINEDASHDOT. Chinese names are understood, too.
+// The number of a line style, such as 2 for STICK and 3 for COLORSTICK. Chinese names are understood, too.
 int getLineStyle (std::string_view word)
 {
-    constexpr int idBeforeStyles = 672;               // the styles stand in the function table: their ids follow each other
+    constexpr int idOfStick = 674, styleOfStick = 2;
     const auto* entry = findFunction (word);
-    return entry != nullptr && entry->category == FormulaFunction::lineStyleCategory ? entry->id - idBeforeStyles : noLineStyle;
+    const bool isLineStyle = entry != nullptr && entry->category == FormulaFunction::lineStyleCategory;
+    return isLineStyle ? entry->id - idOfStick + styleOfStick : noLineStyle;
 }
 
-// The colour of a word such as COLORRED or COLORFF66CC, given without its beginning. What can't be read is black.
-// Black is 0x000001, because 0 has another meaning for the signals of a trading system.
+// The colour with this name, such as RED or FF66CC. What can't be read is black.
 int getColour (std::string_view name)
 {
-    constexpr int notNamed = 0, black = 0x000001;
+    constexpr int notNamed = 0, black = 0x000001;     // 0 has another meaning for the signals of a trading system
     int colour = find (colours, name, notNamed);
     if (colour != notNamed)
         return colour;

@@ -333,7 +333,7 @@ TEST (FormulaTexts, countLikeTheOldCodePage)
     for (const auto& [name, initials] : { std::pair ("重庆银行", "CQYH"), { "西藏天路", "XZTL" }, { "MACD指标", "MACDZB" }, { "ＫＤＪ", "KDJ" }, { "⑴", "1" },
                                           { "kdj", "KDJ" }, { "鑫睿", "XR" }, { "一二三四五六七八九十", "YESSWLQ" }, { "", "" }, { "😀镕A", "A" } })
         EXPECT_EQ (toPinyinInitials (name), initials) << name;
-    EXPECT_EQ (getGbkOffset ("中国", 3), 3u);
+    EXPECT_EQ (fromGbkPosition ("中国", 3), 3u);
     EXPECT_EQ (getGbkLength ("A中"), 3u);
 }
 
