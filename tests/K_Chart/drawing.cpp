@@ -64,7 +64,7 @@ juce::StringArray labelsOf (int tool, std::vector<KeyPoint> points, const Scale&
     Line_Data data;
     data.id = tool;
     const auto chart = scale.getChart();
-    moveOtherPoints (record, points, std::nullopt, chart);
+    moveOtherPoints (record, points, points.back(), chart);
     if (record.completePoints != nullptr && points.size() == 2)
         points = record.completePoints ({ points, data, chart, true });
     juce::StringArray texts;
@@ -139,7 +139,7 @@ TEST (Drawing, EveryToolDrawsSomethingOnTheChart)
         points.resize (static_cast<size_t> (tool->pointsToPlace));
         Line_Data data;
         data.id = entry.id;
-        moveOtherPoints (*tool, points, std::nullopt, chart);
+        moveOtherPoints (*tool, points, points.back(), chart);
         if (tool->completePoints != nullptr)
             points = tool->completePoints ({ points, data, chart, true });
         const auto figure = tool->draw ({ points, data, chart, false });
@@ -251,15 +251,15 @@ protected:
     {
         auto layer = std::make_unique<CLine_Manager>();
         layer->requestBarStep = [] { return BarStep { Scale::step, 2 }; };
-        layer->requestScreenPoint = [this] (KeyPoint& point)
+        layer->fillInPlace = [this] (KeyPoint& point)
         {
-            point.x = (static_cast<float> (point.time / Scale::day - 1 + point.offset) + 0.5f) * Scale::step - scale.scrolled;
+            point.x = (static_cast<float> (point.time / Scale::day - 1 + point.barsAhead) + 0.5f) * Scale::step - scale.scrolled;
             point.y = Scale::yOf (point.price);
         };
-        layer->requestChartPoint = [this] (KeyPoint& point, bool)
+        layer->fillInBarAndPrice = [this] (KeyPoint& point, bool)
         {
             const int bar = static_cast<int> (std::floor ((point.x + scale.scrolled) / Scale::step));
-            point.offset = std::max (0, bar - Scale::bars + 1);
+            point.barsAhead = std::max (0, bar - Scale::bars + 1);
             point.time = (std::min (bar, Scale::bars - 1) + 1) * Scale::day;
             point.price = 20 - point.y / 40.0;
             point.x = (static_cast<float> (bar) + 0.5f) * Scale::step - scale.scrolled;
@@ -456,9 +456,9 @@ TEST_F (DrawnLayer, AReleaseRightOfTheBarsIsWhatItsToolMakesOfIt)
     {
         choose (fan);
         drag (*layer, { 100, 300 }, { 300, 200 }, juce::Point (900.0f, 200.0f));
-        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].offset, 13);
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].barsAhead, 13);
         drag (*layer, { 300, 275 }, { 340, 275 });
-        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].offset, 18);
+        EXPECT_EQ (layer->getCurrentLines().back()->keyPoints[1].barsAhead, 18);
     }
 }
 
@@ -483,7 +483,7 @@ TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
 {
     auto layer = makeLayer ("SH600006");
     constexpr double dear = 1000;
-    layer->requestScreenPoint = [toScreen = layer->requestScreenPoint] (KeyPoint& point)
+    layer->fillInPlace = [toScreen = layer->fillInPlace] (KeyPoint& point)
     {
         auto cheap = point;
         cheap.price /= dear;
@@ -491,7 +491,7 @@ TEST_F (DrawnLayer, PricesOfAnyLengthAreShownWhole)
         point.x = cheap.x;
         point.y = cheap.y;
     };
-    layer->requestChartPoint = [toChart = layer->requestChartPoint] (KeyPoint& point, bool snap)
+    layer->fillInBarAndPrice = [toChart = layer->fillInBarAndPrice] (KeyPoint& point, bool snap)
     {
         toChart (point, snap);
         point.price *= dear;
@@ -555,7 +555,7 @@ TEST_F (DrawnLayer, WhatMovesLeavesNothingBehind)
 
         ASSERT_NE (layer->getSelectedLine(), nullptr) << juce::String (tool.caption);
         auto handle = layer->getSelectedLine()->keyPoints[0];
-        layer->requestScreenPoint (handle);
+        layer->fillInPlace (handle);
         paint();
         MouseDrag moving (*layer, { handle.x, handle.y });
         moving.moveTo ({ handle.x + 40, handle.y + 30 });
@@ -732,21 +732,21 @@ TEST_F (DrawnLayer, WhatIsBeingPlacedStaysOnItsBars)
 TEST_F (DrawnLayer, WhatIsBeingPlacedWaitsForItsBars)
 {
     const auto layer = makeLayer ("SH600012");
-    const auto toScreen = layer->requestScreenPoint;
+    const auto toScreen = layer->fillInPlace;
     for (const int tool : { 52, (int) threeWaves, (int) doubleTopOrBottom })
     {
         LineOptionMgr::getInstance()->setOption (tool, { .lineMode = LineMode::dashed });
         choose (tool);
         MouseDrag mouse (*layer, { 180, 300 });
         mouse.moveTo ({ 220, 200 });
-        layer->requestScreenPoint = [] (KeyPoint& point) { point.x = point.y = -FLT_MAX; };
+        layer->fillInPlace = [] (KeyPoint& point) { point.x = point.y = -FLT_MAX; };
         layer->relayoutLines();
         mouse.moveTo ({ 260, 200 });
         layer->createComponentSnapshot (layer->getLocalBounds());                // endless dashes would take all memory
         mouse.releaseAt ({ 260, 200 });
         EXPECT_TRUE (layer->isPlacingLine()) << tool;
 
-        layer->requestScreenPoint = toScreen;
+        layer->fillInPlace = toScreen;
         layer->relayoutLines();
         mouse.releaseAt ({ 260, 200 });
         ASSERT_FALSE (layer->isPlacingLine()) << tool;

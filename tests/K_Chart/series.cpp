@@ -249,6 +249,6 @@ TEST_F (PricePaneTest, findsPlacesAgainAfterScrolling)
     KeyPoint beyond { .x = 799 - 60, .y = 200 };
     pane->getData().scrollBy (10);
     pane->getPoints().screenToKeyPoint (beyond, false);
-    EXPECT_GT (beyond.offset, 0);
+    EXPECT_GT (beyond.barsAhead, 0);
     EXPECT_EQ (beyond.time, pane->getData().lastBar().time);
 }

@@ -75,7 +75,7 @@ Figure figureOf (const Icon& icon, std::vector<KeyPoint>& points)
     const auto& tool = *findTool (icon.tool);
     Line_Data data;
     data.id = icon.tool;
-    moveOtherPoints (tool, points, std::nullopt, chart);
+    moveOtherPoints (tool, points, points.back(), chart);
     if (tool.completePoints != nullptr)
         points = tool.completePoints ({ points, data, chart, true });
     return tool.draw ({ points, data, chart, false });

@@ -9,5 +9,5 @@ struct KeyPoint
     float   x = -FLT_MAX, y = -FLT_MAX;                  // on screen
     double  price = -DBL_MAX;
     int64_t time = -1;
-    int     offset = 0, radius = 5;                      // offset: bars beyond the last one
+    int     barsAhead = 0, radius = 5;                   // barsAhead: of the newest bar, whose time the point has then
 };

@@ -44,7 +44,7 @@ juce::var Line_Data::toJson() const
     juce::Array<juce::var> points;
     for (const auto& point : keyPoints)
         points.add (makeObject ({ { "Time", juce::String (point.time) }, { "Price", toText (point.price) },
-                                  { "Offset", juce::String (point.offset) } }));
+                                  { "Offset", juce::String (point.barsAhead) } }));
 
     return makeObject ({
         { "name", nameOf (*findTool (id)) }, { "Id", juce::String (id) }, { "Color", juce::String (static_cast<juce::int64> (style.colour)) },
@@ -80,7 +80,7 @@ Line_Data Line_Data::fromJson (const juce::var& entry)
     data.timePeriod = readInt (entry, "timePeriod", -1);
     data.recoveryRight = readInt (entry, "recoveryRight", -1);
     data.isHidden = readBool (entry, "IsHide", true);    // a drawing without this key is hidden
-    for (const auto& point : points)
-        data.keyPoints.push_back ({ .price = readDouble (point, "Price"), .time = readInt64 (point, "Time"), .offset = readInt (point, "Offset") });
+    for (const auto& item : points)
+        data.keyPoints.push_back ({ .price = readDouble (item, "Price"), .time = readInt64 (item, "Time"), .barsAhead = readInt (item, "Offset") });
     return data;
 }

@@ -138,7 +138,7 @@ void fitRegression (Points& points, const FigureChart& chart)
         point.x = getCentreX (bar);
         point.y = line.getY (point.x);
         point.time = bar.time;
-        point.offset = 0;
+        point.barsAhead = 0;
         point.price = chart.priceAt ({ point.x, point.y });
     };
     const bool isDrawnLeftwards = points[0].x > points[1].x;

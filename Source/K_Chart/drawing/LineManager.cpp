@@ -18,8 +18,8 @@ constexpr int penPicture = 24;
 constexpr float handleSize = 10;
 
 // False if the chart hasn't loaded the bars of all points yet.
-bool areOnScreen (const std::vector<KeyPoint>& points) { return std::ranges::all_of (points, [] (auto& point) { return point.x > -FLT_MAX; }); }
-bool hasBar (const KeyPoint& point) { return point.time >= 0; }
+bool areBarsLoaded (const std::vector<KeyPoint>& points) { return std::ranges::all_of (points, [] (auto& point) { return point.x > -FLT_MAX; }); }
+bool hasTime (const KeyPoint& point) { return point.time >= 0; }
 
 juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, juce::MouseCursor::StandardCursorType otherwise)
 {
@@ -28,6 +28,7 @@ juce::MouseCursor makeCursor (const juce::Image& picture, juce::Point<int> tip, 
 
 const DrawingTool* getActiveDrawingTool() { return findTool (CDrawLineTools::getInstance()->getActiveToolId()); }      // null: none, or the eraser
 bool isEraserActive() { return CDrawLineTools::getInstance()->getActiveToolId() == deleteOneLine; }
+void putEraserAway() { CDrawLineTools::getInstance()->releaseTool (deleteOneLine); }
 
 // Each of the nine line colours has a form for dark skins and a form for light skins. Finds the line colour with this form; null: none has it.
 const SkinColour* findLineColour (juce::uint32 argb)
@@ -61,20 +62,20 @@ juce::Colour inPresentSkin (juce::uint32 chosenColour)
 }
 
 static float getContrast (juce::Colour a, juce::Colour b) { return std::abs (a.getPerceivedBrightness() - b.getPerceivedBrightness()); }
-static juce::Colour chooseReadable (juce::Colour a, juce::Colour b, juce::Colour on) { return getContrast (a, on) < getContrast (b, on) ? b : a; }
+static bool isReadable (juce::Colour text, juce::Colour background) { return getContrast (text, background) >= 0.45f; }
 
-// The colour in which a drawing is painted, so that its text can be read on its background.
+// The colour in which a drawing is painted. On a background of its own, a line colour takes the form that can be read there.
 juce::Colour getInk (const LineOption& style)
 {
     const juce::Colour background (style.backgroundColour), chosen (style.colour);
-    const bool isTransparent = background.getFloatAlpha() < 0.5f;
-    if (isTransparent)
+    const bool hasBackground = background.getFloatAlpha() >= 0.5f;
+    if (! hasBackground)
         return inPresentSkin (style.colour);
-    const bool isReadable = getContrast (chosen, background) >= 0.45f;
     const auto* lineColour = findLineColour (style.colour);
-    if (isReadable || lineColour == nullptr)
+    if (lineColour == nullptr || isReadable (chosen, background))
         return chosen;
-    return chooseReadable (juce::Colour (lineColour->dark), juce::Colour (lineColour->light), background);
+    const juce::Colour forDarkSkin (lineColour->dark), forLightSkin (lineColour->light);
+    return getContrast (forDarkSkin, background) < getContrast (forLightSkin, background) ? forLightSkin : forDarkSkin;
 }
 
 CLine_Manager::CLine_Manager()
@@ -153,18 +154,19 @@ void CLine_Manager::relayoutLines()
     repaint();
 }
 
+// How high on the chart a price stands, at the bar of the point.
 float CLine_Manager::findY (KeyPoint point, double price) const
 {
     point.price = price;
-    requestScreenPoint (point);
+    fillInPlace (point);
     return point.y;
 }
 
+// The price that belongs to a place on the chart.
 double CLine_Manager::findPrice (juce::Point<float> place) const
 {
-    constexpr bool snapsToPriceOfBar = false;
     KeyPoint point { .x = place.x, .y = place.y };
-    requestChartPoint (point, snapsToPriceOfBar);
+    fillInBarAndPrice (point, /*snapsToPriceOfBar*/ false);
     return point.price;
 }
 
@@ -235,22 +237,23 @@ std::vector<KeyPoint> CLine_Manager::getDraggedPoints()
 // Finds the places on screen for the bars and prices of some points.
 std::vector<KeyPoint> CLine_Manager::findPlaces (std::vector<KeyPoint> points) const
 {
-    std::ranges::for_each (points, requestScreenPoint);
+    std::ranges::for_each (points, fillInPlace);
     return points;
 }
 
-// Finds out where a drawing stands that the user hasn't finished yet. Its last point stays under the mouse.
+// Moves an unfinished drawing with the chart. Only the point under the mouse stays where it is.
 void CLine_Manager::layOutDraft()
 {
-    std::for_each_n (draft->points.begin(), draft->numPlacedPoints, requestScreenPoint);
-    if (areOnScreen (draft->points))
+    for (int i = 0; i < draft->numPlacedPoints; ++i)
+        fillInPlace (draft->points[(size_t) i]);
+    if (areBarsLoaded (draft->points))
         drawDraft();
 }
 
-// Adds a drawing to those on show, unless one of its bars isn't loaded yet. A box around bars is fitted anew: the newest bar may have grown.
+// Adds a drawing to those on show, if its bars are loaded. A box around bars grows with the newest bar.
 void CLine_Manager::showLine (const std::shared_ptr<Line_Data>& line, std::vector<KeyPoint> points)
 {
-    if (! areOnScreen (points))
+    if (! areBarsLoaded (points))
         return;
     const auto chart = getChart();
     const bool isBoxAroundBars = findTool (line->id)->rule == PointRule::boxOfBars;
@@ -348,13 +351,15 @@ void CLine_Manager::updateCursor (juce::Point<float> place)
         setMouseCursor (handCursor);
 }
 
-// Finds the bar and the price at a place on the chart.
+// Finds the bar and the price at a place on the chart. A place to the right of the newest bar counts only if no bar is needed.
 std::optional<KeyPoint> CLine_Manager::findKeyPoint (juce::Point<float> place, bool snapsToPrice, bool needsBar) const
 {
     KeyPoint point { .x = place.x, .y = place.y };
-    requestChartPoint (point, snapsToPrice);
-    const bool isRightOfNewestBar = point.offset > 0;
-    if (! hasBar (point) || (needsBar && isRightOfNewestBar))
+    fillInBarAndPrice (point, snapsToPrice);
+    const bool isRightOfNewestBar = point.barsAhead > 0;
+    if (! hasTime (point))
+        return std::nullopt;
+    if (needsBar && isRightOfNewestBar)
         return std::nullopt;
     return point;
 }
@@ -377,33 +382,34 @@ LineOption CLine_Manager::chooseFirstStyle (const DrawingTool& tool) const
     return style;
 }
 
-// Begins a new drawing where the user has pressed the mouse.
+// Begins a new drawing where the user has pressed the mouse. The last point of a drawing stays under the mouse until he releases it.
 void CLine_Manager::beginDraft (const DrawingTool& tool, juce::Point<float> place)
 {
     if (lines == nullptr)
         return;
-    const auto first = findKeyPoint (place, tool.firstSnapsToPrice, tool.isPlacedOnBarsOnly());
-    if (! first)
+    const auto firstPoint = findKeyPoint (place, tool.firstSnapsToPrice, tool.isPlacedOnBarsOnly());
+    if (! firstPoint)
         return;
     deselect();
-    const bool staysUnderMouse = tool.pointsToPlace == 1;
-    draft = Draft { .tool = &tool, .points = { *first }, .numPlacedPoints = staysUnderMouse ? 0 : 1 };
+    draft = Draft { .tool = &tool, .points = { *firstPoint } };
+    if (tool.pointsToPlace > 1)
+        draft->placePointUnderMouse();
     draft->data.id = tool.entry.id;
     draft->data.style = chooseFirstStyle (tool);
     drawDraft();
     repaint();
 }
 
-// Moves the last point of an unfinished drawing to the mouse.
-void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
+// Moves the last point of an unfinished drawing to the mouse, unless it needs a bar and there is none.
+void CLine_Manager::moveDraft (juce::Point<float> mouse, bool needsBar)
 {
     layOut();
-    const auto point = findKeyPoint (place, draft->tool->dragSnapsToPrice, needsBar);
-    if (! point || ! areOnScreen (draft->points))
+    const auto point = findKeyPoint (mouse, draft->tool->dragSnapsToPrice, needsBar);
+    if (! point || ! areBarsLoaded (draft->points))
         return;
     const auto formerArea = getArea (draft->figure, draft->points);
     draft->setPointUnderMouse (*point);
-    moveOtherPoints (*draft->tool, draft->points, draft->points.size() - 1, getChart());
+    moveOtherPoints (*draft->tool, draft->points, *point, getChart());
     drawDraft();
     repaint (formerArea.getUnion (getArea (draft->figure, draft->points)));
 }
@@ -412,10 +418,9 @@ void CLine_Manager::moveDraft (juce::Point<float> place, bool needsBar)
 void CLine_Manager::placeDraftPoint (juce::Point<float> place)
 {
     layOut();
-    if (! areOnScreen (draft->points))
+    if (! areBarsLoaded (draft->points))
         return;
-    const bool isDrawnInOneDrag = draft->tool->rule == PointRule::regression;
-    if (isDrawnInOneDrag)
+    if (draft->tool->isDrawnInOneDrag())
         return finishDraggedDraft (place);
     const bool needsBar = draft->tool->isPlacedOnBarsOnly();
     if (needsBar && ! hasBarAt (place))
@@ -426,7 +431,7 @@ void CLine_Manager::placeDraftPoint (juce::Point<float> place)
         finishDraft();
 }
 
-// Finishes a drawing that the user has made in one drag. A mere click on a bar gives no drawing.
+// Ends a drawing that the user makes in one drag. It is finished after a drag, and given up after a mere click on a bar.
 void CLine_Manager::finishDraggedDraft (juce::Point<float> place)
 {
     const bool wasDragged = draft->hasPointUnderMouse();
@@ -464,8 +469,8 @@ void CLine_Manager::addPointsOfTool (Line_Data& line) const
         return;
     line.keyPoints = tool.completePoints ({ .points = line.keyPoints, .data = line, .chart = getChart() });
     for (auto& point : line.keyPoints)
-        if (! hasBar (point))
-            requestChartPoint (point, /*snapsToPriceOfBar*/ true);
+        if (! hasTime (point))
+            fillInBarAndPrice (point, /*snapsToPriceOfBar*/ true);
 }
 
 void CLine_Manager::cancelDraft()
@@ -510,14 +515,14 @@ void CLine_Manager::mouseDown (const juce::MouseEvent& event)
         beginDrag (*item, event.position);
 }
 
-// Prepares to move the drawing, or only the point whose handle is under the mouse.
+// Prepares to move the drawing, or only the point whose handle is under the mouse. A note moves its text, and still points at the same bar.
 void CLine_Manager::beginDrag (const ShownLine& item, juce::Point<float> place)
 {
-    constexpr size_t boxOfNote = 1;
-    drag = { .start = place, .points = item.points, .movedPoint = findHandleAt (item.points, place) };
-    const bool movesBoxOfNote = item.line->id == textNote && ! drag->movedPoint;
-    if (movesBoxOfNote)
-        drag->movedPoint = boxOfNote;
+    constexpr size_t textOfNote = 1;
+    auto movedPoint = findHandleAt (item.points, place);
+    if (item.line->id == textNote && ! movedPoint)
+        movedPoint = textOfNote;
+    drag = { .start = place, .points = item.points, .movedPoint = movedPoint };
 }
 
 // Lets the unfinished drawing, or else the selected one, follow the mouse.
@@ -532,29 +537,29 @@ void CLine_Manager::mouseDrag (const juce::MouseEvent& event)
         followMouse (formerPlace, event.position);
 }
 
-// Moves a drawing along the way of the mouse. If it must stay on the bars, it goes in small steps, as far as there are bars.
+// Moves a drawing along the way of the mouse. One that must stay on the bars goes in small steps, so that it gets as far as the last bar.
 void CLine_Manager::followMouse (juce::Point<float> from, juce::Point<float> to)
 {
     constexpr int stepLength = 4;
     const auto way = to - from;
     const auto& tool = draft ? *draft->tool : *findTool (selectedLine->id);
-    const bool staysOnBars = tool.isDraggedOverBarsOnly();
-    const int steps = staysOnBars ? 1 + (int) way.getDistanceFromOrigin() / stepLength : 1;
+    const bool needsBar = tool.isDraggedOverBarsOnly();
+    const int steps = needsBar ? 1 + (int) way.getDistanceFromOrigin() / stepLength : 1;
     for (int step = 1; step <= steps; ++step)
     {
-        const auto place = from + way * ((float) step / (float) steps);
+        const auto mouse = from + way * ((float) step / (float) steps);
         if (draft)
-            moveDraft (place, staysOnBars);
-        else if (! staysOnBars || hasBarAt (place))
-            dragSelected (place);
+            moveDraft (mouse, needsBar);
+        else
+            dragSelected (mouse, needsBar);
     }
 }
 
-// Moves the selected drawing, or one of its points, with the mouse.
-void CLine_Manager::dragSelected (juce::Point<float> mouse)
+// Moves the selected drawing, or one of its points, with the mouse, unless it needs a bar and there is none.
+void CLine_Manager::dragSelected (juce::Point<float> mouse, bool needsBar)
 {
     auto* item = findShownLine (selectedLine.get());
-    if (item == nullptr)
+    if (item == nullptr || (needsBar && ! hasBarAt (mouse)))
         return;
     const auto newPoints = findNewPoints (mouse - drag->start);
     if (! newPoints)
@@ -573,17 +578,19 @@ std::optional<KeyPoint> CLine_Manager::findDraggedPoint (const DrawingTool& tool
     if (isWholeDrawingDragged && tool.mayLeaveBarsAsWhole)
         return findKeyPoint (place);
     const bool snapsToPrice = tool.dragSnapsToPrice && ! isWholeDrawingDragged;
-    const bool needsBar = tool.isPlacedOnBarsOnly(), mustStayInView = tool.isDraggedOverBarsOnly();
-    const auto point = findKeyPoint (place, snapsToPrice, needsBar);
-    const bool isOutOfView = point && point->x < 0;
-    return isOutOfView && mustStayInView ? std::nullopt : point;
+    const auto point = findKeyPoint (place, snapsToPrice, tool.isPlacedOnBarsOnly());
+    const bool isLeftOfChart = point && point->x < 0;
+    if (isLeftOfChart && tool.isDraggedOverBarsOnly())
+        return std::nullopt;
+    return point;
 }
 
-// The points of the selected drawing after the mouse has dragged one or all of them this way, or nothing if they must not go there.
+// The points of the selected drawing after the user has dragged it, or one of its points, this way. Nothing: it must not go there.
 std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<float> way) const
 {
     const auto& tool = *findTool (selectedLine->id);
     auto points = drag->points;
+    KeyPoint moved;
     for (size_t i = 0; i < points.size(); ++i)
     {
         if (! drag->moves (i))
@@ -591,9 +598,9 @@ std::optional<std::vector<KeyPoint>> CLine_Manager::findNewPoints (juce::Point<f
         const auto newPoint = findDraggedPoint (tool, juce::Point (points[i].x, points[i].y) + way);
         if (! newPoint)
             return std::nullopt;
-        points[i] = *newPoint;
+        points[i] = moved = *newPoint;
     }
-    moveOtherPoints (tool, points, drag->movedPoint, getChart());
+    moveOtherPoints (tool, points, moved, getChart());
     return points;
 }
 
@@ -609,12 +616,12 @@ void CLine_Manager::finishDrag()
     lines->saveAndShow();
 }
 
-// Finishes what the press of the mouse has begun: a drawing, a deletion or a drag.
+// Finishes what the press of the mouse has begun. The eraser is put away after each click.
 void CLine_Manager::mouseUp (const juce::MouseEvent& event)
 {
     if (draft)
         return placeDraftPoint (event.position);
-    CDrawLineTools::getInstance()->releaseTool (deleteOneLine);
+    putEraserAway();
     if (drag)
         finishDrag();
     else if (event.mods.isPopupMenu() && selectedLine != nullptr)

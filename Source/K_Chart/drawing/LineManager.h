@@ -16,8 +16,8 @@ public:
     CLine_Manager();
 
     // Of the chart; set before anything is shown.
-    std::function<void (KeyPoint& point)> requestScreenPoint;                    // fills x, y, also out of view
-    std::function<void (KeyPoint& point, bool snap)> requestChartPoint;          // fills price, time, offset
+    std::function<void (KeyPoint& point)> fillInPlace;                           // fills x, y, also out of view
+    std::function<void (KeyPoint& point, bool snap)> fillInBarAndPrice;          // fills price, time, barsAhead
     std::function<void (KeyPoint& point)> requestBarPoint;                       // moves it to the middle of its bar
     std::function<BarStep()> requestBarStep;
     std::function<std::vector<_KLINEDATA> (juce::Point<float> from, juce::Point<float> to)> requestBarsBetween;
@@ -102,7 +102,7 @@ private:
     bool hasBarAt (juce::Point<float> place) const { return findKeyPoint (place, false, true).has_value(); }
 
     void beginDraft (const DrawingTool& tool, juce::Point<float> place);
-    void moveDraft (juce::Point<float> place, bool needsBar);
+    void moveDraft (juce::Point<float> mouse, bool needsBar);
     void placeDraftPoint (juce::Point<float> place);
     void finishDraggedDraft (juce::Point<float> place);
     void finishDraft();
@@ -111,7 +111,7 @@ private:
     void select (std::shared_ptr<Line_Data> line);
     void beginDrag (const ShownLine& item, juce::Point<float> place);
     void followMouse (juce::Point<float> from, juce::Point<float> to);
-    void dragSelected (juce::Point<float> mouse);
+    void dragSelected (juce::Point<float> mouse, bool needsBar);
     std::optional<KeyPoint> findDraggedPoint (const DrawingTool& tool, juce::Point<float> place) const;
     std::optional<std::vector<KeyPoint>> findNewPoints (juce::Point<float> way) const;
     void finishDrag();

@@ -242,19 +242,18 @@ private:
 class CSet_Line final : public juce::Component, private juce::ListBoxModel
 {
 public:
-    // Lists the tools of all drawings on the chart. Of the notes, only the selected one can be changed here.
+    // Lists the tools of the drawings on the chart, so that the user can change how these look. Of the notes, only the selected one is offered.
     explicit CSet_Line (CLine_Manager& manager) : drawings (&manager)
     {
-        setLookAndFeel (&look);
         const auto selected = manager.getSelectedLine();
-        for (const auto& line : manager.getCurrentLines())
-        {
-            const bool isOtherNote = line->id == textNote && line != selected;
-            if (! isOtherNote)
-                editableLines.push_back ({ line, *line });
-        }
+        const auto isOtherNote = [&selected] (const auto& line) { return line->id == textNote && line != selected; };
+        editableLines = manager.getCurrentLines();
+        std::erase_if (editableLines, isOtherNote);
+        for (const auto& line : editableLines)
+            formerLines.push_back (*line);
         listedLines = chooseLineOfEachTool (selected);
 
+        setLookAndFeel (&look);
         list.setColour (juce::ListBox::backgroundColourId, juce::Colour (0xffcccccc));
         list.setRowHeight (34);
         list.getViewport()->setScrollBarThickness (11);
@@ -262,27 +261,27 @@ public:
         addDialogButtons (*this, ok, cancel);
         ok.onClick = [this] { confirm(); };
         setSize (420, 310);
-        const auto selectedLine = std::ranges::find (listedLines, selected);
-        list.selectRow (selectedLine != listedLines.end() ? (int) (selectedLine - listedLines.begin()) : 0);
+        list.selectRow (std::max (0, listedLines.indexOf (selected)));
     }
 
     // Unless the user has confirmed his changes, all drawings become again what they were. A note without text gets a text that asks for one.
     ~CSet_Line() override
     {
         list.setModel (nullptr);
-        for (const auto& [line, formerLine] : editableLines)
+        for (size_t i = 0; i < editableLines.size(); ++i)
         {
+            auto& line = *editableLines[i];
             if (! isConfirmed)
-                *line = formerLine;
-            if (line->id == textNote && line->text.isEmpty())
-                line->text = emptyNote;
+                line = formerLines[i];
+            if (line.id == textNote && line.text.isEmpty())
+                line.text = emptyNote;
         }
         if (drawings != nullptr)
             drawings->saveLines();
         setLookAndFeel (nullptr);
     }
 
-    bool isEmpty() const { return listedLines.empty(); }
+    bool isEmpty() const { return listedLines.isEmpty(); }
 
     void paint (juce::Graphics& g) override { g.fillAll (white); }
 
@@ -299,16 +298,16 @@ public:
 
 private:
     // Chooses one drawing of each tool, whose style the user will see and change: the selected drawing, or else the first of the tool.
-    std::vector<std::shared_ptr<Line_Data>> chooseLineOfEachTool (const std::shared_ptr<Line_Data>& selected) const
+    juce::Array<std::shared_ptr<Line_Data>> chooseLineOfEachTool (const std::shared_ptr<Line_Data>& selected) const
     {
-        std::vector<std::shared_ptr<Line_Data>> chosen;
-        for (const auto& [line, formerLine] : editableLines)
+        juce::Array<std::shared_ptr<Line_Data>> chosen;
+        for (const auto& line : editableLines)
         {
-            const auto sameTool = std::ranges::find (chosen, line->id, [] (const auto& other) { return other->id; });
+            const auto sameTool = std::ranges::find_if (chosen, [&line] (const auto& other) { return other->hasSameTool (*line); });
             if (sameTool == chosen.end())
-                chosen.push_back (line);
+                chosen.add (line);
             else if (line == selected)
-                *sameTool = line;
+                *sameTool = selected;
         }
         return chosen;
     }
@@ -320,12 +319,12 @@ private:
         for (const auto& line : listedLines)
             LineOptionMgr::getInstance()->setOption (line->id, line->style);
         if (drawings != nullptr)
-            for (const auto& line : changedLines)
+            for (const auto& line : editedLines)
                 drawings->restyleAll (*line, hiddenOrShownLines.contains (line));
         endDialog (*this, dialogOk);
     }
 
-    int getNumRows() override { return (int) listedLines.size(); }
+    int getNumRows() override { return listedLines.size(); }
     juce::MouseCursor getMouseCursorForRow (int) override { return juce::MouseCursor::PointingHandCursor; }
 
     void paintListBoxItem (int row, juce::Graphics& g, int width, int height, bool isSelected) override
@@ -336,7 +335,7 @@ private:
             g.fillAll (white);
         g.setColour (textColour);
         g.setFont (makeYaHeiFont (18.0f));
-        drawText (g, nameOf (*findTool (listedLines[(size_t) row]->id)), 0, 0, width, height, juce::Justification::centred);
+        drawText (g, nameOf (*findTool (listedLines[row]->id)), 0, 0, width, height, juce::Justification::centred);
     }
 
     // Shows the style of the chosen tool's drawings beside the list, where the user can change it.
@@ -344,7 +343,7 @@ private:
     {
         if (! juce::isPositiveAndBelow (row, getNumRows()))
             return;
-        const auto edited = listedLines[(size_t) row];
+        const auto edited = listedLines[row];
         stylePanel = nullptr;
         stylePanel = makeStylePanel (*edited);
         wasHidden = edited->isHidden;
@@ -373,22 +372,23 @@ private:
             drawings->relayoutLines();
     }
 
-    // Changes all drawings of a tool on this chart like the one that the user has edited.
+    // Gives the style of the edited drawing to the others of its tool: on this chart now, in other periods when the user confirms.
     void changeOthersLike (const std::shared_ptr<Line_Data>& edited, bool copiesVisibility)
     {
-        changedLines.insert (edited);
-        if (copiesVisibility)
-            hiddenOrShownLines.insert (edited);
-        for (const auto& [line, formerLine] : editableLines)
+        for (const auto& line : editableLines)
             if (line->hasSameTool (*edited))
                 line->copyStyle (*edited, copiesVisibility);
+        editedLines.insert (edited);
+        if (copiesVisibility)
+            hiddenOrShownLines.insert (edited);
     }
 
     juce::WeakReference<CLine_Manager> drawings;
     LoginLookAndFeel look;                               // dark on white
-    std::vector<std::shared_ptr<Line_Data>> listedLines; // one object of each tool: the selected or the first one
-    std::vector<std::pair<std::shared_ptr<Line_Data>, Line_Data>> editableLines; // each with what it was before
-    std::set<std::shared_ptr<Line_Data>> changedLines, hiddenOrShownLines;       // by the user
+    juce::Array<std::shared_ptr<Line_Data>> listedLines; // one object of each tool: the selected or the first one
+    std::vector<std::shared_ptr<Line_Data>> editableLines;
+    std::vector<Line_Data> formerLines;                  // what each of editableLines was before
+    std::set<std::shared_ptr<Line_Data>> editedLines, hiddenOrShownLines;        // by the user
     juce::ListBox list { {}, this };
     std::unique_ptr<CLinePropty_Component> stylePanel;
     CHvButton ok { "确 定"_s }, cancel { "取 消"_s };

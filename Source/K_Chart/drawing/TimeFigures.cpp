@@ -38,27 +38,30 @@ Figure markPeriod (const FigureInput& input)
 
 struct Distance { float pixels; int bars; };             // the same distance in both units
 
-// Adds vertical lines until the right edge of the chart is reached. Each is as far from the start as the two lines before it together.
-void addLinesUntilEdge (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
+Distance measure (float fromX, float toX, const FigureChart& chart) { return { toX - fromX, countBars (fromX, toX, chart) }; }
+
+// Adds vertical lines until one reaches the right edge of the chart. Each is as far from the start as the two lines before it together.
+void addFibonacciLines (Figure& figure, float start, Distance previous, Distance latest, const FigureChart& chart)
 {
     while (start + latest.pixels < chart.width)
     {
         const Distance next { previous.pixels + latest.pixels, previous.bars + latest.bars };
+        addVerticalLine (figure, start + next.pixels, juce::String (next.bars), chart);
         previous = latest;
         latest = next;
-        addVerticalLine (figure, start + latest.pixels, juce::String (latest.bars), chart);
     }
 }
 }
 
-// Many lines follow a start at equal distances. Skips those before the chart, as there may be thousands, and finds the first one to draw.
+// Lines follow a start at equal distances. Finds the first one to draw: there may be thousands before the chart, and only the last of these counts.
 static float findFirstLine (float start, float distance, const FigureChart& chart)
 {
-    const bool goesRight = distance > 0;
-    const float edge = goesRight ? 0 : chart.width;
-    const float linesBeforeChart = std::floor ((edge - start) / distance);
-    return linesBeforeChart > 1 ? start + linesBeforeChart * distance : start + distance;
+    const float nearEdge = distance > 0 ? 0 : chart.width;
+    const float linesBeforeChart = std::floor ((nearEdge - start) / distance);
+    return start + std::max (1.0f, linesBeforeChart) * distance;
 }
+
+static bool isBeforeFarEdge (float x, float distance, const FigureChart& chart) { return distance > 0 ? x < chart.width : x > 0; }
 
 // Vertical lines at both points, repeated at the same distance up to the edge of the chart.
 Figure equalPeriods (const FigureInput& input)
@@ -69,8 +72,7 @@ Figure equalPeriods (const FigureInput& input)
     if (bars == 0)
         return figure;
     const float second = input.at (1).x, distance = second - input.at (0).x;
-    const auto isBeforeFarEdge = [&] (float x) { return distance > 0 ? x < chart.width : x > 0; };
-    for (float x = findFirstLine (second, distance, chart); isBeforeFarEdge (x); x += distance)
+    for (float x = findFirstLine (second, distance, chart); isBeforeFarEdge (x, distance, chart); x += distance)
         if (isOnChart (x, chart))
             addVerticalLine (figure, x, juce::String (bars), chart);
     return figure;
@@ -94,20 +96,19 @@ Figure fibonacciPeriods (const FigureInput& input)
     return figure;
 }
 
-// Vertical lines at three points, and more to the right. Each of these is as far from the first line as the two lines before it together.
+// Vertical lines at three points, and more to the right, whose distances grow like the Fibonacci numbers.
 Figure freeFibonacci (const FigureInput& input)
 {
     auto figure = markPeriod (input);
     if (input.numPoints() < 3)
         return figure;
     const float first = input.at (0).x, second = input.at (1).x, third = input.at (2).x;
-    const Distance toSecond { second - first, countBars (first, second, input.chart) };
-    const Distance toThird { third - first, countBars (first, third, input.chart) };
+    const auto toSecond = measure (first, second, input.chart), toThird = measure (first, third, input.chart);
     addVerticalLine (figure, third, juce::String (std::abs (toThird.bars)), input.chart);
 
     const bool areFromLeftToRight = toSecond.bars > 0 && toThird.bars > toSecond.bars;
     if (areFromLeftToRight)
-        addLinesUntilEdge (figure, first, toSecond, toThird, input.chart);
+        addFibonacciLines (figure, first, toSecond, toThird, input.chart);
     return figure;
 }
 
@@ -166,17 +167,17 @@ Figure timeRuler (const FigureInput& input)
     return figure;
 }
 
-// Adds dashed lines where a period may end that begins at the start: after parts and multiples of the bars of the former period.
+// Adds dashed lines where the next period may end: it may have 0.382 to 2.618 times as many bars as the former one.
 static void addForecast (Figure& figure, Point start, int formerBars, float wayToNextBar, const FigureChart& chart)
 {
-    auto end = start;
+    auto possibleEnd = start;
     for (const float ratio : { 0.382f, 0.618f, 1.0f, 1.382f, 1.618f, 2.0f, 2.382f, 2.618f })
     {
         const int bars = static_cast<int> (std::round (static_cast<float> (formerBars) * ratio));
-        end.x = start.x + static_cast<float> (bars) * wayToNextBar;
-        addLineDownFrom (figure, end, juce::String (bars), chart, Figure::Stroke::dashed);
+        possibleEnd.x = start.x + static_cast<float> (bars) * wayToNextBar;
+        addLineDownFrom (figure, possibleEnd, juce::String (bars), chart, Figure::Stroke::dashed);
     }
-    figure.addLine ({ start, end }, Figure::Stroke::dashed);
+    figure.addLine ({ start, possibleEnd }, Figure::Stroke::dashed);
 }
 
 // Counts the bars between three points, and shows where the next such period may end.

@@ -113,27 +113,21 @@ std::span<const PaletteEntry> getPaletteEntries()
     return entries;
 }
 
+static void copyBar (const KeyPoint& from, KeyPoint& to) { to.x = from.x; to.time = from.time; to.barsAhead = from.barsAhead; }
+static void copyPrice (const KeyPoint& from, KeyPoint& to) { to.y = from.y; to.price = from.price; }
+
 // Lets the other points of a drawing follow the one that the user has moved.
-void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart)
+void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, const KeyPoint& moved, const FigureChart& chart)
 {
     if (points.size() < 2)
         return;
     if (tool.rule == PointRule::regression)
-        return fitRegression (points, chart);
-    if (tool.rule == PointRule::boxOfBars)
-        return fitBox (points, chart);
-
-    const auto leader = points[movedPoint.value_or (points.size() - 1)];
+        fitRegression (points, chart);
+    else if (tool.rule == PointRule::boxOfBars)
+        fitBox (points, chart);
     for (auto& point : points)
         if (tool.rule == PointRule::sameBar)
-        {
-            point.x = leader.x;
-            point.time = leader.time;
-            point.offset = leader.offset;
-        }
+            copyBar (moved, point);
         else if (tool.rule == PointRule::samePrice)
-        {
-            point.y = leader.y;
-            point.price = leader.price;
-        }
+            copyPrice (moved, point);
 }

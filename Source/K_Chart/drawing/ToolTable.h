@@ -35,6 +35,7 @@ struct DrawingTool
     Figure (*draw) (const FigureInput& input) = nullptr;
     std::vector<KeyPoint> (*completePoints) (const FigureInput& input) = nullptr;            // adds those that follow from the user's
 
+    bool isDrawnInOneDrag() const { return rule == PointRule::regression; }
     bool isPlacedOnBarsOnly() const { return staysOnBars == BarRule::always; }
     bool isDraggedOverBarsOnly() const { return staysOnBars != BarRule::never; }
 };
@@ -44,4 +45,4 @@ std::span<const PaletteEntry> getPaletteEntries();       // tools and actions in
 
 inline juce::String nameOf (const DrawingTool& tool) { return juce::String (tool.name).isNotEmpty() ? tool.name : tool.entry.caption; }
 
-void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, std::optional<size_t> movedPoint, const FigureChart& chart);
+void moveOtherPoints (const DrawingTool& tool, std::vector<KeyPoint>& points, const KeyPoint& moved, const FigureChart& chart);

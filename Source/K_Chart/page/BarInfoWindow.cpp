@@ -97,14 +97,13 @@ CQZ_ReticleView::CQZ_ReticleView (const CK_Data& shown) : series (shown), font (
     setMouseCursor (juce::MouseCursor::UpDownLeftRightResizeCursor);
 }
 
-// Shows the figures of the bar under the cross-hair.
+// Shows the figures of the bar under the cross-hair. Where there is no bar, those of the last one stay until the security changes.
 void CQZ_ReticleView::update()
 {
     const int number = findBarUnderCrossHair (series);
     const auto bar = series.getBar (number);
     const bool isNewSecurity = series.getCode() != shownCode;
-    const bool hasNewFigures = bar.has_value() || isNewSecurity;
-    if (! hasNewFigures)
+    if (! bar && ! isNewSecurity)
         return;
 
     const auto shownBar = bar.value_or (v1::HisQuote());

@@ -142,15 +142,19 @@ void ChartCursor::stepCrossHair (int numBars)
         openMinutesUnderCrossHair();
 }
 
-// Shows the cross-hair beside the day whose minutes are open. If there is none, the cross-hair appears at an edge of the chart.
+// Shows the cross-hair beside the day whose minutes are open, or else at the edge of the chart from which it will move inwards.
 void ChartCursor::bringCrossHair (int numBars)
 {
     const int slotOfOpenDay = findSlotOfMinuteWindow();
-    const bool isOpenDayOnShow = slotOfOpenDay >= 0, goesLeft = numBars < 0;
-    if (! isOpenDayOnShow)
-        return showCrossHairOn (goesLeft ? getLastSlot() : 0);
-    showCrossHairOn (slotOfOpenDay);
-    moveCrossHair (numBars);
+    if (slotOfOpenDay >= 0)
+    {
+        showCrossHairOn (slotOfOpenDay);
+        moveCrossHair (numBars);
+    }
+    else if (numBars < 0)
+        showCrossHairOn (getLastSlot());
+    else
+        showCrossHairOn (0);
 }
 
 // The slot of the day whose minutes are open in a window. Below 0: the window is closed, or the day is out of sight.
@@ -185,14 +189,14 @@ void ChartCursor::placeCrossHair (int slot, juce::Point<float> position)
 }
 
 // The place for the cross-hair on a bar: at the height of the mouse or, if keys move the cross-hair, at the close.
-juce::Point<float> ChartCursor::findPlaceOnBar (int slot, juce::Point<float> position) const
+juce::Point<float> ChartCursor::findPlaceOnBar (int slot, juce::Point<float> mouse) const
 {
-    const auto closeOfBar = chart.pricePane.pointOfIndex (slot);
-    const bool hasBar = closeOfBar.x >= 0;
+    const auto closeInPane = chart.pricePane.findClose (slot);
+    const bool hasBar = closeInPane.x >= 0;
     if (! hasBar)
-        return position;
-    const auto closeOnPage = page.getLocalPoint (&chart.pricePane, closeOfBar);
-    return isCrossHairMovedByMouse ? position.withX (closeOnPage.x) : closeOnPage;
+        return mouse;
+    const auto close = page.getLocalPoint (&chart.pricePane, closeInPane);
+    return isCrossHairMovedByMouse ? mouse.withX (close.x) : close;
 }
 
 // While the mouse is over the panes or the time axis, labels on the axes tell the time and the value there.
@@ -210,14 +214,17 @@ void ChartCursor::showAxisLabels (juce::Point<float> position)
 {
     areAxisLabelsOn = true;
     chart.timeAxis.showCursorTimeAt (position.x - (float) chart.timeAxis.getX());
-
     auto& priceAxis = chart.pricePane.getPriceAxis();
     if (chart.pricePane.getBounds().contains (position.toInt()))
         priceAxis.showCursorValueAt (priceAxis.getLocalPoint (&page, position));
     else
         priceAxis.hideCursorValue();
+    hideLabelsOfOtherPanes (position);
+}
 
-    // The pane of an indicator shows the label on its axis by itself when the mouse moves over the pane.
+// Each indicator shows the value under the mouse on its own axis. This hides the values of the panes that the mouse has left.
+void ChartCursor::hideLabelsOfOtherPanes (juce::Point<float> position)
+{
     for (const auto& pane : chart.indicators.getPanes())
         if (! pane->getBounds().contains (position.toInt()))
             pane->hideVernier();

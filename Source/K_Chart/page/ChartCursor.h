@@ -52,7 +52,7 @@ private:
     int findVisibleSlot() const;
     int findSlotOfMinuteWindow() const;
     juce::Point<float> getCrossHairPosition() const;
-    juce::Point<float> findPlaceOnBar (int slot, juce::Point<float> position) const;
+    juce::Point<float> findPlaceOnBar (int slot, juce::Point<float> mouse) const;
 
     void showCrossHairOn (int slot);                     // by a key: on the close of its bar
     void openCrossHair (int slot, juce::Point<float> position);
@@ -62,6 +62,7 @@ private:
     void scrollTowards (int slotBeyondEdge, int numBars);
     void updateAxisLabels (juce::Point<int> mouse);
     void showAxisLabels (juce::Point<float> position);
+    void hideLabelsOfOtherPanes (juce::Point<float> position);
     void hideAxisLabels();
     void updateTitles();
 

@@ -27,9 +27,17 @@ juce::String chooseUsualIndicator (size_t pane, const juce::StringArray& shown)
 CFormulaMgr& store() { return *CFormulaMgr::getInstance(); }
 juce::String nameOf (const CFormula& formula) { return juce::String (formula.getName()); }
 std::shared_ptr<CFormula> findFormula (const juce::String& name) { return store().getFormula (name.toStdString()); }
+std::shared_ptr<CFormula> findStored (const std::shared_ptr<CFormula>& old) { return old ? store().getFormula (old->getName()) : nullptr; }
 std::shared_ptr<CFormula> getFormulaOf (const CFormulaBlock* indicator) { return indicator != nullptr ? indicator->getFormula() : nullptr; }
 
+bool needsHourBars (const CFormula& formula) { return nameOf (formula) == "小时策略"_s; }
 bool isValuation (const juce::String& name) { return name == "估值顶底"_s || name == "估值方位"_s; }
+
+bool needsOwnPane (const juce::String& name)
+{
+    const auto formula = findFormula (name);
+    return formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart;
+}
 
 // Whether the chart can't show this indicator now, but perhaps later: the user has no right to it, or the store couldn't read its files.
 bool isHiddenAtPresent (const juce::String& name)
@@ -39,26 +47,19 @@ bool isHiddenAtPresent (const juce::String& name)
 }
 }
 
-// Adds the saved indicators that are hidden at present to those on show.
-juce::StringArray mergeIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
-                                   const std::function<bool (const juce::String&)>& isHidden)
+// Adds the saved indicators that are hidden at present to those on show. They keep their places in the list.
+juce::StringArray addHiddenIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
+                                       const std::function<bool (const juce::String&)>& isHidden)
 {
-    auto merged = shown;
+    auto all = shown;
     for (int place = 0; place < saved.size(); ++place)
-        if (isHidden (saved[place]) && ! merged.contains (saved[place]))
-            merged.insert (place, saved[place]);
-    return merged;
+        if (isHidden (saved[place]) && ! all.contains (saved[place]))
+            all.insert (place, saved[place]);
+    return all;
 }
 
-ChartIndicators::ChartIndicators (CK_MainBlock& mainPane, Listener& chart) : pricePane (mainPane), listener (chart)
-{
-    pricePane.indicatorListener = this;
-}
-
-ChartIndicators::~ChartIndicators()
-{
-    pricePane.closeIndicators();                         // they report to this object
-}
+ChartIndicators::ChartIndicators (CK_MainBlock& pane, Listener& chart) : pricePane (pane), listener (chart) { pricePane.indicatorListener = this; }
+ChartIndicators::~ChartIndicators() { pricePane.closeIndicators(); }            // they report to this object
 
 // Whether the user may see an indicator or a group of indicators. A visitor is asked to sign in if only users with an account may see it.
 bool ChartIndicators::canShow (const juce::String& name)
@@ -209,10 +210,8 @@ CFormulaBlock* ChartIndicators::findIndicatorToReplace (const CFormula& formula)
 // Shows a formula over the candles or in a pane below them, and returns the pane. Null: it isn't made for the chart's security or period.
 juce::Component* ChartIndicators::showWhereItBelongs (const std::shared_ptr<CFormula>& formula)
 {
-    const bool needsHourBars = nameOf (*formula) == "小时策略"_s;
-    if (needsHourBars)
+    if (needsHourBars (*formula))
         listener.periodNeeded (hourBars);
-
     if (goesOverCandles (*formula))
         return pricePane.setFormula (formula) ? &pricePane : nullptr;
 
@@ -320,7 +319,7 @@ void ChartIndicators::reloadFormulas()
     }
 }
 
-// Shows a formula that the user is still writing.
+// Shows a formula that the user is still writing. False: he may not see it, or it isn't made for the chart's security or period.
 bool ChartIndicators::preview (const CFormula& draft)
 {
     if (! canShow (nameOf (draft)))
@@ -328,12 +327,11 @@ bool ChartIndicators::preview (const CFormula& draft)
     endPreview();
 
     const auto formula = draft.clone();
-    const auto formerFormula = getFormulaOf (findIndicatorToReplace (*formula));
+    const auto replacedFormula = getFormulaOf (findIndicatorToReplace (*formula));
     auto* pane = showWhereItBelongs (formula);
     if (pane == nullptr)
         return false;
-    auto* paneBelow = pane == &pricePane ? nullptr : static_cast<CFormulaBlock*> (pane);
-    runningPreview = Preview { .paneBelow = paneBelow, .formula = formula, .replacedFormula = formerFormula };
+    runningPreview = Preview { .paneBelow = dynamic_cast<CFormulaBlock*> (pane), .formula = formula, .replacedFormula = replacedFormula };
     return true;
 }
 
@@ -343,14 +341,15 @@ void ChartIndicators::endPreview()
     if (! runningPreview)
         return;
     const juce::ScopedValueSetter<bool> pauseSaving (isSavingPaused, true);
-    const auto ended = *std::exchange (runningPreview, std::nullopt);
-    const auto formerFormula = ended.replacedFormula != nullptr ? store().getFormula (ended.replacedFormula->getName()) : nullptr;
-    if (formerFormula == nullptr)
+    const auto ended = *runningPreview;
+    runningPreview.reset();
+    const auto replacedFormula = findStored (ended.replacedFormula);
+    if (replacedFormula == nullptr)
         removePreview (ended);
     else if (ended.isOverCandles())
-        pricePane.setFormula (formerFormula);
+        pricePane.setFormula (replacedFormula);
     else
-        ended.paneBelow->setFormula (formerFormula);
+        ended.paneBelow->setFormula (replacedFormula);
 }
 
 void ChartIndicators::removePreview (const Preview& ended)
@@ -382,12 +381,13 @@ juce::StringArray ChartIndicators::getNamesToSave (const std::vector<std::unique
     return names;
 }
 
+// Saves which indicators are on show. Those that the user may not see at present stay saved, too.
 void ChartIndicators::saveShownIndicators()
 {
     if (isSavingPaused)
         return;
-    saved.overCandles = mergeIndicators (saved.overCandles, getNamesToSave (pricePane.getIndicators()), isHiddenAtPresent);
-    saved.below = mergeIndicators (saved.below, getNamesToSave (panes), isHiddenAtPresent);
+    saved.overCandles = addHiddenIndicators (saved.overCandles, getNamesToSave (pricePane.getIndicators()), isHiddenAtPresent);
+    saved.below = addHiddenIndicators (saved.below, getNamesToSave (panes), isHiddenAtPresent);
     listener.savedIndicatorsChanged();
 }
 
@@ -401,26 +401,23 @@ void ChartIndicators::restore (const SavedIndicators& indicators)
 // Gives saved indicators a pane of their own if their formulas are no longer made for the candles.
 void ChartIndicators::moveSavedToOwnPanes()
 {
-    const auto formerlyOverCandles = saved.overCandles;
-    for (const auto& name : formerlyOverCandles)
-    {
-        const auto formula = findFormula (name);
-        const bool needsOwnPane = formula != nullptr && formula->formulaType == formula_types::indicator && ! formula->onMainChart;
-        if (needsOwnPane)
-        {
-            saved.overCandles.removeString (name);
+    juce::StringArray overCandles;
+    for (const auto& name : saved.overCandles)
+        if (needsOwnPane (name))
             saved.below.addIfNotAlreadyThere (name);
-        }
-    }
+        else
+            overCandles.add (name);
+    saved.overCandles = overCandles;
 }
 
+// Shows the saved indicators that the user may see, and calculates them anew, as his rights may have changed.
 void ChartIndicators::showSavedIndicators()
 {
     endPreview();
     const juce::ScopedValueSetter<bool> pauseUntilAllAreShown (isSavingPaused, true);
     showSavedOverCandles();
     showSavedBelow();
-    calculateAnew();                                     // a formula can use another indicator only if the user may see that one, too
+    calculateAnew();
 }
 
 // Shows the saved indicators over the candles, and removes all others there.

@@ -3,8 +3,8 @@
 
 #include "K_Chart/page/MainPane.h"
 
-juce::StringArray mergeIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
-                                   const std::function<bool (const juce::String&)>& isHidden);
+juce::StringArray addHiddenIndicators (const juce::StringArray& saved, const juce::StringArray& shown,
+                                       const std::function<bool (const juce::String&)>& isHidden);
 
 class ChartIndicators final : private CFormulaBlock::CListener
 {

@@ -98,19 +98,17 @@ void ChartMenus::chartButtonClicked (ChartButton button)
 void ChartMenus::indexChosen (const juce::String& code) { chart.setStockCode (code); }
 bool ChartMenus::changeMyStock (GroupChange change) { return changeGroup ({ chart.getStockCode() }, GroupName (getMyStockGroupName()), change); }
 
-// Adds shares to a watch list or removes them, and tells the user. False: there is no such list, or it doesn't have the shares to remove.
+// Adds shares to a watch list or removes them, and tells the user. False: the list, or a share to remove from it, wasn't found.
 bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& group, GroupChange change)
 {
-    const juce::Component::SafePointer<QZ_KChart> alive (&chart);
+    const juce::Component::SafePointer<QZ_KChart> openChart (&chart);
     const auto result = changeGroupAndReport (chart, codes, group, change);
-    if (result == WatchListResult::noGroup)
-        return false;
-    const bool hasUserLeftPage = alive == nullptr;
-    if (hasUserLeftPage)
-        return true;
+    const bool isFound = result != WatchListResult::noGroup, hasUserLeftPage = openChart == nullptr;
+    if (hasUserLeftPage || ! isFound)
+        return isFound;
     chart.getTitle().refreshMyStockButton();
-    const bool wereSharesThereBefore = change == GroupChange::add && result == WatchListResult::present;
-    if (wereSharesThereBefore)                           // changeGroupAndReport() tells the user nothing then
+    const bool wasAlreadyInList = change == GroupChange::add && result == WatchListResult::present;
+    if (wasAlreadyInList)
         showBubbleOver (chart, "已添加自选股"_s);
     return true;
 }

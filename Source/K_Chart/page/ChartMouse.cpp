@@ -25,8 +25,7 @@ bool ChartMouse::isTakenByDrawings (const juce::MouseEvent& event) const { retur
 void ChartMouse::mouseMove (const juce::MouseEvent& event)
 {
     const auto position = event.getEventRelativeTo (&chart).getPosition();
-    const bool hasMoved = position != lastPosition;
-    if (! hasMoved)                                      // the toolkit also reports a mouse at rest when something changes under it
+    if (position == lastPosition)                        // the toolkit also reports a mouse at rest when something changes under it
         return;
     lastPosition = position;
 

@@ -3,7 +3,7 @@
 int ChartPoints::getBarAt (float x) const { return bars.getFirstIndex() + view.getSlots().getSlot (x); }
 float ChartPoints::getCentreOf (int bar) const { return view.getSlots().getCentre (bar - bars.getFirstIndex()); }
 
-// Moves a point to the middle of its bar, and notes the bar's time and the price. To the right of all bars, the newest one counts.
+// Moves a point to the middle of its bar, and notes the bar's time and the price. A point ahead of the newest bar gets the time of that bar.
 void ChartPoints::snapPointToBar (KeyPoint& point) const
 {
     if (bars.size() == 0 || ! view.getScale().isValid())
@@ -11,18 +11,17 @@ void ChartPoints::snapPointToBar (KeyPoint& point) const
     const int bar = getBarAt (point.x), newestBar = bars.size() - 1;
     if (bar < 0)
         return;
-    const int nearestBar = std::min (bar, newestBar);
     point.x = getCentreOf (bar);
     point.price = view.getScale().getValue (point.y);
-    point.time = bars.getBarTime (nearestBar);
-    point.offset = bar - nearestBar;
+    point.time = bars.getBarTime (std::min (bar, newestBar));
+    point.barsAhead = std::max (bar - newestBar, 0);
 }
 
 // Finds the bar and the price for a point on screen. The point may also snap to a price of that bar.
 void ChartPoints::screenToKeyPoint (KeyPoint& point, bool snapsToPrice) const
 {
     snapPointToBar (point);
-    const bool isBeyondNewestBar = point.offset != 0;
+    const bool isBeyondNewestBar = point.barsAhead != 0;
     if (snapsToPrice && ! isBeyondNewestBar)
         snapPointToPrice (point);
 }
@@ -47,14 +46,14 @@ void ChartPoints::snapPointToPrice (KeyPoint& point) const
     }
 }
 
-// Finds the place on screen for a point's time and price.
+// Finds the place on screen for a point's time and price. Without a bar for that time, the point is nowhere.
 void ChartPoints::keyPointToScreen (KeyPoint& point) const
 {
     constexpr float nowhere = -FLT_MAX;
     bars.loadBackTo (point.time);
-    const int bar = bars.indexCovering (point.time);
-    const bool hasPlace = bar >= 0 && view.getScale().isValid();
-    point.x = hasPlace ? getCentreOf (bar + point.offset) : nowhere;
+    const int barOfTime = bars.indexCovering (point.time);
+    const bool hasPlace = barOfTime >= 0 && view.getScale().isValid();
+    point.x = hasPlace ? getCentreOf (barOfTime + point.barsAhead) : nowhere;
     point.y = hasPlace ? view.getScale().getY (point.price) : nowhere;
 }
 
