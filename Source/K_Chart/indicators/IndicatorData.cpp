@@ -240,7 +240,7 @@ void CFormula_Data::onResults (const CFormula&, const CResults& results)
     areFiguresMissing = false;
     if (publishedFigures == nullptr)
         return;
-    const bool hasFigures = publishedFigures->writeIntoOutputs (outputs, chartBars.getBars());
+    const bool hasFigures = publishedFigures->updateOutputs (outputs, chartBars.getBars());
     areFiguresMissing = publishedFigures->isLoaded() && ! hasFigures;
 }
 

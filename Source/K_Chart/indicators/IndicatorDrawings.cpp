@@ -13,6 +13,8 @@ constexpr int iconSheetPicture = 3;
 using Canvas = IndicatorCanvas;
 
 const CDataArray& getCondition (const FormulaDraw& drawing) { return drawing.series[0]; }            // at which bars something is drawn
+const CDataArray& getPrices (const FormulaDraw& drawing)    { return drawing.series[1]; }            // and at which prices
+bool isMissing (double value) { return value <= invalidValue; }
 
 // Draws a path with the pen of a drawing function: plain, dashed or dotted. Its dots are larger than those of an indicator's lines.
 void strokeDrawing (juce::Graphics& g, const juce::Path& path, const FormulaDraw& drawing)
@@ -60,13 +62,13 @@ void paintIcons (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& dra
     });
 }
 
-// The nearest earlier bar that meets a condition, or else the first bar of the chart.
+// The nearest earlier bar that meets a condition. -1: there is none.
 int findBarBefore (int bar, const CDataArray& condition)
 {
-    for (--bar; bar > 0; --bar)
+    for (--bar; bar >= 0; --bar)
         if (Canvas::isTrue (condition, bar))
             return bar;
-    return 0;
+    return -1;
 }
 
 // The nearest later bar that meets a condition, or else the last bar of the chart.
@@ -78,30 +80,30 @@ int findBarAfter (int bar, const CDataArray& condition)
     return condition.size - 1;
 }
 
-// The point at which a line ends or starts at this bar. None: it does neither.
-std::optional<juce::Point<float>> findLineEnd (const Canvas& canvas, const FormulaDraw& drawing, int bar, bool mayEnd)
+void addIfKnown (std::vector<juce::Point<float>>& points, const std::optional<juce::Point<float>>& point)
+{
+    if (point.has_value())
+        points.push_back (*point);
+}
+
+// Finds the first two points on show at which a line starts or ends. There may be fewer.
+std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& startCondition = drawing.series[0], &startPrices = drawing.series[1];
     const auto& endCondition = drawing.series[2], &endPrices = drawing.series[3];
-    if (mayEnd && Canvas::isTrue (endCondition, bar))
-        return canvas.getPoint (bar, endPrices);
-    if (Canvas::isTrue (startCondition, bar))
-        return canvas.getPoint (bar, startPrices);
-    return {};
-}
-
-// Finds the first two points on show that a formula joins by a line. There may be fewer.
-std::vector<juce::Point<float>> findLineEnds (const Canvas& canvas, const FormulaDraw& drawing)
-{
-    const auto& startCondition = drawing.series[0];
-    const int firstStart = findBarAfter (-1, startCondition);
-    std::vector<juce::Point<float>> ends;
-    if (! Canvas::isTrue (startCondition, firstStart))
-        return ends;
-    for (int bar = canvas.firstBar; bar <= canvas.lastBar && ends.size() < 2; ++bar)
-        if (const auto end = findLineEnd (canvas, drawing, bar, /*mayEnd*/ bar > firstStart))
-            ends.push_back (*end);
-    return ends;
+    std::vector<juce::Point<float>> points;
+    bool hasStarted = findBarBefore (canvas.firstBar, startCondition) >= 0;
+    for (int bar = canvas.firstBar; bar <= canvas.lastBar && points.size() < 2; ++bar)
+    {
+        if (hasStarted && Canvas::isTrue (endCondition, bar))
+            addIfKnown (points, canvas.getPoint (bar, endPrices));
+        else if (Canvas::isTrue (startCondition, bar))
+        {
+            addIfKnown (points, canvas.getPoint (bar, startPrices));
+            hasStarted = true;
+        }
+    }
+    return points;
 }
 
 // DRAWLINE (start condition, start price, end condition, end price, whether the line goes on beyond its end)
@@ -122,40 +124,37 @@ void paintConnection (juce::Graphics& g, const Canvas& canvas, const FormulaDraw
     strokeDrawing (g, path, drawing);
 }
 
-// Draws a line through the prices of all bars that meet a condition.
+// Draws a line through the prices of all bars that meet a condition, also to the nearest such bars on both sides of the pane.
 void paintPolyline (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& condition = drawing.series[0], &prices = drawing.series[1];
-    const int first = findBarBefore (canvas.firstBar, condition), last = findBarAfter (canvas.lastBar, condition);
+    const auto& condition = getCondition (drawing);
+    const int barBeforePane = findBarBefore (canvas.firstBar, condition);
+    const int barAfterPane = findBarAfter (canvas.lastBar, condition);
     std::vector<juce::Point<float>> points;
-    for (int bar = first; bar <= last; ++bar)
+    for (int bar = barBeforePane; bar <= barAfterPane; ++bar)
         if (Canvas::isTrue (condition, bar))
-            if (const auto point = canvas.getPoint (bar, prices))
-                points.push_back (*point);
+            addIfKnown (points, canvas.getPoint (bar, getPrices (drawing)));
     juce::Path path;
     addLine (path, points);
     strokeDrawing (g, path, drawing);
 }
 
-// PARTLINE (condition, price): each bar that meets the condition is joined to the bar before it by a line.
+// Draws a line to the price of each bar that meets a condition. The line comes from the bar before it.
 void paintParts (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    const auto& condition = drawing.series[0], &prices = drawing.series[1];
     juce::Path path;
-    std::vector<juce::Point<float>> joinedPrices;
+    std::vector<juce::Point<float>> line;
+    const auto endLine = [&] { addLine (path, line); line.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
-        const auto point = canvas.getPoint (bar, prices);
-        const bool isJoinedToFormerBar = point.has_value() && Canvas::isTrue (condition, bar);
-        if (! isJoinedToFormerBar)
-        {
-            addLine (path, joinedPrices);
-            joinedPrices.clear();
-        }
-        if (point.has_value())                           // the next bar may be joined to this one
-            joinedPrices.push_back (*point);
+        if (! Canvas::isTrue (getCondition (drawing), bar))
+            endLine();
+        if (const auto price = canvas.getPoint (bar, getPrices (drawing)))
+            line.push_back (*price);
+        else
+            endLine();
     });
-    addLine (path, joinedPrices);
+    endLine();
     strokeDrawing (g, path, drawing);
 }
 
@@ -175,8 +174,8 @@ double getStickWidth (const CDataArray& widths, int bar)
 {
     constexpr double widthOfCandle = 10, widest = 1.0e5;                         // far wider than any pane
     const double width = widths.getValue (bar);
-    const bool isMissing = width <= invalidValue || width == -1.0;               // NOLINT: exactly -1
-    return isMissing ? widthOfCandle : std::min (width, widest);
+    const bool isLikeCandle = isMissing (width) || width == -1.0;                // NOLINT: exactly -1
+    return isLikeCandle ? widthOfCandle : std::min (width, widest);
 }
 
 void paintBox (juce::Graphics& g, juce::Rectangle<int> box, bool isFilled)
@@ -197,20 +196,23 @@ juce::Range<int> getStickPixels (juce::Range<int> candle, double tenthsOfCandle)
     return juce::Range<int>::withStartAndLength (candle.getStart() + (candle.getLength() - width) / 2, width);
 }
 
-// Draws a stick between two prices of a bar. If these are the same, it is a horizontal line.
+// Draws a stick between two prices of a bar: a thin line or a box. If the prices are equal, it is a horizontal line.
 void paintStick (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing, int bar, const PricePair& prices)
 {
     const auto& widths = drawing.series[3];
     const double tenthsOfCandle = getStickWidth (widths, bar);
     const float top = std::min (prices.first.y, prices.second.y), height = std::abs (prices.first.y - prices.second.y);
-    const bool isThin = tenthsOfCandle <= 1.0, arePricesEqual = height < 0.05f, isFilled = drawing.numbers[0] < 1.0;
-    if (isThin)
+    const bool isThinLine = tenthsOfCandle <= 1.0;
+    if (isThinLine)
         return g.fillRect (std::floor (prices.first.x), top, 1.0f, height);
     const auto pixels = getStickPixels (canvas.getPixels (bar), tenthsOfCandle);
-    const int y = juce::roundToInt (top), thickness = juce::roundToInt (getPenThickness (drawing));
+    const juce::Rectangle<int> box (pixels.getStart(), juce::roundToInt (top), pixels.getLength(), std::max (1, juce::roundToInt (height)));
+    const int thickness = juce::roundToInt (getPenThickness (drawing));
+    const bool arePricesEqual = height < 0.05f;
     if (arePricesEqual)
-        return g.fillRect (pixels.getStart(), y - thickness / 2, pixels.getLength(), thickness);
-    paintBox (g, { pixels.getStart(), y, pixels.getLength(), std::max (1, juce::roundToInt (height)) }, isFilled);
+        return g.fillRect (box.getX(), box.getY() - thickness / 2, box.getWidth(), thickness);
+    const bool isFilled = drawing.numbers[0] < 1.0;
+    paintBox (g, box, isFilled);
 }
 
 // Draws a stick between two prices of each bar that meets a condition.
@@ -286,23 +288,21 @@ void fillBetween (juce::Graphics& g, const std::vector<PricePair>& pairs)
     g.fillPath (area);
 }
 
-// FILLRGN (condition, price, other price) fills the area between the two prices. Each bar that meets the condition is joined to the bar before it.
+// Fills the area between two prices. It reaches from each bar that meets a condition back to the bar before it.
 void paintRegion (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    std::vector<PricePair> joinedBars;
+    std::vector<PricePair> area;
+    const auto fillArea = [&] { fillBetween (g, area); area.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
-        const auto prices = getPricePair (canvas, drawing, bar);
-        const bool isJoinedToFormerBar = prices.has_value() && Canvas::isTrue (getCondition (drawing), bar);
-        if (! isJoinedToFormerBar)
-        {
-            fillBetween (g, joinedBars);
-            joinedBars.clear();
-        }
-        if (prices.has_value())                          // the next bar may be joined to this one
-            joinedBars.push_back (*prices);
+        if (! Canvas::isTrue (getCondition (drawing), bar))
+            fillArea();
+        if (const auto prices = getPricePair (canvas, drawing, bar))
+            area.push_back (*prices);
+        else
+            fillArea();
     });
-    fillBetween (g, joinedBars);
+    fillArea();
 }
 
 PricePair moveSideways (const PricePair& pair, float distance)
@@ -321,26 +321,20 @@ void fillBand (juce::Graphics& g, const std::vector<PricePair>& bars, float barW
     fillBetween (g, corners);
 }
 
-// The prices of all bars that meet a condition. Bars that stand side by side are in one list.
-std::vector<std::vector<PricePair>> findNeighbours (const Canvas& canvas, const FormulaDraw& drawing)
+// Fills the area between two prices at all bars that meet a condition.
+void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
-    std::vector<std::vector<PricePair>> lists (1);
+    std::vector<PricePair> neighbours;
+    const auto fillNeighbours = [&] { fillBand (g, neighbours, canvas.slots.getStep()); neighbours.clear(); };
     canvas.forEachBar ([&] (int bar)
     {
         const auto prices = getPricePair (canvas, drawing, bar);
         if (prices.has_value() && Canvas::isTrue (getCondition (drawing), bar))
-            lists.back().push_back (*prices);
-        else if (! lists.back().empty())
-            lists.emplace_back();
+            neighbours.push_back (*prices);
+        else
+            fillNeighbours();
     });
-    return lists;
-}
-
-// Fills the area between two prices at all bars that meet a condition.
-void paintBand (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
-{
-    for (const auto& neighbours : findNeighbours (canvas, drawing))
-        fillBand (g, neighbours, canvas.slots.getStep());
+    fillNeighbours();
 }
 
 struct CandleHeights { float open, high, low, close; };              // where its prices stand in the pane
@@ -361,14 +355,12 @@ void paintCandle (juce::Graphics& g, juce::Range<int> pixels, const CandleHeight
         g.fillRect (box);
 }
 
-// A price of 0 counts as none.
-bool hasPrice (const CDataArray& prices, int bar) { return Canvas::isTrue (prices, bar); }
-
-// Draws candles from prices that a formula has computed.
+// Draws candles from prices that a formula has computed, in the colours of the chart's own candles.
 void paintCandles (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
     const auto& opens = drawing.series[0], &highs = drawing.series[1], &lows = drawing.series[2], &closes = drawing.series[3];
-    canvas.forEachBarThat ([&] (int bar) { return hasPrice (opens, bar); }, [&] (int bar)
+    const auto& hasCandle = opens;                       // an opening price of 0 means that there is no candle
+    canvas.forEachBarMeeting (hasCandle, [&] (int bar)
     {
         const auto open = canvas.getPoint (bar, opens), high = canvas.getPoint (bar, highs);
         const auto low = canvas.getPoint (bar, lows), close = canvas.getPoint (bar, closes);
@@ -419,48 +411,54 @@ void paintPlaneLine (juce::Graphics& g, const Canvas& canvas, const FormulaDraw&
     const int bar = canvas.firstBar;
     if (isHidden (drawing) || ! Canvas::isTrue (getCondition (drawing), bar))
         return;
+    const auto& starts = drawing.series[1], &ends = drawing.series[2];
     const auto area = canvas.area;
-    const int start = thousandthToPixels (drawing.series[1].getValue (bar), area.getWidth());
-    const int end = thousandthToPixels (drawing.series[2].getValue (bar), area.getWidth());
+    const int start = thousandthToPixels (starts.getValue (bar), area.getWidth());
+    const int end = thousandthToPixels (ends.getValue (bar), area.getWidth());
     const int height = thousandthToPixels (drawing.numbers[0], area.getHeight());
+    const float left = (float) (area.getX() + std::min (start, end)), length = (float) std::abs (end - start);
     const float top = (float) (area.getBottom() - height) - std::floor (drawing.thickness / 2);
-    g.fillRect ((float) (area.getX() + std::min (start, end)), top, (float) std::abs (end - start), drawing.thickness);
+    g.fillRect (left, top, length, drawing.thickness);
 }
 
-// Adds a sloping line that starts at the price of a bar. Its length is a number of bars, which is below 0 if the line runs to the left.
-void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, float length)
-{
-    const auto& prices = drawing.series[1], &slopes = drawing.series[2];
-    const auto start = canvas.getPoint (bar, prices);
-    const double slope = slopes.getValue (bar);
-    const bool isSlopeMissing = slope <= invalidValue;
-    if (! start.has_value() || isSlopeMissing)
-        return;
-    path.startNewSubPath (*start);
-    path.lineTo (start->x + length * canvas.slots.getStep(), canvas.getY (prices.getValue (bar) + length * slope));
-}
-
-// How many bars long a sloping line is. Unless the formula says it, the line is as long as the chart is wide.
+// How many bars long a sloping line is. If the formula gives no length, the line is as long as the chart is wide.
 float getSlopeLength (const Canvas& canvas, const FormulaDraw& drawing, int bar)
 {
     const auto& lengths = drawing.series[3];
     const double length = lengths.getValue (bar);
-    return length > 0 ? (float) length : (float) canvas.area.getWidth() / canvas.slots.getStep();
+    const float barsAcrossChart = (float) canvas.area.getWidth() / canvas.slots.getStep();
+    return length > 0 ? (float) length : barsAcrossChart;
+}
+
+enum Side { toTheLeft = -1, toTheRight = 1 };
+
+// Adds a sloping line that runs from the price of a bar to the left or to the right.
+void addSlope (juce::Path& path, const Canvas& canvas, const FormulaDraw& drawing, int bar, Side side)
+{
+    const auto& slopes = drawing.series[2];
+    const double startPrice = getPrices (drawing).getValue (bar), risePerBar = slopes.getValue (bar);
+    const auto start = canvas.getPoint (bar, getPrices (drawing));
+    if (! start.has_value() || isMissing (risePerBar))
+        return;
+    const float barsToTheRight = (float) side * getSlopeLength (canvas, drawing, bar);
+    const float endX = start->x + barsToTheRight * canvas.slots.getStep();
+    const double endPrice = startPrice + barsToTheRight * risePerBar;
+    path.startNewSubPath (*start);
+    path.lineTo (endX, canvas.getY (endPrice));
 }
 
 // Draws sloping lines from the price of each bar that meets a condition: to the right, to the left, or both.
 void paintSlopes (juce::Graphics& g, const Canvas& canvas, const FormulaDraw& drawing)
 {
+    enum Direction { onlyLeft = 1, leftAndRight = 2 };   // any other number: only to the right
     const int direction = (int) drawing.numbers[0];
-    const bool isOnlyToTheLeft = direction == 1, isToBothSides = direction == 2;
     juce::Path path;
     canvas.forEachBarMeeting (getCondition (drawing), [&] (int bar)
     {
-        const float length = getSlopeLength (canvas, drawing, bar);
-        if (isOnlyToTheLeft || isToBothSides)
-            addSlope (path, canvas, drawing, bar, -length);
-        if (! isOnlyToTheLeft)
-            addSlope (path, canvas, drawing, bar, length);
+        if (direction == onlyLeft || direction == leftAndRight)
+            addSlope (path, canvas, drawing, bar, toTheLeft);
+        if (direction != onlyLeft)
+            addSlope (path, canvas, drawing, bar, toTheRight);
     });
     strokeDrawing (g, path, drawing);
 }

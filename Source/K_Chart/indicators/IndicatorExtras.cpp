@@ -17,7 +17,7 @@ std::vector<FormulaDraw*> findDrawings (const CResults& outputs)
 namespace
 {
 // The arguments that STICKLINE (condition, price, other price) and DRAWICON (condition, price, icon) keep as series.
-enum { condition = 0, price = 1, otherPrice = 2, icon = 2 };
+enum { conditionArgument = 0, priceArgument = 1, otherPriceArgument = 2, iconArgument = 2 };
 
 bool hasAnyValue (const DayValues& values) { return values.firstValid >= 0; }
 void removeAllValues (CDataArray& series)  { series.firstValid = -1; }
@@ -35,16 +35,16 @@ DayValues markDaysNotBelowZero (const DayValues& values) { return markDays (valu
 DayValues markDaysBelowZero (const DayValues& values)    { return markDays (values, [] (double value) { return value < 0; }); }
 DayValues markKnownDays (const DayValues& values)        { return markDays (values, [] (double) { return true; }); }
 
-// Has STICKLINE draw a stick from zero to the value on each marked day.
+// Draws a stick from zero to the value on each marked day.
 void showAsSticks (FormulaDraw& sticks, const DayValues& markedDays, const DayValues& values)
 {
     const DayValues zeros { std::vector<double> (values.values.size(), 0.0), values.firstValid };
-    markedDays.writeTo (sticks.series[condition]);
-    values.writeTo (sticks.series[price]);
-    zeros.writeTo (sticks.series[otherPrice]);
+    markedDays.writeTo (sticks.series[conditionArgument]);
+    values.writeTo (sticks.series[priceArgument]);
+    zeros.writeTo (sticks.series[otherPriceArgument]);
 }
 
-// Has the lines of an indicator show these figures. False: no day has a figure.
+// Draws these figures as the line of an indicator. False: no day has a figure.
 bool showAsLine (const CResults& outputs, const DayValues& figures)
 {
     for (const auto& output : outputs)
@@ -97,17 +97,17 @@ class ValuationLevels final : public FiguresOf<CExtend_Valuation>               
     ExtraSeries getSeries (const Bars& bars) const override { return { .pe = getFigures (bars).share }; }
 
     // Draws horizontal lines at a low, a middle and a high price-earnings ratio of the share. False: its ratios aren't known.
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto priceEarningsRatios = getFigures (bars).share;
-        const auto [low, middle] = CExtend_Valuation::findLevels (priceEarningsRatios);
-        const bool isMiddleKnown = middle > invalidValue;
-        const double high = isMiddleKnown ? 2 * middle - low : invalidValue;     // as far above the middle as the low one is below
+        const auto ratios = getFigures (bars).share;
+        const auto [low, middle] = CExtend_Valuation::findLevels (ratios);
         drawLevelLine (outputs, "低位", low);
         drawLevelLine (outputs, "中位", middle);
-        drawLevelLine (outputs, "高位", high);
-        return ! priceEarningsRatios.empty();
+        drawLevelLine (outputs, "高位", getHighLevel (low, middle));
+        return ! ratios.empty();
     }
+    // The high level is as far above the middle as the low one is below it.
+    static double getHighLevel (double low, double middle) { return middle > invalidValue ? 2 * middle - low : invalidValue; }
 };
 
 class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>            // 估值方位
@@ -121,13 +121,13 @@ class ValuationOfIndustry final : public FiguresOf<CExtend_Valuation>           
         return { .pe = std::move (series.share), .industryPe = std::move (series.industry) };
     }
     // The formula has drawn the ratios already: getSeries gave them to it.
-    bool writeIntoOutputs (CResults&, const Bars& bars) const override { return ! getFigures (bars).share.empty(); }
+    bool updateOutputs (CResults&, const Bars& bars) const override { return ! getFigures (bars).share.empty(); }
 };
 
 class NorthboundBuying final : public FiguresOf<CExtend_Northbound>              // 北向净买
 {
     using FiguresOf::FiguresOf;
-    // Tells the formula how many shares foreign investors hold. It expects these numbers in place of the opening prices.
+    // Gives the formula the number of shares that foreign investors hold. It reads this number where bars have their opening price.
     void writeIntoBars (Bars& bars) const override
     {
         const auto holdings = getFigures (bars).values;
@@ -136,31 +136,33 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
     }
 
     // Removes what was drawn for days on which it isn't known how many shares foreign investors bought. False: it is never known.
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto holdings = getFigures (bars).values;
-        for (const auto& [line, sticks] : outputs)
+        for (const auto& output : outputs)
         {
-            if (line != nullptr)
-                replaceUnknownDays (*line->data, holdings, invalidValue);
-            if (sticks != nullptr)
-                removeUnknownDays (*sticks, holdings);
+            if (output.line != nullptr)
+                replaceUnknownDays (*output.line->data, holdings, invalidValue);
+            if (output.draw != nullptr)
+                removeUnknownDays (*output.draw, holdings);
         }
         return ! holdings.empty();
     }
-    // Removes the sticks of unknown days, and also the room that the price axis would leave for them.
+    // Removes the sticks of days on which it isn't known how many shares were bought.
     static void removeUnknownDays (FormulaDraw& sticks, const std::vector<double>& holdings)
     {
-        constexpr double isFalse = 0;
-        replaceUnknownDays (sticks.series[condition], holdings, isFalse);
-        replaceUnknownDays (sticks.series[otherPrice], holdings, invalidValue);
+        auto& isStickDrawn = sticks.series[conditionArgument], &endsOfSticks = sticks.series[otherPriceArgument];
+        replaceUnknownDays (isStickDrawn, holdings, 0);
+        replaceUnknownDays (endsOfSticks, holdings, invalidValue);               // so that the price axis leaves no room for them
     }
+    // Replaces the values of days on which it isn't known how many shares were bought.
     static void replaceUnknownDays (CDataArray& series, const std::vector<double>& holdings, double replacement)
     {
         for (size_t day = 0; day < static_cast<size_t> (series.size); ++day)
             if (! isBuyingKnown (holdings, day))
                 series.values[day] = replacement;
     }
+    // What investors bought on a day is the difference between what they held on that day and on the day before.
     static bool isBuyingKnown (const std::vector<double>& holdings, size_t day)
     {
         const bool hasDayBefore = day > 0 && day < holdings.size();
@@ -171,17 +173,17 @@ class NorthboundBuying final : public FiguresOf<CExtend_Northbound>             
 class NorthboundHolding final : public FiguresOf<CExtend_Northbound>             // 北向持股
 {
     using FiguresOf::FiguresOf;
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars)); }
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars)); }
 };
 
 class MarginBuying final : public FiguresOf<CExtend_MTrading>                    // 融资净买
 {
     using FiguresOf::FiguresOf;
-    // Draws how much the loans for buying the share grew each day, with one colour for growth and another for decline. False: no day is known.
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
+    // Draws how much the loans for buying the share grew or fell each day, as sticks and a line. False: this isn't known for any day.
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto growth = getFigures (bars).netBuying;
-        const auto drawings = findDrawings (outputs);
+        const auto drawings = findDrawings (outputs);    // first the sticks for growth, then those for decline
         for (auto* sticks : drawings)
         {
             const bool areForGrowth = sticks == drawings.front();
@@ -194,7 +196,7 @@ class MarginBuying final : public FiguresOf<CExtend_MTrading>                   
 class MarginBalance final : public FiguresOf<CExtend_MTrading>                   // 融资余额
 {
     using FiguresOf::FiguresOf;
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars).balance); }
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override { return showAsLine (outputs, getFigures (bars).balance); }
 };
 
 class ForecastResults final : public FiguresOf<CForecast_F10>                    // 预期业绩
@@ -203,7 +205,7 @@ class ForecastResults final : public FiguresOf<CForecast_F10>                   
     enum Output : size_t { incomeLine, profitLine, incomeSticks, profitSticks, lossSticks };     // in the order of the formula
 
     // Shows the forecasts of income and profit on the days on which they were published. False: there are none.
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto [income, profit] = getFigures (bars);
         writeLine (outputs, incomeLine, income);
@@ -229,7 +231,7 @@ class ForecastGrowth final : public FiguresOf<CForecast_F10>                    
 {
     using FiguresOf::FiguresOf;
     // Shows by how many percent income and profit are expected to grow. False: no day has a forecast.
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
         const auto [income, profit] = published.alignGrowth (bars);
         for (auto* line : findLines (outputs, "营收同比"))
@@ -243,22 +245,21 @@ class ForecastGrowth final : public FiguresOf<CForecast_F10>                    
 class Rotation final : public FiguresOf<CExtend_LDQK>                            // 轮动乾坤
 {
     using FiguresOf::FiguresOf;
-    // Shows a badge on each day for the kinds of investors who bought the share. False: they aren't known for any day.
-    bool writeIntoOutputs (CResults& outputs, const Bars& bars) const override
+    // Draws an icon on each day for the kinds of investors who bought the share. False: they aren't known for any day.
+    bool updateOutputs (CResults& outputs, const Bars& bars) const override
     {
-        const auto kindsOfBuyers = getFigures (bars);
+        const auto kindsOfInvestors = getFigures (bars);
         for (auto* drawing : findDrawings (outputs))
             if (drawing->drawCode == draw_codes::icons)
-                showAsBadges (*drawing, kindsOfBuyers);
-        return hasAnyValue (kindsOfBuyers);
+                showAsIcons (*drawing, kindsOfInvestors);
+        return hasAnyValue (kindsOfInvestors);
     }
-    // Shows badges on the days whose buyers are known. They need no prices, as they stand at the bottom of the pane.
-    static void showAsBadges (FormulaDraw& badges, const DayValues& kindsOfBuyers)
+    // Draws an icon on each day that has a value. The value says which icon it is.
+    static void showAsIcons (FormulaDraw& icons, const DayValues& values)
     {
-        auto& isShown = badges.series[condition], &prices = badges.series[price], &kinds = badges.series[icon];
-        markKnownDays (kindsOfBuyers).writeTo (isShown);
-        kindsOfBuyers.writeTo (kinds);
-        removeAllValues (prices);
+        markKnownDays (values).writeTo (icons.series[conditionArgument]);
+        values.writeTo (icons.series[iconArgument]);
+        removeAllValues (icons.series[priceArgument]);   // the icons stand at the bottom of the pane
     }
 };
 

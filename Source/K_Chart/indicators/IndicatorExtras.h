@@ -1,5 +1,4 @@
-// Figures that are published for each day, such as valuations and margin balances. An indicator can't compute them from bars, but its
-// formula says how they are drawn.
+// Figures that are published for each day, such as valuations. An indicator's formula can't compute them from bars, but says how they are drawn.
 #pragma once
 
 #include <memory>
@@ -24,7 +23,7 @@ public:
 
     virtual void writeIntoBars (Bars&) const {}                      // before the formula runs
     virtual ExtraSeries getSeries (const Bars&) const { return {}; } // for the formula's run
-    virtual bool writeIntoOutputs (CResults& outputs, const Bars& bars) const = 0;       // after the formula has run; false: no bar got a value
+    virtual bool updateOutputs (CResults& outputs, const Bars& bars) const = 0;       // after the formula has run; false: no bar got a value
 
 protected:
     const std::shared_ptr<ExtendReader> reader;
@@ -35,5 +34,4 @@ private:
 
 std::vector<FormulaDraw*> findDrawings (const CResults& outputs);    // such as sticks and icons
 
-// Null for an indicator that needs nothing but bars.
 std::unique_ptr<PublishedFigures> makeExtraData (const std::string& indicator, CK_Data& bars, std::function<void()> onChanged);

@@ -15,8 +15,7 @@ void paintSticks (juce::Graphics& g, const IndicatorCanvas& canvas, const Formul
     canvas.forEachBar ([&] (int bar)
     {
         const auto point = canvas.getPoint (bar, *line.data);
-        const bool isAboveBottom = point.has_value() && (int) point->y < bottom;
-        if (isAboveBottom)
+        if (point.has_value() && (int) point->y < bottom)
             g.fillRect ((int) point->x, (int) point->y, 1, bottom - (int) point->y);
     });
 }
@@ -104,15 +103,16 @@ juce::Rectangle<float> moveIntoPane (const IndicatorCanvas& canvas, juce::Rectan
     return canvas.moveIntoPane (squareWithPen).reduced (penThickness / 2);
 }
 
-// Calls the function with a square around each value, in which a cross or circle is drawn.
+// Calls the function with a square around each value, in which a cross or circle is drawn. The squares are about as wide as a candle.
 template <typename Function> void forEachSquare (const IndicatorCanvas& canvas, const FormulaLine& line, Function function)
 {
     constexpr float smallest = 4, largest = 16;
-    const float width = juce::jlimit (smallest, largest, canvas.slots.body);
+    const float widthOfCandle = canvas.slots.body, width = juce::jlimit (smallest, largest, widthOfCandle);
+    const juce::Rectangle<float> square (width, width);
     canvas.forEachBar ([&] (int bar)
     {
         if (const auto value = canvas.getPoint (bar, *line.data))
-            function (moveIntoPane (canvas, juce::Rectangle<float> (width, width).withCentre (*value), getPenThickness (line)));
+            function (moveIntoPane (canvas, square.withCentre (*value), getPenThickness (line)));
     });
 }
 

@@ -25,6 +25,9 @@ bool suitsSecurity (const Rule& rule, const v1::ObjInfo& security)
 {
     return ! (rule.notForBShares && security.checkType (bShare)) && ! (rule.notForIndices && security.isIndex());
 }
+
+// Whether an indicator shows what investors from Hong Kong do, but they can't buy this share.
+bool lacksStockConnect (const Rule& rule, const v1::ObjInfo& security) { return rule.onlyStockConnect && ! security.checkLuGuTong (stockConnect); }
 }
 
 // Tells the user why an indicator can't be shown for the security or period in the chart. Empty: it can.
@@ -34,16 +37,15 @@ juce::String getMisfitNotice (const CFormula_Data& data)
     const auto* rule = findRow (rules, &Rule::indicator, data.getFormulaName());
     if (rule == nullptr || security.code.empty())
         return {};
-    const bool isPeriodWrong = ! suitsPeriod (*rule, data.getBars().getPeriod());
-    const bool isPeriodCheckedFirst = data.getFormula()->onMainChart;
-    if (isPeriodWrong && isPeriodCheckedFirst)
-        return "本指标不适用于当前周期"_s;
-    if (! suitsSecurity (*rule, security))
-        return "本指标不适用于当前品种"_s;
-    if (isPeriodWrong)
-        return "本指标不适用于当前周期"_s;
-    const bool lacksStockConnect = rule->onlyStockConnect && ! security.checkLuGuTong (stockConnect);
-    return lacksStockConnect ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
+    const juce::String wrongPeriod = "本指标不适用于当前周期"_s, wrongSecurity = "本指标不适用于当前品种"_s;
+    const bool isPeriodRight = suitsPeriod (*rule, data.getBars().getPeriod()), isSecurityRight = suitsSecurity (*rule, security);
+    if (! isPeriodRight && ! isSecurityRight)
+        return data.getFormula()->onMainChart ? wrongPeriod : wrongSecurity;
+    if (! isPeriodRight)
+        return wrongPeriod;
+    if (! isSecurityRight)
+        return wrongSecurity;
+    return lacksStockConnect (*rule, security) ? "本指标不适用于非沪股通（深股通）成分股"_s : juce::String();
 }
 
 // What the user reads in place of an indicator's lines: it doesn't suit the chart, or has no figures. Empty: the lines are shown.

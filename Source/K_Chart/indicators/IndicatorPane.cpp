@@ -214,8 +214,9 @@ void CFormulaBlock::setUpBadges()
 void CFormulaBlock::setUpAxis()
 {
     const NumberKind kindOfNumbers = getKindOfNumbers (*data);
-    const bool areWholeNumbers = kindOfNumbers != NumberKind::plain;
-    axis->wholeNumbers = axis->roundsRange = view->roundsRange = areWholeNumbers;
+    const bool areLargeNumbers = kindOfNumbers != NumberKind::plain;
+    axis->wholeNumbers = areLargeNumbers;
+    axis->roundsRange = view->roundsRange = areLargeNumbers;         // the axis and the lines beside it cover the same range
     axis->lotSize = kindOfNumbers == NumberKind::volumes ? sharesPerLot : 1;
 }
 
@@ -329,7 +330,7 @@ juce::String CFormulaBlock::getRangeText() const
     return juce::String::fromUTF8 (range != nullptr ? range->text : defaultRange);
 }
 
-// Sets how far the indicator looks back: "1年" is a year, and "20" are 20 days.
+// The user has chosen how far back indicators look: valuations offer times such as "1年", and 资金雷达 offers days such as "20".
 void CFormulaBlock::setRangeText (const juce::String& range)
 {
     const int valuationDays = findValuationDays (range);

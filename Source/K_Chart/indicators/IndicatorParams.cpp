@@ -130,8 +130,7 @@ private:
     void refuse (const TypedNumber& typed)
     {
         editor.setText (typed.replacement, false);
-        const bool isReplacedByNumber = typed.replacement.isNotEmpty();
-        if (isReplacedByNumber)
+        if (typed.replacement.isNotEmpty())
             onChange (typed.value);
         // The message waits for an answer. So it opens only when the key that was typed has been handled.
         juce::MessageManager::callAsync ([text = typed.complaint] { showPrompt (text); });
@@ -165,8 +164,7 @@ static bool isBeginningOfNumber (const juce::String& text, bool mayBeNegative)
 // Checks what the user has typed so far as the value of a parameter.
 TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text)
 {
-    const bool mayBeNegative = param.minimum < 0;
-    if (! isBeginningOfNumber (text, mayBeNegative))
+    if (! isBeginningOfNumber (text, /*mayBeNegative*/ param.minimum < 0))
         return { .result = TypedNumber::refused, .complaint = "非法输入，请重新输入数字"_s };
     const bool hasDigits = text.isNotEmpty() && text != "-";
     const float value = text.getFloatValue();
@@ -183,26 +181,21 @@ TypedNumber readTypedNumber (const FormulaParam& param, const juce::String& text
 TypedNumber changeNumber (const FormulaParam& param, const juce::String& text, int difference)
 {
     const bool isIncrease = difference > 0;
-    float value = text.getFloatValue() + (float) difference;
-    if (isIncrease && value < param.minimum)
-        value = param.minimum;
-    if (! isIncrease && value > param.maximum)
-        value = param.maximum;
+    const float changed = text.getFloatValue() + (float) difference;
+    const float value = isIncrease ? std::max (changed, param.minimum) : std::min (changed, param.maximum);
     if (isPermitted (param, value))
         return { .result = TypedNumber::accepted, .value = value };
     const auto complaint = isIncrease ? complainAbout ("最大值"_s, param.maximum) : complainAbout ("最小值"_s, param.minimum);
     return { .result = TypedNumber::refused, .complaint = complaint };
 }
 
-// The parameters of the moving averages are the days of each, and at the end how many of them are on. Those that are on stand first.
+// Reads the moving averages from the parameters of their formula: the days of each, and at the end how many of them are on.
 std::vector<MovingAverage> readAverages (const CFormula& formula)
 {
+    const float numberOn = formula.params.back().getValue();
     std::vector<MovingAverage> averages;
     for (size_t i = 0; i + 1 < formula.params.size(); ++i)
-    {
-        const bool isOn = (float) i < formula.params.back().getValue();
-        averages.push_back ({ .days = formula.params[i].getValue(), .isOn = isOn });
-    }
+        averages.push_back ({ .days = formula.params[i].getValue(), .isOn = (float) i < numberOn });
     return averages;
 }
 
@@ -316,24 +309,26 @@ private:
         row.tickBox.onClick = [this, i, &row]
         {
             averages[i].isOn = row.tickBox.getToggleState();
-            row.spinner.show (averages[i].days);         // in place of a number that the user hasn't finished
+            discardUnfinishedNumber (i);
             writeAverages (*formula, averages);
             onChanged();
         };
         addAndMakeVisible (row.tickBox);
     }
-    void valueChanged (size_t i, float value)
+    void discardUnfinishedNumber (size_t i) { rows[i]->spinner.show (averages[i].days); }
+
+    // The user has changed the number in a row: the days of a moving average, or another parameter of an indicator.
+    void valueChanged (size_t row, float value)
     {
-        const bool showsAverages = ! averages.empty();
-        if (showsAverages)
+        if (averages.empty())
         {
-            averages[i].days = value;
-            writeAverages (*formula, averages);
+            formula->params[row].userValue = value;
+            formula->changed = true;
         }
         else
         {
-            formula->params[i].userValue = value;
-            formula->changed = true;
+            averages[row].days = value;
+            writeAverages (*formula, averages);
         }
         onChanged();
     }
@@ -434,8 +429,7 @@ private:
     {
         rows = std::make_unique<Rows> (indicator, onParamChanged);
         viewport.setViewedComponent (rows.get(), false);
-        const bool isDialogOpen = isShowing();
-        if (isDialogOpen)
+        if (isShowing())
             rows->grabKeyboardFocus();                       // so that the user can type the first number at once
     }
 

@@ -11,10 +11,17 @@ float getTopOfMarkBelow (const IndicatorCanvas& canvas, double lowestPrice, floa
 
 const v1::HisQuote& getCandle (const IndicatorCanvas& canvas, int bar) { return canvas.indicator.getBars().getBars()[(size_t) bar]; }
 
-// The user chooses one of these prices of the bar with a signal (0 to 4), or of the next bar (5 to 9).
 enum PriceKind { averagePrice, openPrice, highPrice, lowPrice, closePrice, numPriceKinds };
-bool tradesAtNextBar (int priceChoice) { return priceChoice >= numPriceKinds; }
-int getPriceKind (int priceChoice)     { return priceChoice % numPriceKinds; }
+
+// When and at what price a trading system buys or sells after a signal.
+struct TradeRule { bool isAtNextBar; int priceKind; };
+
+// The user has chosen one of the five prices of the bar with the signal (0 to 4), or of the next bar (5 to 9).
+TradeRule getTradeRule (const CTrader& system, const std::string& signal)
+{
+    const int choice = system.getSignalPrice (signal);
+    return { .isAtNextBar = choice >= numPriceKinds, .priceKind = choice % numPriceKinds };
+}
 
 double getPrice (const v1::HisQuote& bar, int priceKind)
 {
@@ -28,84 +35,78 @@ double getPrice (const v1::HisQuote& bar, int priceKind)
     }
 }
 
-// Adds an arrow or a triangle that points at a candle: from below for a purchase, from above for a sale.
+// Trading systems buy shares (ENTERLONG) and sell them (EXITLONG), or sell borrowed shares (ENTERSHORT) and buy them back (EXITSHORT).
+bool isToBuy (const std::string& signal)  { return signal == "ENTERLONG" || signal == "EXITSHORT"; }
+bool hasArrow (const std::string& signal) { return signal == "ENTERLONG" || signal == "EXITLONG"; }
+
+// Adds an arrow or a triangle that points at a candle: from below for a signal to buy, from above for a signal to sell.
 void addSignal (juce::Path& marks, const IndicatorCanvas& canvas, const std::string& signal, int bar)
 {
-    const bool isPurchase = signal == "ENTERLONG" || signal == "EXITSHORT";
-    const bool isArrow = signal == "ENTERLONG" || signal == "EXITLONG";
-    constexpr float arrowLength = 14, triangleLength = 5, halfWidth = 5, shaftWidth = 5, headWidth = 10, headLength = 10;
-    const float length = isArrow ? arrowLength : triangleLength;
     const auto& candle = getCandle (canvas, bar);
-    const float tipY = isPurchase ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
-    const juce::Point<float> tip (canvas.getX (bar), tipY), end = tip.translated (0, isPurchase ? length : -length);
-    if (isArrow)
-        marks.addArrow ({ end, tip }, shaftWidth, headWidth, headLength);
+    const float length = hasArrow (signal) ? 14 : 5, x = canvas.getX (bar);
+    const float tipY = isToBuy (signal) ? getTopOfMarkBelow (canvas, candle.low, length) : canvas.getY (candle.high);
+    const float endY = isToBuy (signal) ? tipY + length : tipY - length;
+    constexpr float halfWidth = 5, shaftWidth = 5, headWidth = 10, headLength = 10;
+    if (hasArrow (signal))
+        marks.addArrow ({ x, endY, x, tipY }, shaftWidth, headWidth, headLength);
     else
-        marks.addTriangle (end.translated (-halfWidth, 0), tip, end.translated (halfWidth, 0));
+        marks.addTriangle (x - halfWidth, endY, x, tipY, x + halfWidth, endY);
 }
 
-// The price at which a trading system buys or sells after a signal.
-double getPriceOfTrade (const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
+// Adds a small triangle that points from the left at the price at which a trading system buys or sells after a signal.
+void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, const TradeRule& rule, int barOfSignal)
 {
-    const int barOfTrade = tradesAtNextBar (priceChoice) ? barOfSignal + 1 : barOfSignal;
-    const int latestBar = canvas.lastBar;
-    return getPrice (getCandle (canvas, std::min (barOfTrade, latestBar)), getPriceKind (priceChoice));
-}
-
-// Adds a small triangle that points from the left at the price of a trade.
-void addPriceOfTrade (juce::Path& marks, const IndicatorCanvas& canvas, int priceChoice, int barOfSignal)
-{
-    const float distanceFromSignal = tradesAtNextBar (priceChoice) ? canvas.slots.getStep() : 0;
-    const float x = canvas.getX (barOfSignal) + distanceFromSignal;
-    const juce::Point<float> tip (x, canvas.getY (getPriceOfTrade (canvas, priceChoice, barOfSignal)));
+    const int nextBarOnShow = std::min (barOfSignal + 1, canvas.lastBar);
+    const auto& barOfTrade = getCandle (canvas, rule.isAtNextBar ? nextBarOnShow : barOfSignal);
+    const float distanceFromSignal = rule.isAtNextBar ? canvas.slots.getStep() : 0;
+    const juce::Point<float> tip (canvas.getX (barOfSignal) + distanceFromSignal, canvas.getY (getPrice (barOfTrade, rule.priceKind)));
     constexpr float length = 5, halfHeight = 5;
     marks.addTriangle (tip, tip.translated (-length, -halfHeight), tip.translated (-length, halfHeight));
 }
+
+bool isMarked (const FormulaLine& line, int bar) { return line.data->getValue (bar) >= 1; }
+
+// Adds a flag below a candle. Its cloth is on the right of the pole, or on the left if the pane ends there.
+void addFlag (juce::Path& flags, const IndicatorCanvas& canvas, int bar)
+{
+    constexpr float poleLength = 20, clothWidth = 10;
+    const float poleLeft = std::floor (canvas.getX (bar)), poleTop = getTopOfMarkBelow (canvas, getCandle (canvas, bar).low, poleLength);
+    flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);
+    const float pole = poleLeft + 0.5f, clothTop = poleTop + 2, clothBottom = poleTop + 12;
+    if (pole + clothWidth <= canvas.pane.getRight())
+        flags.addTriangle (pole, clothTop, pole + clothWidth, clothBottom, pole, clothBottom);
+    else
+        flags.addTriangle (pole, clothTop, pole, clothBottom, pole - clothWidth, clothBottom);
+}
 }
 
-// Marks the bars at which a trading system buys or sells, and the price of each trade.
-void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, const CFormula& system)
+// Marks the bars at which a trading system gives a signal to buy or sell, and the price of each trade.
+void paintTradeSignals (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, const CFormula& formula)
 {
-    const auto* trader = dynamic_cast<const CTrader*> (&system);
-    if (trader == nullptr)
+    const auto* system = dynamic_cast<const CTrader*> (&formula);
+    if (system == nullptr)
         return;
+    const auto& signal = line.name;
+    const auto rule = getTradeRule (*system, signal);
     juce::Path marks;
-    const int priceChoice = trader->getSignalPrice (line.name);
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
-    {
-        const bool hasSignal = line.data->getValue (bar) >= 1;
-        if (! hasSignal)
-            continue;
-        addSignal (marks, canvas, line.name, bar);
-        addPriceOfTrade (marks, canvas, priceChoice, bar);
-    }
-    const int colour = trader->getSignalColour (line.name);                      // 0xBBGGRR
-    const auto red = (uint8_t) colour, green = (uint8_t) (colour >> 8), blue = (uint8_t) (colour >> 16);
-    g.setColour (juce::Colour (red, green, blue));
+        if (isMarked (line, bar))
+        {
+            addSignal (marks, canvas, signal, bar);
+            addPriceOfTrade (marks, canvas, rule, bar);
+        }
+    const int colour = system->getSignalColour (signal);                         // 0xBBGGRR
+    g.setColour (juce::Colour ((uint8_t) colour, (uint8_t) (colour >> 8), (uint8_t) (colour >> 16)));
     g.fillPath (marks);
 }
 
 // Plants a small flag below each candle that a selection formula picks out.
 void paintSelectorMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const FormulaLine& line, juce::Colour colour)
 {
-    constexpr float poleLength = 20, clothWidth = 10, clothTop = 2, clothBottom = 12;
     juce::Path flags;
     for (int bar = canvas.firstBar; bar <= canvas.lastBar; ++bar)
-    {
-        const bool isSelected = line.data->getValue (bar) >= 1;
-        if (! isSelected)
-            continue;
-        const double lowestPrice = getCandle (canvas, bar).low;
-        const float poleLeft = std::floor (canvas.getX (bar)), poleTop = getTopOfMarkBelow (canvas, lowestPrice, poleLength);
-        flags.addRectangle (poleLeft, poleTop, 1.0f, poleLength);
-
-        // The cloth flies to the right, or to the left at the right edge of the pane.
-        const juce::Point<float> top (poleLeft + 0.5f, poleTop);                 // the middle of the pole, which is one pixel wide
-        const bool hasRoom = top.x + clothWidth <= canvas.pane.getRight();
-        const float clothLeft = hasRoom ? 0 : -clothWidth;
-        const auto bottomLeft = top.translated (clothLeft, clothBottom);
-        flags.addTriangle (top.translated (0, clothTop), bottomLeft.translated (clothWidth, 0), bottomLeft);
-    }
+        if (isMarked (line, bar))
+            addFlag (flags, canvas, bar);
     g.setColour (colour);
     g.fillPath (flags);
 }

@@ -12,7 +12,7 @@ namespace
 {
 constexpr float fontHeight = 18.0f;
 constexpr int overlap = 6, textMargin = 30;              // overlap: how far a tab reaches over the next one
-constexpr int slopeWidth = 14;                           // of a tab's right edge
+constexpr int slopeWidth = 14, cutWidth = 8;             // of a tab's right edge
 constexpr int filmIcon = 28, filmIconOver = 27, levelBadge = 26;
 constexpr int tabWithRestrictedIndicators = 2;           // which depend on the account
 
@@ -101,11 +101,11 @@ public:
     void resized() override
     {
         const auto area = getLocalBounds().toFloat();
-        const auto topRight = area.getTopRight().translated (-slopeWidth, 0);
-        constexpr int widthOfCut = 8;
-        const float cutX = area.getRight() - widthOfCut;
-        outlineWhenChosen = makeOutline ({ area.getTopLeft(), topRight, area.getBottomRight(), area.getBottomLeft() });
-        outline = makeOutline ({ area.getTopLeft(), topRight, { cutX, area.getCentreY() }, { cutX, area.getBottom() }, area.getBottomLeft() });
+        const auto topLeft = area.getTopLeft(), topRight = area.getTopRight().translated (-slopeWidth, 0);
+        const auto bottomLeft = area.getBottomLeft(), bottomRight = area.getBottomRight();
+        const juce::Point<float> bottomOfCut (area.getRight() - cutWidth, area.getBottom()), topOfCut = bottomOfCut.withY (area.getCentreY());
+        outlineWhenChosen = makeOutline ({ topLeft, topRight, bottomRight, bottomLeft });
+        outline = makeOutline ({ topLeft, topRight, topOfCut, bottomOfCut, bottomLeft });
     }
     bool hitTest (int x, int y) override { return getOutline().contains ((float) x, (float) y); }
     void paintButton (juce::Graphics& g, bool isMouseOver, bool) override
@@ -152,7 +152,7 @@ void CK_FormulaTools::followRights()
     rightsChanged = Function_Mgr::getInstance()->subscribeToNewRights ([this] { rightsRead(); });
 }
 
-// After the user's rights have changed, shows the tab with the indicators that he may have gained. A user who has just signed in keeps his tab.
+// Shows the indicators that the user may use now. If his rights have changed since he signed in, opens the tab with restricted indicators.
 void CK_FormulaTools::rightsRead()
 {
     const auto formerRights = knownRights;
@@ -180,8 +180,7 @@ void CK_FormulaTools::addTab (Kind kind, const juce::String& text)
     auto& tab = *tabs.emplace_back (std::make_unique<TrapezoidBtn> (kind, text));
     tab.onClick = [this, &tab]
     {
-        const bool isChosen = tab.getToggleState();      // the toolkit also calls the former tab, which it has turned off
-        if (! isChosen)
+        if (! tab.getToggleState())                      // the toolkit also calls the former tab, which it has turned off
             return;
         tab.toFront (false);
         showEntriesOfActiveTab();

@@ -1,5 +1,4 @@
-// The strip under the K-line chart: the usual indicators, the user's common ones, the house indicators and ready
-// combinations. It marks what the chart shows.
+// The strip under the K-line chart that offers indicators and ready combinations of them. It marks what the chart shows.
 #pragma once
 
 #include "QZ_Common/CallbackList.h"

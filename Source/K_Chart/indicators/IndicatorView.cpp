@@ -14,20 +14,26 @@ bool isNearLine (juce::Point<float> position, juce::Point<float> start, juce::Po
     return juce::Line<float> (start, end).getDistanceFromPoint (position, nearestPoint) < reach;
 }
 
-// Whether the position is on what an indicator's line shows for this bar: a column, a stick, or a stretch of the line to the next bars.
+// Whether the user has clicked on the stretch of a line between two bars.
+bool isOnStretch (juce::Point<float> position, const IndicatorCanvas& canvas, const FormulaLine& line, int bar, int neighbour)
+{
+    const auto start = canvas.getPoint (bar, *line.data), end = canvas.getPoint (neighbour, *line.data);
+    return start.has_value() && end.has_value() && isNearLine (position, *start, *end);
+}
+
+// Whether the user has clicked on what an indicator shows for a bar: a column, a stick, or a line to the bars beside it.
 bool isOnLine (juce::Point<float> position, const IndicatorCanvas& canvas, const FormulaLine& line, int bar)
 {
-    const auto point = canvas.getPoint (bar, *line.data);
-    if (! point.has_value())
+    const auto top = canvas.getPoint (bar, *line.data);
+    if (! top.has_value())
         return false;
     if (line.style == line_styles::volumeColumn)
-        return canvas.getPixels (bar).contains ((int) position.x) && position.y >= point->y;
+        return canvas.getPixels (bar).contains ((int) position.x) && position.y >= top->y;
     if (line.style == line_styles::stick)
-        return isNearLine (position, *point, point->withY ((float) canvas.area.getBottom()));
+        return isNearLine (position, *top, top->withY ((float) canvas.area.getBottom()));
     if (line.style == line_styles::colourStick)
-        return isNearLine (position, *point, point->withY (canvas.getY (0)));
-    const auto before = canvas.getPoint (bar - 1, *line.data), after = canvas.getPoint (bar + 1, *line.data);
-    return (before.has_value() && isNearLine (position, *point, *before)) || (after.has_value() && isNearLine (position, *point, *after));
+        return isNearLine (position, *top, top->withY (canvas.getY (0)));
+    return isOnStretch (position, canvas, line, bar, bar - 1) || isOnStretch (position, canvas, line, bar, bar + 1);
 }
 
 // Paints a line, or marks in its place if the formula finds out when to buy, or which shares to choose.
@@ -42,8 +48,18 @@ void paintLineOrMarks (juce::Graphics& g, const IndicatorCanvas& canvas, const F
         paintLine (g, canvas, line, colour);
 }
 
-// The kinds of investors who bought the share at this bar, with one bit for each kind. 0: none are known.
-int getKindsOfBuyers (const FormulaDraw& drawing, int bar) { return (int) std::max (0.0, drawing.series[2].getValue (bar)); }
+// Adds what kinds of investors bought the share at each bar, by the bar's place in the pane.
+void addBuyers (const IndicatorCanvas& canvas, const FormulaDraw& drawing, std::map<float, int>& buyersByX)
+{
+    const auto& areBuyersKnown = drawing.series[0], &kindsOfBuyers = drawing.series[2];
+    canvas.forEachBarMeeting (areBuyersKnown, [&] (int bar)
+    {
+        if (kindsOfBuyers.getValue (bar) >= 1)
+            buyersByX[canvas.getX (bar)] = (int) kindsOfBuyers.getValue (bar);
+    });
+}
+
+int findBar (const IndicatorCanvas& canvas, float x) { return canvas.firstBar + canvas.slots.getSlot (x); }
 }
 
 void CFormula_View::relayout()
@@ -79,22 +95,16 @@ void CFormula_View::layOutBadges()
     std::map<float, int> buyersByX;
     const IndicatorCanvas canvas (*this, series);
     for (const auto* drawing : findDrawings (series.getResults()))
-        canvas.forEachBarMeeting (drawing->series[0], [&] (int bar)
-        {
-            const int kindsOfBuyers = getKindsOfBuyers (*drawing, bar);
-            if (kindsOfBuyers > 0)
-                buyersByX[canvas.getX (bar)] = kindsOfBuyers;
-        });
+        addBuyers (canvas, *drawing, buyersByX);
     badges->setSymbols ((int) slots.getStep(), buyersByX);
 }
 
-// Finds the line that the user has clicked on. Returns its index among the lines and drawings of the indicator; -1: there is no line.
+// Finds the line that the user has clicked on. Returns its index among all that the indicator's formula draws; -1: there is no line.
 int CFormula_View::hitTestLine (juce::Point<float> position) const
 {
     const IndicatorCanvas canvas (*this, series);
-    const int clickedBar = canvas.firstBar + slots.getSlot (position.x);
-    const bool isBarOnShow = clickedBar >= canvas.firstBar && clickedBar <= canvas.lastBar;
-    if (! isBarOnShow || ! canvas.hasValueScale())
+    const int clickedBar = findBar (canvas, position.x);
+    if (clickedBar < canvas.firstBar || clickedBar > canvas.lastBar)
         return -1;
     const auto& outputs = series.getResults();
     for (size_t i = 0; i < outputs.size(); ++i)
