@@ -177,8 +177,7 @@ FigureChart CLine_Manager::getChart() const
     return { .width = (float) getWidth(), .height = (float) getHeight(),
              .barStep = std::max (narrowestStep, requestBarStep().step), .decimals = findSecurity (code).getDecimal(),
              .yOfPrice = [this] (const KeyPoint& point, double price) { return findY (point, price); },
-             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); },
-             .barsBetween = requestBarsBetween };
+             .priceAt = [this] (juce::Point<float> place) { return findPrice (place); }, .barsBetween = requestBarsBetween };
 }
 
 static Figure draw (const FigureInput& input)

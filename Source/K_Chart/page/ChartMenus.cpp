@@ -103,9 +103,10 @@ bool ChartMenus::changeGroup (const juce::StringArray& codes, const GroupName& g
 {
     const juce::Component::SafePointer<QZ_KChart> openChart (&chart);
     const auto result = changeGroupAndReport (chart, codes, group, change);
-    const bool isFound = result != WatchListResult::noGroup, hasUserLeftPage = openChart == nullptr;
-    if (hasUserLeftPage || ! isFound)
-        return isFound;
+    if (result == WatchListResult::noGroup)
+        return false;
+    if (openChart == nullptr)                            // the user has left the page
+        return true;
     chart.getTitle().refreshMyStockButton();
     const bool wasAlreadyInList = change == GroupChange::add && result == WatchListResult::present;
     if (wasAlreadyInList)
