@@ -103,12 +103,12 @@ CQuotationData::CQuotationData() = default;
 
 CQuotationData::~CQuotationData() { cancelPendingUpdate(); }
 
-// Lists the members of a sector or index. If none is named, the list becomes empty.
+// Lists the members of a sector or index.
 void CQuotationData::request (const BlockRequest& newRequest)
 {
-    const bool hasOtherMembers = listKind != ListKind::block || newRequest.blockId != currentRequest.blockId;
-    if (hasOtherMembers)
+    if (! showsMembersOf (newRequest.blockId))
         reset();
+    leaveBlock();
     currentRequest = newRequest;
     firstVisibleRow = 0;
     if (showsOnlyTop())
@@ -120,7 +120,6 @@ void CQuotationData::request (const BlockRequest& newRequest)
 void CQuotationData::listMembers()
 {
     listKind = ListKind::block;
-    orderSubscription = nullptr;
     const auto members = findBlock (currentRequest.blockId).members;
     const int memberCount = static_cast<int> (members.size());
     requestedRowCount = showsOnlyTop() ? std::min (memberCount, currentRequest.count) : memberCount;

@@ -116,6 +116,7 @@ private:
     using Quotes = LiveObject<IFullQuoteStock>;
 
     bool showsOnlyTop() const { return currentRequest.count > 0; }
+    bool showsMembersOf (const std::string& blockId) const { return listKind == ListKind::block && blockId == currentRequest.blockId; }
     void listMembers();
     bool isSortedByLibrary() const { return listKind == ListKind::block && isQuoteField (currentRequest.sortField); }
     void subscribeOrder();
