@@ -144,12 +144,15 @@ double BasicXCoordinate::xOfTime (int64_t time) const
     const auto seconds = (double) time;
     for (const auto& day : days)
         if (day.contains (seconds))
-        {
-            const auto& mark = day.getLastMarkUntil (seconds);
-            const double minutesSinceMark = std::trunc ((seconds - mark.value) / 60);
-            return mark.position + minutesSinceMark * minuteWidth;
-        }
+            return xAfterMark (day.getLastMarkUntil (seconds), seconds);
     return -1.0;
+}
+
+// Where a time stands that follows a marked time, such as 10:05 after 10:00.
+double BasicXCoordinate::xAfterMark (const AxisMark& markedTime, double time) const
+{
+    const double minutesLater = std::trunc ((time - markedTime.value) / 60);
+    return markedTime.position + minutesLater * minuteWidth;
 }
 
 // The point in a pane that stands at this time and height. Nothing is drawn at times that the axis doesn't show.

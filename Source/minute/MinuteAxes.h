@@ -84,6 +84,7 @@ private:
     void buildMarks (AxisDay& day) const;
     void addMarksWithinPeriod (AxisDay& day, double startOfPeriod, int from, int to) const;
     const AxisDay& getDayAt (double x) const;
+    double xAfterMark (const AxisMark& markedTime, double time) const;
     int findTimeOfDay (double minutesOfTrading) const;
 
     double minuteWidth = 0, dayWidth = 0;

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "QZ_Common/BeijingTime.h"
 #include "minute/SeriesOperations.h"
 
 using namespace minute_series;
@@ -11,11 +12,16 @@ namespace
 // The number of each minute on its trading day: 09:30 is 1, 11:30 and 13:00 are 121, 15:00 is 241.
 Series countMinutes (const std::vector<int64_t>& times)
 {
-    constexpr double open = 9.5 * 3600, noon = 11.5 * 3600, lunchBreak = 1.5 * 3600;     // in seconds, like the times of day
-    const auto timesOfDay = seriesTimeOfDay (times);
-    const auto sinceOpen = seriesAdd (timesOfDay, -open);
-    const auto traded = seriesIf (seriesLessEqual (timesOfDay, noon), sinceOpen, seriesAdd (sinceOpen, -lunchBreak));
-    return seriesAdd (seriesCeiling (seriesDiv (traded, 60.0)), 1.0);
+    constexpr int startOfTrading = 9 * 3600 + 1800, startOfLunchBreak = 11 * 3600 + 1800, lunchBreak = 3600 + 1800;
+    Series numbers;
+    for (const auto time : times)
+    {
+        int secondsOfTrading = getBeijingSecondOfDay (time) - startOfTrading;
+        if (getBeijingSecondOfDay (time) > startOfLunchBreak)
+            secondsOfTrading -= lunchBreak;
+        numbers.push_back (std::ceil (secondsOfTrading / 60.0) + 1);
+    }
+    return numbers;
 }
 
 Series allOf (std::initializer_list<Series> conditions)

@@ -148,24 +148,23 @@ void Min_Data::liveArrived (const norvek::GluedMinChart& chart)
     refreshShownDays();
 }
 
-// Asks for the minutes of the chosen past day, or of the days that are to stand beside the live day, once the live day has come.
+// Asks for the minutes of the chosen past day, or of the days that are to stand beside the live day.
 void Min_Data::requestMissingDays()
 {
     if (! choice.isLiveDay())
-        return requestIfMissing (choice.pastDate);
-    const bool needsEarlierDays = choice.numDays > 1 && liveDate != 0;
-    if (! needsEarlierDays)
-        return;
-    if (datesWithMinutes.empty())
-        return requestDatesWithMinutes();                // calls this function again when the dates are here
-    for (const int date : getEarlierDates())
-        requestIfMissing (date);
+        requestIfMissing (choice.pastDate);
+    else if (datesWithMinutes.empty())
+        requestDatesWithMinutes();
+    else
+        for (const int date : getEarlierDates())
+            requestIfMissing (date);
 }
 
 // Asks on which days the security was traded, and then for the minutes of these days.
 void Min_Data::requestDatesWithMinutes()
 {
-    if (areDatesRequested)
+    const bool areDatesNeeded = choice.numDays > 1 && liveDate != 0;
+    if (! areDatesNeeded || areDatesRequested)
         return;
     areDatesRequested = true;
     IMinStock::tradeCalendar (info.code, toMessageThread (*this, [number = requestNumber] (auto& self, const std::string&, const auto& dates)
@@ -207,13 +206,16 @@ void Min_Data::pastArrived (int date, const norvek::GluedMinChart& chart, dvex::
     }
     retry.resetPause();
     days[date] = readMinutes (chart);
-    const bool isOnlyDayInChart = ! isShowingLiveDay();
-    if (isOnlyDayInChart)
-    {
-        previousClose = IMinStock::to_minhead (chart).previousClose;
-        reportWhetherEmpty (days[date].empty());
-    }
+    if (! isShowingLiveDay())
+        onlyDayArrived (days[date], IMinStock::to_minhead (chart).previousClose);
     refreshShownDays();
+}
+
+// Prepares the chart for a past day that it shows alone.
+void Min_Data::onlyDayArrived (const Minutes& minutes, double closeOfDayBefore)
+{
+    previousClose = closeOfDayBefore;
+    reportWhetherEmpty (minutes.empty());
 }
 
 // The trading days that the chart is to show beside the live day. The newest day comes first.

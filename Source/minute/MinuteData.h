@@ -75,6 +75,7 @@ private:
     void reportWhetherEmpty (bool isEmpty);
     void liveArrived (const norvek::GluedMinChart& chart);
     void pastArrived (int date, const norvek::GluedMinChart& chart, dvex::getter_indicator status);
+    void onlyDayArrived (const Minutes& minutes, double closeOfDayBefore);
     void requestMissingDays();
     void requestDatesWithMinutes();
     void requestIfMissing (int date);

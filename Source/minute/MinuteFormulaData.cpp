@@ -62,21 +62,30 @@ std::vector<v1::HisQuote> MinFormulaData::getBars (const MinuteData::Minutes& mi
     return bars;
 }
 
-// Finds out which range of values the pane must have room for.
+// Finds the range of values for which the pane must have room.
 void MinFormulaData::updateRange()
 {
-    range = {};
+    range = findRangeOfValues();
+    const bool hasColumns = name == volumeIndicator || name == amountIndicator;
+    if (hasColumns && range.isSet())
+        range.include (0);
+    if (place == IndicatorPlace::overPriceLine)
+        range = range.symmetricAround (getMiddleOfPane());
+}
+
+// The value that stands in the middle of the price pane.
+double MinFormulaData::getMiddleOfPane() const { return name == trendIndicator ? 0.0 : data.getPreviousClose(); }
+
+// The range from the lowest to the highest value that is drawn.
+ValueRange MinFormulaData::findRangeOfValues() const
+{
+    ValueRange values;
     for (const auto& [date, day] : results)
         for (const auto& output : day.outputs)
             for (size_t minute = 0; minute < day.times.size(); ++minute)
                 if (const double value = output.getDrawnValue (minute); value != missingValue)
-                    range.include (value);
-    const bool hasColumns = name == volumeIndicator || name == amountIndicator;
-    if (hasColumns && range.isSet())
-        range.include (0);
-    const double middleOfPane = name == trendIndicator ? 0.0 : data.getPreviousClose();
-    if (place == IndicatorPlace::overPriceLine)
-        range = range.symmetricAround (middleOfPane);
+                    values.include (value);
+    return values;
 }
 
 // The latest minute for which the indicator has values.
@@ -88,26 +97,28 @@ int64_t MinFormulaData::getLatestTime() const
     return 0;
 }
 
-// The values of the indicator at this minute. For minutes that are still to come, these are its latest values.
-std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t time) const
+// The values of the indicator at this minute, or its latest values if the minute is still to come.
+std::vector<FormulaValue> MinFormulaData::valuesAt (int64_t minute) const
 {
-    const auto lastTime = getLatestTime();
-    if (time == latestMinute || time > lastTime)
-        time = lastTime;
-    for (const auto& day : std::views::values (results))
-        if (day.contains (time))
-            return day.getValuesAt (time);
+    const auto latestTime = getLatestTime();
+    if (minute == latestMinute || minute > latestTime)
+        return valuesAt (latestTime);
+    for (const auto& [date, day] : results)
+        if (day.contains (minute))
+            return day.getValuesAt (minute);
     return {};
 }
 
+// The values at this time, which must be one of the day's.
 std::vector<FormulaValue> MinFormulaData::DayResult::getValuesAt (int64_t time) const
 {
-    const auto minute = std::ranges::upper_bound (times, time) - times.begin() - 1;
+    const auto nextMinute = std::ranges::upper_bound (times, time);
+    const auto minute = (size_t) std::distance (times.begin(), std::prev (nextMinute));
     std::vector<FormulaValue> values;
     for (const auto& output : outputs)
     {
         const auto& series = output.getSeries();
-        values.push_back ({ juce::String (series.name), series.colour, series.values[(size_t) minute] });
+        values.push_back ({ juce::String (series.name), series.colour, series.values[minute] });
     }
     return values;
 }

@@ -30,12 +30,14 @@ public:
     void compute();
     const std::map<int, DayResult>& getResults() const { return results; }       // by date
     const ValueRange& getRange() const { return range; }
-    std::vector<FormulaValue> valuesAt (int64_t time) const;                     // latestMinute: the latest
+    std::vector<FormulaValue> valuesAt (int64_t minute) const;                   // latestMinute: the latest
 
 private:
     double getFinancialValue (const std::string& key) const;
     std::vector<v1::HisQuote> getBars (const MinuteData::Minutes& minutes) const;
     void updateRange();
+    ValueRange findRangeOfValues() const;
+    double getMiddleOfPane() const;
     int64_t getLatestTime() const;
 
     const MinuteData& data;

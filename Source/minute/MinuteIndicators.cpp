@@ -222,10 +222,11 @@ std::shared_ptr<QZFormula> createMinuteIndicator (const std::string& name)
     return indicator;
 }
 
-// The value at which a line or a text is drawn at this minute. Missing: nothing is drawn. A line whose value is 0 has not begun yet.
+// The price at which a text is drawn at this minute, or the value of a line. Missing: nothing is drawn.
 double FormulaOutput::getDrawnValue (size_t minute) const
 {
     if (draw != nullptr)
         return draw->isMarked (minute) ? draw->prices[minute] : missingValue;
-    return line->values[minute] != 0 ? line->values[minute] : missingValue;
+    const bool hasLineBegun = line->values[minute] != 0;
+    return hasLineBegun ? line->values[minute] : missingValue;
 }

@@ -392,8 +392,7 @@ juce::String MinuteView::getSubIndicator() const { return subPanes.empty() ? juc
 // Shows the indicators that the user chose last, or else those that the page usually has.
 void MinuteView::restoreArchive (const juce::var& pageDefaults)
 {
-    const bool keepsChoice = archiveName.isNotEmpty() && ! isSmallChart;
-    const auto lastChoice = keepsChoice ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
+    const auto lastChoice = remembersIndicators() ? UserSettings::getInstance()->getValue (archiveName) : juce::var();
     const auto& indicators = lastChoice.isObject() ? lastChoice : pageDefaults;
     wantsBreakthrough = findMinuteIndicator (indicators["MainChart"].toString()) == breakthroughIndicator;
     restorePanes (readTexts (indicators["SubChart"]));
@@ -412,7 +411,7 @@ void MinuteView::restorePanes (const juce::StringArray& names)
 // Keeps the indicators that the user has chosen for his next visit.
 void MinuteView::saveArchive()
 {
-    if (isSmallChart || archiveName.isEmpty())
+    if (! remembersIndicators())
         return;
     juce::Array<juce::var> names;
     for (const auto& pane : subPanes)

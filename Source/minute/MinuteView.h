@@ -68,6 +68,7 @@ private:
 
     // Layout
     bool hasOnlyPricePane() const { return isSmallChart && pageSettings["onlyMainChart"]; }
+    bool remembersIndicators() const { return ! isSmallChart && archiveName.isNotEmpty(); }
     void restorePanes (const juce::StringArray& indicators);
     void addSubPane (const juce::String& indicator);
     void addControlsOfFullChart (const juce::var& settings);

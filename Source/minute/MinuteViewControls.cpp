@@ -178,16 +178,17 @@ void MinuteView::moveCrossHairToLine (const MainBlock::LinePoint& point)
     pricePane.showPrice (point.price);
 }
 
-// Puts the cross-hair in its right place after the chart has changed.
+// Keeps the cross-hair on its minute or at the mouse after the chart has changed.
 void MinuteView::refreshCrossHair()
 {
     const auto minute = timeAxis.getCursorTime();
     if (! areAxisValuesShown)
         return moveVerticalLine (minute);
-    if (isCrossHairMovedByKeys)
-        if (const auto point = pricePane.pointAtTime (minute))
-            return moveCrossHairToLine (*point);
-    moveCrossHair (crossHairPosition);
+    const auto point = isCrossHairMovedByKeys ? pricePane.pointAtTime (minute) : std::nullopt;
+    if (point.has_value())
+        moveCrossHairToLine (*point);
+    else
+        moveCrossHair (crossHairPosition);
 }
 
 void MinuteView::moveVerticalLine (int64_t minute)

@@ -7,17 +7,19 @@ namespace
 constexpr int halfTextHeight = 7;
 constexpr int leastHeightWithMarks = 21;                                         // of a price axis
 
-// A mark of a price axis. Risen prices stand above the middle, fallen ones below. At the edges, the text moves inside and has no line.
+int getTextColour (double y, double middle)
+{
+    if (y == middle)
+        return skin::minute::flat;
+    return y < middle ? skin::minute::rise : skin::minute::fall;
+}
+
+// A mark of a price axis. At the edges of the axis, the text moves inside and there is no line.
 AxisMark makeMark (double y, int height, const juce::String& text)
 {
-    const double middle = height / 2.0;
-    if (y == middle)
-        return { .position = y, .text = text, .colourId = skin::minute::flat };
-    const int colour = y < middle ? skin::minute::rise : skin::minute::fall;
-    const double positionInside = juce::jlimit<double> (halfTextHeight, height - halfTextHeight, y);
-    if (y <= 0 || y >= height)
-        return { .position = positionInside, .text = text, .drawLine = false, .colourId = colour };
-    return { .position = y, .text = text, .dashed = true, .colourId = colour };
+    const double middle = height / 2.0, yInside = juce::jlimit<double> (halfTextHeight, height - halfTextHeight, y);
+    const bool isAtEdge = y <= 0 || y >= height;
+    return { .position = yInside, .text = text, .drawLine = ! isAtEdge, .dashed = y != middle, .colourId = getTextColour (y, middle) };
 }
 
 // The marks of a price axis: one in the middle, and others above and below at even distances. makeText (y) writes the value of a height.
@@ -48,16 +50,20 @@ void XCoordinate::refreshDates()
     updateScale();
 }
 
+// The changes from the previous close, such as 0.1 for a rise by 10 percent.
+static ValueRange toChanges (const ValueRange& prices, double previousClose)
+{
+    if (! prices.isSet())
+        return {};
+    return { .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 };
+}
+
 // Adjusts the axis so that all lines in the pane have room.
 void MainPercentY::computeRange()
 {
     const double previousClose = data.getPreviousClose();
     rangesOfLines.setRange (CalcMaxMinValue::mainSecurity, getPriceRange(), previousClose);
-    const auto prices = rangesOfLines.getRange();
-    if (prices.isSet())
-        showRange ({ .max = prices.max / previousClose - 1, .min = prices.min / previousClose - 1 });
-    else
-        showRange ({});
+    showRange (toChanges (rangesOfLines.getRange(), previousClose));
 }
 
 // The range of the security's prices, made wide enough for a different price at each mark of the axis.
@@ -65,9 +71,10 @@ ValueRange MainPercentY::getPriceRange() const
 {
     const auto prices = data.getRange();
     const int intervals = countIntervals();
-    const double smallestStep = std::pow (10.0, -data.getDecimals());
-    const bool isTooNarrow = prices.isSet() && intervals > 0 && (prices.max - prices.min) / intervals < smallestStep;
-    if (! isTooNarrow)
+    if (! prices.isSet() || intervals <= 0)
+        return prices;
+    const double smallestStep = std::pow (10.0, -data.getDecimals()), stepBetweenMarks = (prices.max - prices.min) / intervals;
+    if (stepBetweenMarks >= smallestStep)
         return prices;
     const double middle = data.getPreviousClose(), distance = intervals * smallestStep / 2;
     return { .max = middle + distance, .min = middle - distance };

@@ -169,13 +169,13 @@ void MainBlock::overlaysChanged()
     onOverlaysChanged();
 }
 
-// Hides the line of another security while the chart shows that security itself.
+// Hides the line of another security while the chart shows that security itself. Afterwards, the line comes back.
 void MainBlock::securityChanged()
 {
-    const auto codeToBringBack = hiddenOverlayCode;
+    const auto formerlyHidden = hiddenOverlayCode;
     hideOverlay (data.getCode());
-    if (codeToBringBack.isNotEmpty())
-        addOverlay (codeToBringBack);
+    if (formerlyHidden.isNotEmpty())
+        addOverlay (formerlyHidden);
     overlaysChanged();
 }
 
@@ -264,8 +264,9 @@ double MainFormulaBlock::yOfMinute (const FormulaOutput& output, size_t minute, 
     const double value = output.getDrawnValue (minute);
     if (value == missingValue)
         return notDrawn;
-    const double previousClose = formulaData.getData().getPreviousClose();
-    return showsPrices() ? percentAxis.yOfPrice (previousClose, value) : yOfStickEnd (value, percentAxis.getHeight());
+    if (showsPrices())
+        return percentAxis.yOfPrice (formulaData.getData().getPreviousClose(), value);
+    return yOfStickEnd (value, percentAxis.getHeight());
 }
 
 // Sticks begin in the middle of the pane. The longest one takes a quarter of its height.

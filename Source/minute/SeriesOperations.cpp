@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numeric>
 #include <span>
-#include "QZ_Common/BeijingTime.h"
 #include "formula/kernels/Rounding.h"
 
 namespace minute_series
@@ -216,17 +215,6 @@ Series seriesRunLength (const Series& condition)
     return result;
 }
 
-// For each bar, the value of the first series where the condition holds, and the value of the second series elsewhere.
-Series seriesIf (const Series& condition, const Series& whereTrue, const Series& elsewhere)
-{
-    Series result (condition.size(), missingValue);
-    const auto first = std::max ({ firstValidIndex (condition), firstValidIndex (whereTrue), firstValidIndex (elsewhere) });
-    for (size_t i = first; i < result.size(); ++i)
-        if (! isMissing (condition[i]))
-            result[i] = condition[i] == 0.0 ? elsewhere[i] : whereTrue[i];
-    return result;
-}
-
 // 1 where the condition doesn't hold, and 0 where it holds.
 Series seriesNot (const Series& condition)
 {
@@ -237,7 +225,6 @@ Series seriesNot (const Series& condition)
 }
 
 Series seriesAbs (const Series& x)                  { return eachValue (x, [] (double value) { return std::abs (value); }); }
-Series seriesCeiling (const Series& x)              { return eachValue (x, [] (double value) { return std::ceil (value); }); }
 Series seriesMaxWith (const Series& x, int least)   { return eachValue (x, [least] (double value) { return std::max (value, (double) least); }); }
 
 Series seriesAdd (const Series& a, const Series& b) { return eachPair (a, b, std::plus<double>()); }
@@ -257,12 +244,4 @@ Series seriesEqual (const Series& a, const Series& b)   { return eachPair (a, b,
 Series seriesEqual (const Series& a, double k)          { return seriesEqual (a, seriesFill (a.size(), k)); }
 Series seriesAnd (const Series& a, const Series& b)     { return eachPair (a, b, std::logical_and<double>()); }
 Series seriesOr (const Series& a, const Series& b)      { return eachPair (a, b, std::logical_or<double>()); }
-
-// The seconds since midnight in Beijing.
-Series seriesTimeOfDay (const std::vector<int64_t>& times)
-{
-    Series result (times.size());
-    std::ranges::transform (times, result.begin(), getBeijingSecondOfDay);
-    return result;
-}
 }

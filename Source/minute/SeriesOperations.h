@@ -36,10 +36,8 @@ Series seriesBarsSince (const Series& condition);
 Series seriesRunLength (const Series& condition);
 
 // Bar by bar
-Series seriesIf (const Series& condition, const Series& whereTrue, const Series& elsewhere);
 Series seriesNot (const Series& condition);
 Series seriesAbs (const Series& x);
-Series seriesCeiling (const Series& x);
 Series seriesMaxWith (const Series& x, int least);
 Series seriesAdd (const Series& a, const Series& b);
 Series seriesAdd (const Series& a, double k);
@@ -57,6 +55,4 @@ Series seriesEqual (const Series& a, const Series& b);               // within 0
 Series seriesEqual (const Series& a, double k);
 Series seriesAnd (const Series& a, const Series& b);
 Series seriesOr (const Series& a, const Series& b);
-
-Series seriesTimeOfDay (const std::vector<int64_t>& times);          // seconds of the day in Beijing
 }

@@ -57,10 +57,10 @@ void CK_Data::reset()
     isWaitingForEarlier = false;
     earlierBarsExist = true;
     earliestNeededTime = std::numeric_limits<int64_t>::max();
-    moveWhenLoaded = nullptr;
+    cancelMove();
     bars.clear();
     replacement.clear();
-    zoom.clearWindows();
+    zoom.forgetHistory();
     CGraphBasicData::reset();
     findPriceRange();
 }
@@ -73,10 +73,9 @@ bool CK_Data::subscribe (int barCount)
         return false;
     setBarCount (barCount);
     const LabelExK codeAndPeriod { code.toStdString(), period };
-    live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, [this] (const auto& answer) { takeNewestBars (convert (answer)); },
-                                                  [this] { subscriptionFailed(); });
-    const auto preloadedBars = convert (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));
-    takeNewestBars (preloadedBars);
+    const auto takeAnswer = [this] (const norvek::GluedK& answer) { takeNewestBars (convert (answer)); };
+    live = std::make_unique<LiveObject<IKStock>> (codeAndPeriod, takeAnswer, [this] { subscriptionFailed(); });
+    takeAnswer (CK_HistoryDataMgr::getInstance()->takePreloaded (codeAndPeriod));
     return live->isKnownToLibrary();
 }
 
@@ -106,41 +105,38 @@ void CK_Data::takeNewestBars (const HeldBars::Bars& newest)
         loadReplacement (newest);
 }
 
-// Loads all bars again, while the chart shows the former ones. If they change meanwhile, loading starts over when the next bars arrive.
+// Loads all bars again, while the chart shows the former ones. If the newest bars don't fit, loading starts over with the next ones.
 void CK_Data::loadReplacement (const HeldBars::Bars& newest)
 {
-    const bool haveChangedMeanwhile = ! replacement.areContinuedBy (newest, period);
-    if (haveChangedMeanwhile)
+    if (! replacement.areContinuedBy (newest, period))
         return replacement.clear();
     replacement.addNewest (newest, period);
     requestEarlierBars();
 }
 
+using Status = dvex::getter_indicator;
+static bool hasRequestFailed (Status status) { return status != Status::data && status != Status::complete; }
+
 // Adds earlier bars to the chart, or to those that will soon replace the bars in the chart.
-void CK_Data::earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status)
+void CK_Data::earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status)
 {
     isWaitingForEarlier = false;
-    const bool isOldestReached = status == dvex::getter_indicator::complete;
-    const bool hasRequestFailed = status != dvex::getter_indicator::data && ! isOldestReached;
-    if (hasRequestFailed)
-    {
-        moveWhenLoaded = nullptr;
-        return;
-    }
-    earlierBarsExist = ! isOldestReached;
+    if (hasRequestFailed (status))
+        return cancelMove();
+    earlierBarsExist = status != Status::complete;
     if (isReplacementLoading())
-        addToReplacement (earlier);
+        addToReplacement (convert (answer));
     else
-        addEarlierBars (earlier);
+        addToChart (convert (answer));
 }
 
-// Adds earlier bars to the chart. It shows them at once if the user has been waiting for them.
-void CK_Data::addEarlierBars (const HeldBars::Bars& earlier)
+// Adds earlier bars to the chart. If the user has been waiting for them, the chart scrolls or zooms out now.
+void CK_Data::addToChart (const HeldBars::Bars& earlier)
 {
     const int numAdded = bars.addEarlier (earlier, period);
     keepSameBarsOnShow (numAdded);
-    if (moveWhenLoaded != nullptr)
-        finishMove();
+    if (isUserWaiting())
+        scrollOrZoomOut();
     else if (numAdded > 0)
         changed.call (Event::barsChanged);
     requestNeededBars();
@@ -158,19 +154,20 @@ void CK_Data::keepSameBarsOnShow (int numAdded)
 void CK_Data::addToReplacement (const HeldBars::Bars& earlier)
 {
     replacement.addEarlier (earlier, period);
-    const auto oldestTime = replacement.get().front().time, oldestTimeInChart = getBarTime (shown.first);
-    if (oldestTime > oldestTimeInChart && earlierBarsExist)
-        requestEarlierBars();
-    else
+    const bool reachesBackFarEnough = replacement.getOldestTime() <= getBarTime (shown.first);
+    if (reachesBackFarEnough || ! earlierBarsExist)
         useReplacement();
+    else
+        requestEarlierBars();
 }
 
 // Shows the bars that were loaded again, in place of the former ones.
 void CK_Data::useReplacement()
 {
-    zoom.clearWindows();
+    zoom.forgetHistory();
     changeBars ([this] { bars = std::exchange (replacement, {}); });
-    finishMove();
+    if (isUserWaiting())
+        scrollOrZoomOut();
 }
 
 // Adds or replaces bars. The chart goes on showing the newest bar, or else the same days.
@@ -179,14 +176,10 @@ void CK_Data::changeBars (const std::function<void()>& addOrReplace)
     const bool wasNewestOnShow = isShowingNewest();
     const auto firstTimeOnShow = getBarTime (shown.first);
     addOrReplace();
-    const auto sameDays = findWindowFrom (firstTimeOnShow);
-    showBars (wasNewestOnShow ? moveToNewest (sameDays) : sameDays, Event::barsChanged);
-}
-
-BarWindow CK_Data::moveToNewest (BarWindow window) const
-{
-    window.show (std::max (bars.size() - window.barCapacity, 0), bars.size() - 1);
-    return window;
+    auto window = findWindowFrom (firstTimeOnShow);
+    if (wasNewestOnShow)
+        window.show (std::max (bars.size() - window.barCapacity, 0), bars.size() - 1);
+    showBars (window, Event::barsChanged);
 }
 
 // As many bars as are on show, from the given time on.
@@ -198,20 +191,15 @@ BarWindow CK_Data::findWindowFrom (int64_t time) const
     return window;
 }
 
-// Asks the market data library for so many bars that are earlier than those loaded. Until it has answered, nothing more is asked for.
+// Asks for so many bars that are earlier than those loaded, unless an answer is still on its way.
 void CK_Data::requestEarlierBars (int count)
 {
     const auto& loaded = isReplacementLoading() ? replacement : bars;
     if (isWaitingForEarlier || loaded.isEmpty())
         return;
     isWaitingForEarlier = true;
-    auto takeAnswer = [requestNumber = earlierRequest.startNew()] (CK_Data& self, const norvek::GluedK& answer, dvex::getter_indicator status)
-    {
-        if (self.earlierRequest.isLatest (requestNumber))        // else the chart has another security or period by now
-            self.earlierBarsArrived (self.convert (answer), status);
-    };
-    const auto oldestTime = loaded.get().front().time;
-    IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), oldestTime, toMessageThread (*this, takeAnswer));
+    auto whenArrived = passOnLatest (*this, earlierRequest, &CK_Data::earlierBarsArrived);
+    IKStock::GetKline ({ code.toStdString(), period }, static_cast<unsigned> (count), loaded.getOldestTime(), std::move (whenArrived));
 }
 
 // Asks for as many earlier bars as the chart has already, but at least 600. So few requests lead back to the very first bar.
@@ -235,7 +223,7 @@ void CK_Data::loadBackTo (int64_t time)
 // Asks for earlier bars if something in the chart needs them.
 void CK_Data::requestNeededBars()
 {
-    if (earlierBarsExist && ! bars.isEmpty() && bars.get().front().time > earliestNeededTime)
+    if (earlierBarsExist && ! bars.isEmpty() && bars.getOldestTime() > earliestNeededTime)
         requestEarlierBars();
 }
 
@@ -251,7 +239,7 @@ bool CK_Data::scrollBy (int count)
 {
     if (bars.isEmpty())
         return false;
-    moveWhenLoaded = nullptr;
+    cancelMove();
     return count > 0 ? scrollToNewer (count) : scrollToOlder (-count);
 }
 
@@ -268,25 +256,23 @@ bool CK_Data::scrollToNewer (int distance)
     return true;
 }
 
-// Scrolls to older bars. If too few are loaded, the chart scrolls on when they have come. False: it hasn't moved yet.
+// Scrolls to older bars. If some of them have yet to be loaded, the chart scrolls on when they have come. False: it hasn't moved yet.
 bool CK_Data::scrollToOlder (int distance)
 {
-    const int loadedBars = shown.first;
-    const int missingBars = std::max (distance - loadedBars, 0);
-    const int possibleDistance = distance - missingBars;
-    if (missingBars > 0 && earlierBarsExist)
-        moveWhenLoaded = [this, missingBars] { scrollToLoadedBars (missingBars); };
-    if (possibleDistance > 0)
-        showBars (shown.movedBy (-possibleDistance), Event::rangeMoved);
+    const int distanceNow = std::min (distance, shown.first), distanceLater = distance - distanceNow;
+    if (distanceLater > 0 && earlierBarsExist)
+        moveWhenLoaded = [this, distanceLater] { scrollToLoadedBars (distanceLater); };
+    if (distanceNow > 0)
+        showBars (shown.movedBy (-distanceNow), Event::rangeMoved);
     requestBarsInAdvance();
-    return possibleDistance > 0;
+    return distanceNow > 0;
 }
 
-// Scrolls to older bars that have just been loaded.
+// Scrolls on to older bars that have just been loaded.
 void CK_Data::scrollToLoadedBars (int distance)
 {
     auto window = shown;
-    window.first = std::max (window.first - distance, 0);
+    window.first = std::max (shown.first - distance, 0);
     window.last = std::min (window.first + window.barCapacity, bars.size()) - 1;
     showBars (window, Event::barsChanged);
     requestBarsInAdvance();
@@ -298,60 +284,57 @@ bool CK_Data::zoomIn()
     auto window = shown;
     if (! zoom.zoomIn (window, bars.size()))
         return false;
-    moveWhenLoaded = nullptr;
+    cancelMove();
     showBars (window, Event::rangeMoved);
     return true;
 }
 
-// Shows more bars. If too few are loaded, the chart shows them when they have come. False: all bars are on show already.
+// Shows more bars. If they have yet to be loaded, the chart shows them when they have come. False: all bars are on show already.
 bool CK_Data::zoomOut()
 {
     if (bars.isEmpty())
         return false;
     const int missingBars = zoom.countMissingBars (shown.barCapacity, bars.size());
-    const bool mustWait = missingBars > 0 && earlierBarsExist;
-    if (! mustWait)
-        return zoomOutOverHeldBars (Event::rangeMoved);
-    moveWhenLoaded = [this] { zoomOutOverHeldBars (Event::barsChanged); };
+    if (missingBars <= 0 || ! earlierBarsExist)
+        return showMoreBars (Event::rangeMoved);
+    moveWhenLoaded = [this] { showMoreBars (Event::barsChanged); };
     requestEarlierBars (missingBars + barsInReserve);
     return true;
 }
 
-// Shows more of the bars that are held. `event` tells the chart whether some of them have just been loaded.
-bool CK_Data::zoomOutOverHeldBars (Event event)
+// Shows more of the loaded bars, and tells the chart about this event. False: all bars are on show already.
+bool CK_Data::showMoreBars (Event event)
 {
     auto window = shown;
-    const bool hasChanged = zoom.zoomOut (window, bars.size(), configuredBarCount);
-    if (hasChanged)
-        showBars (window, event);
-    return hasChanged;
+    if (! zoom.zoomOut (window, bars.size(), configuredBarCount))
+        return false;
+    showBars (window, event);
+    return true;
 }
 
-// Shows so many more bars at the left and at the right edge of the chart.
+// Shows so many more bars at the left and at the right edge of the chart, unless all bars are on show already.
 void CK_Data::widenVisible (int left, int right)
 {
-    const bool areAllOnShow = shown.size() < shown.barCapacity;
-    if (areAllOnShow)
+    if (shown.hasFreeSpace())
         return;
     auto window = shown;
-    window.fillWith (std::max (shown.first - left, 0), std::min (shown.last + right, bars.size() - 1));
+    window.fillChartWith (std::max (shown.first - left, 0), std::min (shown.last + right, bars.size() - 1));
     showBars (window, Event::rangeMoved);
 }
 
 // Shows only the bars that the user has marked. They are counted from the first bar on show.
-void CK_Data::zoomToSlots (int firstSlot, int lastSlot)
+void CK_Data::zoomToSlots (int firstMarked, int lastMarked)
 {
     auto window = shown;
-    if (zoom.zoomToSlots (window, firstSlot, lastSlot))
+    if (zoom.zoomToSlots (window, firstMarked, lastMarked))
         showBars (window, Event::rangeMoved);
 }
 
 // Scrolls or zooms out as the user wanted before the bars for it were loaded.
-void CK_Data::finishMove()
+void CK_Data::scrollOrZoomOut()
 {
     const auto move = std::exchange (moveWhenLoaded, nullptr);
-    if (move != nullptr)
-        move();
+    move();
 }
 
 // Shows these bars, and tells the chart so.
@@ -426,8 +409,7 @@ int CK_Data::barDirection (int index) const
         return 1;
     if (bar.close < bar.open)
         return -1;
-    const bool isBelowBarBefore = bar.previousClose > bar.open;
-    return isBelowBarBefore ? -1 : 1;
+    return bar.open < bar.previousClose ? -1 : 1;
 }
 
 double CK_Data::getValue (int index, const juce::String& key) const

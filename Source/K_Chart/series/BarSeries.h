@@ -54,7 +54,7 @@ public:
     bool zoomIn();
     bool zoomOut();
     void widenVisible (int left, int right);             // by so many bars
-    void zoomToSlots (int firstSlot, int lastSlot);      // counted from the first bar on show; zooming out leads back
+    void zoomToSlots (int firstMarked, int lastMarked);  // counted from the first bar on show; zooming out leads back
     void loadBackTo (int64_t time);                      // what is drawn there needs its bars
 
     // Shared by the indicators that use them, and deleted with the last one.
@@ -68,13 +68,12 @@ private:
     bool isReplacementLoading() const { return ! replacement.isEmpty(); }
     void loadReplacement (const HeldBars::Bars& newest);
     void keepSameBarsOnShow (int numAdded);
-    void earlierBarsArrived (const HeldBars::Bars& earlier, dvex::getter_indicator status);
-    void addEarlierBars (const HeldBars::Bars& earlier);
+    void earlierBarsArrived (const norvek::GluedK& answer, dvex::getter_indicator status);
+    void addToChart (const HeldBars::Bars& earlier);
     void addToReplacement (const HeldBars::Bars& earlier);
     void useReplacement();
     void changeBars (const std::function<void()>& addOrReplace);
     BarWindow findWindowFrom (int64_t time) const;
-    BarWindow moveToNewest (BarWindow window) const;
     void requestEarlierBars (int count);
     void requestEarlierBars();
     void requestBarsInAdvance();
@@ -83,8 +82,10 @@ private:
     bool scrollToNewer (int distance);
     bool scrollToOlder (int distance);
     void scrollToLoadedBars (int distance);
-    bool zoomOutOverHeldBars (Event event);
-    void finishMove();
+    bool showMoreBars (Event event);
+    void cancelMove() { moveWhenLoaded = nullptr; }
+    bool isUserWaiting() const { return moveWhenLoaded != nullptr; }
+    void scrollOrZoomOut();
     void showBars (const BarWindow& window, Event event);
     void findPriceRange();
     juce::Range<double> getRangeOfExtremes() const;

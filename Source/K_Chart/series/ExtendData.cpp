@@ -41,28 +41,39 @@ double readFigure (const juce::var& object, const juce::Identifier& key)
 
 constexpr std::nullopt_t sameAsDayBefore = std::nullopt;
 
-// Reads a figure for each bar from the record of its day. Bars after the last record have no value yet.
-template <typename Record, typename Figure>
-DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, Figure figure, std::optional<double> onOtherDays)
+// Finds the record of this day or, if there is none, of the next one.
+template <typename Iterator> Iterator skipEarlierDays (Iterator record, int64_t day)
+{
+    while (record->first < day)
+        ++record;
+    return record;
+}
+
+// Finds the figure of each bar's day. Days without a record get the value `onOtherDays`, and those after the last record get none.
+template <typename Record, typename Figure = std::identity>
+DayValues alignDays (const Bars& bars, const std::map<int64_t, Record>& records, std::optional<double> onOtherDays, Figure figure = {})
 {
     DayValues result;
     if (bars.empty() || records.empty())
         return result;
     result.values.assign (bars.size(), invalidValue);
     const auto lastRecordedDay = records.rbegin()->first;
-    const auto numBars = std::ranges::upper_bound (bars, lastRecordedDay, {}, dayOf) - bars.begin();
     double value = invalidValue;
     auto record = records.lower_bound (dayOf (bars.front()));
-    for (size_t i = 0; i < static_cast<size_t> (numBars); ++i)
+    for (size_t i = 0; i < bars.size(); ++i)
     {
         const auto day = dayOf (bars[i]);
-        while (record->first < day)
-            ++record;
-        const bool hasRecord = record->first == day;
-        value = hasRecord ? std::invoke (figure, record->second) : onOtherDays.value_or (value);
+        if (day > lastRecordedDay)
+            return result;
+        record = skipEarlierDays (record, day);
+        if (record->first == day)
+        {
+            value = std::invoke (figure, record->second);
+            result.markAsValid (static_cast<int> (i));
+        }
+        else if (onOtherDays != sameAsDayBefore)
+            value = *onOtherDays;
         result.values[i] = value;
-        if (hasRecord && result.firstValid < 0)
-            result.firstValid = static_cast<int> (i);
     }
     return result;
 }
@@ -106,7 +117,7 @@ void CExtend_MTrading::answerArrived (const juce::var& answer)
 // The purchases on credit and the debts on each bar's day. On a day without a record there were none.
 CExtend_MTrading::Aligned CExtend_MTrading::align (const Bars& bars) const
 {
-    return { alignDays (bars, records, &Record::netBuying, 0.0), alignDays (bars, records, &Record::balance, 0.0) };
+    return { alignDays (bars, records, 0.0, &Record::netBuying), alignDays (bars, records, 0.0, &Record::balance) };
 }
 
 void CForecast_F10::ask()
@@ -171,7 +182,7 @@ CForecast_F10::Figures CForecast_F10::findFigures (const std::vector<Report>& ne
 // Puts income and profit on the bars of their days. All other bars have no value.
 CForecast_F10::Aligned CForecast_F10::alignFigures (const Bars& bars, const std::map<int64_t, Figures>& figuresOfDays)
 {
-    return { alignDays (bars, figuresOfDays, &Figures::income, invalidValue), alignDays (bars, figuresOfDays, &Figures::profit, invalidValue) };
+    return { alignDays (bars, figuresOfDays, invalidValue, &Figures::income), alignDays (bars, figuresOfDays, invalidValue, &Figures::profit) };
 }
 
 CForecast_F10::Aligned CForecast_F10::align (const Bars& bars) const       { return alignFigures (bars, forecasts); }
@@ -233,13 +244,13 @@ void CExtend_LDQK::newestDayArrived (const juce::var& answer)
     changed.call();
 }
 
-// For each bar, a number that stands for the kinds of buyers on its day. 0: there were none.
+// The kinds of buyers that a share had on each bar's day. Each bit of a value stands for one kind.
 DayValues CExtend_LDQK::align (const Bars& bars) const
 {
     auto buyersByDay = pastBuyers;
     for (const auto& [day, buyers] : newestBuyers)
         buyersByDay[day] = buyers;
-    return alignDays (bars, buyersByDay, std::identity(), 0.0);
+    return alignDays (bars, buyersByDay, 0.0);
 }
 
 // Asks for the price-earnings ratios of an A share and of its industry, and follows today's prices of the industry. Other securities have no ratios.
@@ -339,15 +350,13 @@ static double latestRatio (const std::map<int64_t, double>& published, int64_t d
     return firstLater != published.begin() ? std::prev (firstLater)->second : invalidValue;
 }
 
-// The usual price-earnings ratios of an industry on these days. Since the last of them were published, its prices have changed.
-static std::vector<double> findIndustryRatios (const std::map<int64_t, double>& published, std::span<const DayRatio> days, double changeSince)
+// The price-earnings ratios that were usual in an industry on these days.
+static std::vector<double> findIndustryRatios (const std::map<int64_t, double>& published, std::span<const DayRatio> days)
 {
     std::vector<double> ratios;
-    if (published.empty())
-        return ratios;
-    for (const auto& [day, ratioOfShare] : days)
-        ratios.push_back (latestRatio (published, day));
-    ratios.back() = changeRatio (ratios.back(), changeSince);
+    if (! published.empty())
+        for (const auto& entry : days)
+            ratios.push_back (latestRatio (published, entry.day));
     return ratios;
 }
 
@@ -357,15 +366,16 @@ CExtend_Valuation::Series CExtend_Valuation::align (const Bars& bars) const
     auto ratios = ratiosOfTradedDays (shareRatios, bars);
     if (ratios.empty())
         return {};
-    const auto lastPublishedDay = ratios.back().day;
+    const bool isTodayPublished = ratios.back().day >= dayOf (bars.back());
     addUnpublishedRatios (ratios, bars);
-    const bool isTodayPublished = ratios.back().day == lastPublishedDay;
     const auto newestRatios = std::span (ratios).last (std::min (ratios.size(), static_cast<size_t> (days)));
 
     Series result;
-    for (const auto& [day, ratio] : newestRatios)
-        result.share.push_back (ratio);
-    result.industry = findIndustryRatios (industryRatios, newestRatios, isTodayPublished ? 0.0 : industryChange);
+    for (const auto& entry : newestRatios)
+        result.share.push_back (entry.ratio);
+    result.industry = findIndustryRatios (industryRatios, newestRatios);
+    if (! isTodayPublished && ! result.industry.empty())
+        result.industry.back() = changeRatio (result.industry.back(), industryChange);
     return result;
 }
 
@@ -407,7 +417,7 @@ void CExtend_Northbound::answerArrived (const juce::var& answer)
 // How many shares investors from Hong Kong held on each bar's day. If a day has no record, they held as many as on the day before.
 DayValues CExtend_Northbound::align (const Bars& bars) const
 {
-    return alignDays (bars, holdings, std::identity(), sameAsDayBefore);
+    return alignDays (bars, holdings, sameAsDayBefore);
 }
 
 // Several indicators of a chart share the reader of their figures. It is created for the first of them, and deleted with the last.

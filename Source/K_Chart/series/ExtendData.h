@@ -35,6 +35,7 @@ struct DayValues
     std::vector<double> values;
     int firstValid = -1;                                 // -1: no bar got a value
 
+    void markAsValid (int bar) { firstValid = firstValid < 0 ? bar : firstValid; }
     void writeTo (CDataArray& array) const;
 };
 

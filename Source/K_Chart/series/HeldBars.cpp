@@ -29,13 +29,13 @@ bool wasAdjusted (const v1::HisQuote& before, const v1::HisQuote& now)
 bool HeldBars::areContinuedBy (const Bars& newest, int period) const
 {
     const auto firstReplaced = findFirstNotBefore (bars, newest.front().time, period);
-    const bool replaceAll = firstReplaced == bars.begin(), replaceNone = firstReplaced == bars.end();
-    if (replaceAll)
+    const bool areAllReplaced = firstReplaced == bars.begin(), isNoneReplaced = firstReplaced == bars.end();
+    if (areAllReplaced)
         return true;
-    if (replaceNone)
+    if (isNoneReplaced)
         return ! mayFollowGap (newest);
-    const bool isCurrentBar = newest.size() == 1 || std::next (firstReplaced) == bars.end();
-    return isCurrentBar || ! wasAdjusted (*firstReplaced, newest.front());
+    const bool isOnlyLastBarReplaced = newest.size() == 1 || std::next (firstReplaced) == bars.end();
+    return isOnlyLastBarReplaced || ! wasAdjusted (*firstReplaced, newest.front());
 }
 
 // Adds the newest bars. They replace those of the same days and all later ones.
@@ -75,13 +75,13 @@ int HeldBars::indexOfTime (int64_t time) const
     return found != bars.end() && found->time == time ? static_cast<int> (found - bars.begin()) : -1;
 }
 
-// The index of the bar to which a time belongs. Bars of minutes and hours have the time of their end. -1: there is none.
+// The index of the bar to which a time belongs. Between two bars of minutes, this is the later one. -1: there is none.
 int HeldBars::indexCovering (int64_t time, int period) const
 {
     const auto found = findFirstNotBefore (bars, time, period);
     if (found == bars.end())
         return -1;
     const bool isInSamePeriod = getPeriodNumber (period, found->time) == getPeriodNumber (period, time);
-    const bool isBetweenTwoEnds = period < dayBars && found != bars.begin();
-    return isInSamePeriod || isBetweenTwoEnds ? static_cast<int> (found - bars.begin()) : -1;
+    const bool isBetweenBarsOfMinutes = period < dayBars && found != bars.begin();
+    return isInSamePeriod || isBetweenBarsOfMinutes ? static_cast<int> (found - bars.begin()) : -1;
 }

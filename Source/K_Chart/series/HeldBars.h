@@ -14,6 +14,7 @@ public:
     const Bars& get() const { return bars; }
     int size() const { return static_cast<int> (bars.size()); }
     bool isEmpty() const { return bars.empty(); }
+    int64_t getOldestTime() const { return bars.front().time; }
 
     bool areContinuedBy (const Bars& newest, int period) const;                  // false: all must be loaded anew
     void addNewest (const Bars& newest, int period);

@@ -21,8 +21,7 @@ void CCalc_MaxMinValue::setSeries (const ValueSeries& series)
 
 void CCalc_MaxMinValue::addSeries (const ValueSeries& series)
 {
-    const bool isOtherSecurity = series.type == ValueSeries::changes;
-    if (! isOtherSecurity)
+    if (series.type == ValueSeries::values)
         seriesOverCandles.push_back (series);
     else if (candles.firstClose > 0 && series.firstClose > 0)
         seriesOverCandles.push_back (scaleToCandles (series));

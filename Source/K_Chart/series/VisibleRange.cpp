@@ -5,21 +5,19 @@
 namespace
 {
 // Makes room for so many bars, and fills it, beginning at the wanted bar. If too few bars follow that one, earlier bars are shown, too.
-void showBarsFrom (BarWindow& window, int wantedFirst, int capacity, int barsHeld)
+void showBarsFrom (BarWindow& window, int wantedFirst, int capacity, int numLoaded)
 {
     window.barCapacity = capacity;
-    const int count = std::min (capacity, barsHeld);
-    const int first = std::clamp (wantedFirst, 0, barsHeld - count);
+    const int count = std::min (capacity, numLoaded);
+    const int first = std::clamp (wantedFirst, 0, numLoaded - count);
     window.show (first, first + count - 1);
 }
 
 // Finds the first bar to show when the user zooms to so many bars, and the middle of the chart stays.
 int findFirstAroundMiddle (const BarWindow& window, int count)
 {
-    const int barsToHide = window.size() - count;        // below 0: so many more are shown
-    const int hiddenOnRight = barsToHide / 2;
-    const int hiddenOnLeft = barsToHide - hiddenOnRight;
-    return window.first + hiddenOnLeft;
+    const int newLast = window.last - (window.size() - count) / 2;
+    return newLast - count + 1;
 }
 
 // Finds the first bar to show when the user zooms in to so many bars around the cross-hair.
@@ -32,13 +30,13 @@ int findFirstAroundCrossHair (const BarWindow& window, int count)
 }
 
 // Finds the first bar to show when the user zooms in to so many bars: those around the cross-hair, the newest ones, or those in the middle.
-int findFirstBarForZoomIn (const BarWindow& window, int count, int barsHeld)
+int findFirstBarForZoomIn (const BarWindow& window, int count, int numLoaded)
 {
-    const bool hasCrossHair = window.crossHairSlot >= 0, isNewestOnShow = window.last == barsHeld - 1;
+    const bool hasCrossHair = window.crossHairSlot >= 0, isNewestOnShow = window.last == numLoaded - 1;
     if (hasCrossHair)
         return findFirstAroundCrossHair (window, count);
     if (isNewestOnShow)
-        return barsHeld - count;
+        return numLoaded - count;
     return findFirstAroundMiddle (window, count);
 }
 }
@@ -48,7 +46,7 @@ void BarWindow::show (int newFirst, int newLast)
 {
     const bool isCrossHairOnBar = crossHairSlot >= 0 && size() > 0;
     if (isCrossHairOnBar)
-        crossHairSlot = getBarUnderCrossHair() - newFirst;
+        crossHairSlot -= newFirst - first;
     first = newFirst;
     last = newLast;
 }
@@ -63,61 +61,60 @@ int CalcKRang::nextStep (int count) const
 // Keeps the bars to which the user can return, after so many others were put in front of them.
 void CalcKRang::earlierBarsAdded (int count)
 {
-    for (auto& window : formerWindows)
+    for (auto& window : zoomHistory)
         window = window.movedBy (count);
 }
 
 // Shows fewer bars. False: there are only a few on show already.
-bool CalcKRang::zoomIn (BarWindow& window, int barsHeld)
+bool CalcKRang::zoomIn (BarWindow& window, int numLoaded)
 {
     const int smallestStep = *steps.begin();
     if (window.size() <= smallestStep)
         return false;
     const int count = previousStep (window.barCapacity);
-    const int first = findFirstBarForZoomIn (window, count, barsHeld);
-    showBarsFrom (window, first, count, barsHeld);
-    clearWindows();
+    const int first = findFirstBarForZoomIn (window, count, numLoaded);
+    showBarsFrom (window, first, count, numLoaded);
+    forgetHistory();
     return true;
 }
 
-// Shows more bars, and makes them narrower. False: all are on show already, and no wider than usual.
-bool CalcKRang::zoomOut (BarWindow& window, int barsHeld, int usualBarCount)
+// Shows more bars, and makes them narrower. False: all are on show already, and have their usual width.
+bool CalcKRang::zoomOut (BarWindow& window, int numLoaded, int usualBarCount)
 {
-    const bool areAllOnShow = window.barCapacity > barsHeld, areBarsWide = window.barCapacity < usualBarCount;
-    if (areAllOnShow && ! areBarsWide)
+    const bool areAllOnShow = window.barCapacity > numLoaded, haveUsualWidth = window.barCapacity >= usualBarCount;
+    if (areAllOnShow && haveUsualWidth)
         return false;
-    if (formerWindows.empty())
-        showMoreBars (window, barsHeld);
+    if (zoomHistory.empty())
+        showMoreBars (window, numLoaded);
     else
-        returnToFormerBars (window);
+        goBackInHistory (window);
     return true;
 }
 
-void CalcKRang::showMoreBars (BarWindow& window, int barsHeld) const
+void CalcKRang::showMoreBars (BarWindow& window, int numLoaded) const
 {
     const int count = nextStep (window.barCapacity);
-    showBarsFrom (window, findFirstAroundMiddle (window, count), count, barsHeld);
+    showBarsFrom (window, findFirstAroundMiddle (window, count), count, numLoaded);
 }
 
 // Shows the same bars as before the user zoomed to some of them.
-void CalcKRang::returnToFormerBars (BarWindow& window)
+void CalcKRang::goBackInHistory (BarWindow& window)
 {
-    const auto former = formerWindows.back();
-    formerWindows.pop_back();
+    const auto former = zoomHistory.back();
+    zoomHistory.pop_back();
     window.barCapacity = former.barCapacity;
     window.show (former.first, former.last);
 }
 
 // Shows only the bars that the user has marked, but at least ten. False: no more than ten are on show anyway.
-bool CalcKRang::zoomToSlots (BarWindow& window, int firstSlot, int lastSlot)
+bool CalcKRang::zoomToSlots (BarWindow& window, int firstMarked, int lastMarked)
 {
     constexpr int fewestOnShow = 10;
     if (window.size() <= fewestOnShow)
         return false;
-    formerWindows.push_back (window);
-    const int count = std::max (lastSlot - firstSlot + 1, fewestOnShow);
-    const int firstMarked = window.first + firstSlot, lastPossibleFirst = window.last - count + 1;
-    const int first = std::min (firstMarked, lastPossibleFirst);
-    window.fillWith (first, first + count - 1);
+    zoomHistory.push_back (window);
+    const int count = std::max (lastMarked - firstMarked + 1, fewestOnShow);
+    const int newLast = std::min (window.first + firstMarked + count - 1, window.last);
+    window.fillChartWith (newLast - count + 1, newLast);
     return true;
 }

@@ -14,7 +14,8 @@ struct BarWindow
     int getBarUnderCrossHair() const { return first + crossHairSlot; }
     BarWindow movedBy (int count) const { return { first + count, last + count, barCapacity, crossHairSlot }; }
     void show (int newFirst, int newLast);
-    void fillWith (int newFirst, int newLast) { show (newFirst, newLast); barCapacity = size(); }        // the whole width of the chart
+    bool hasFreeSpace() const { return size() < barCapacity; }                   // all bars are on show then
+    void fillChartWith (int newFirst, int newLast) { show (newFirst, newLast); barCapacity = size(); }
 };
 
 class CalcKRang
@@ -22,20 +23,20 @@ class CalcKRang
 public:
     void addStep (int count) { steps.insert (count); }   // zooming then stops at this number of bars, too
     int nextStep (int count) const;
-    void clearWindows() { formerWindows.clear(); }       // zooming out then shows the next larger number of bars
+    void forgetHistory() { zoomHistory.clear(); }        // zooming out then shows the next larger number of bars
     void earlierBarsAdded (int count);
     // How many more bars must be loaded before the user can zoom out.
-    int countMissingBars (int barCapacity, int barsHeld) const { return formerWindows.empty() ? nextStep (barCapacity) - barsHeld : 0; }
+    int countMissingBars (int barCapacity, int numLoaded) const { return zoomHistory.empty() ? nextStep (barCapacity) - numLoaded : 0; }
 
     // Each changes the window. False: the window stays as it is.
-    bool zoomIn (BarWindow& window, int barsHeld);
-    bool zoomOut (BarWindow& window, int barsHeld, int usualBarCount);
-    bool zoomToSlots (BarWindow& window, int firstSlot, int lastSlot);
+    bool zoomIn (BarWindow& window, int numLoaded);
+    bool zoomOut (BarWindow& window, int numLoaded, int usualBarCount);
+    bool zoomToSlots (BarWindow& window, int firstMarked, int lastMarked);
 
 private:
-    void showMoreBars (BarWindow& window, int barsHeld) const;
-    void returnToFormerBars (BarWindow& window);
+    void showMoreBars (BarWindow& window, int numLoaded) const;
+    void goBackInHistory (BarWindow& window);
     int previousStep (int count) const { return *std::prev (steps.lower_bound (count)); }
     std::set<int> steps { 10, 20, 30, 50, 80, 130, 210, 340, 550, 890, 1440, 2330, 3770, 6100, 9870, 15970, 25840, 41810 };
-    std::vector<BarWindow> formerWindows;                // from before the user zoomed to bars that he had marked
+    std::vector<BarWindow> zoomHistory;                  // from before the user zoomed to bars that he had marked
 };
