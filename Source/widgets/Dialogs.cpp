@@ -75,8 +75,7 @@ void CQZCommonDialog::joinDesktop()
     juce::TopLevelWindow::addToDesktop();
 }
 
-// Shows the dialog and waits until the user has answered it. While the program changes to another user, the answer is "cancel" at once.
-// The dialog is put on top before it opens, as the toolkit would replace an open window.
+// Shows the dialog and waits for the user's answer. The dialog is cancelled when the program changes to another user.
 int CQZCommonDialog::runModal()
 {
     if (isUserChanging())
@@ -88,20 +87,20 @@ int CQZCommonDialog::runModal()
     setAlwaysOnTop (isOpenedByDialog || wouldDialogBeCovered());
     joinDesktop();
     enterModalState (true);
-    takeKeyboardFromFormerWindow();
+    takeKeyboardFromOtherWindow();
     return runModalLoop();
 }
 
-// Otherwise the former window would get the keyboard back when the dialog closes, even if another window has opened meanwhile.
-void CQZCommonDialog::takeKeyboardFromFormerWindow()
+// Tells the window that has the keyboard that it loses it to the dialog, so that it doesn't take the keyboard back later.
+void CQZCommonDialog::takeKeyboardFromOtherWindow()
 {
-    const auto* formerControl = getCurrentlyFocusedComponent();
-    auto* formerWindow = formerControl != nullptr ? formerControl->getPeer() : nullptr;
-    if (formerWindow != nullptr && formerWindow != getPeer())
-        formerWindow->handleFocusLoss();
+    const auto* control = getCurrentlyFocusedComponent();
+    auto* window = control != nullptr ? control->getPeer() : nullptr;
+    if (window != nullptr && window != getPeer())
+        window->handleFocusLoss();
 }
 
-// Shows the dialog beside the other windows, which can be used meanwhile. The toolkit would replace an open window to put it on top.
+// Shows the dialog beside the other windows, which can be used meanwhile.
 void CQZCommonDialog::showNonModal()
 {
     const bool opensNewWindow = belongsOnDesktop && ! isOnDesktop();
@@ -143,26 +142,21 @@ void CQZCommonDialog::paintOverChildren (juce::Graphics& g)
     g.drawRoundedRectangle (visiblePart.toFloat().expanded (1.5f), 4.0f, 1.5f);
 }
 
-// Space presses the button that has the keyboard, and Escape closes the dialog. After Alt+F4, the toolkit may wrongly report Alt with them.
+// Space presses the button that has the keyboard, and Escape closes the dialog.
 bool CQZCommonDialog::keyPressed (const juce::KeyPress& key)
 {
     auto* button = dynamic_cast<juce::Button*> (getCurrentlyFocusedComponent());
-    if (button != nullptr && key.isKeyCode (juce::KeyPress::spaceKey))
-    {
-        button->triggerClick();
-        return true;
-    }
-
     const bool canBeClosed = escapeCloses && getCloseButton() != nullptr;
-    if (canBeClosed && key.isKeyCode (juce::KeyPress::escapeKey))
-    {
+    if (key.isKeyCode (juce::KeyPress::spaceKey) && button != nullptr)
+        button->triggerClick();
+    else if (key.isKeyCode (juce::KeyPress::escapeKey) && canBeClosed)
         closeButtonPressed();
-        return true;
-    }
-    return juce::DocumentWindow::keyPressed (key);
+    else
+        return juce::DocumentWindow::keyPressed (key);
+    return true;
 }
 
-// Whether a window can be used beside the dialog. Keys for a window that has just closed go there, too: otherwise the dialog would get them.
+// Whether another window still gets its keys and clicks while the dialog is open.
 bool CQZCommonDialog::canModalEventBeSentToComponent (const juce::Component* target)
 {
     const auto* window = target != nullptr ? target->getTopLevelComponent() : nullptr;

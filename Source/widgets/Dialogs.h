@@ -61,7 +61,7 @@ protected:
 
 private:
     void joinDesktop();
-    void takeKeyboardFromFormerWindow();
+    void takeKeyboardFromOtherWindow();
 
     juce::Component::SafePointer<juce::Component> content;
     juce::ComponentDragger dragger;

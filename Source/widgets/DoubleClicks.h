@@ -4,15 +4,14 @@
 
 #include "platform/desktop_windows/DesktopWindows.h"
 
-// True if a reported double click is in fact the third quick click. Ask only once for each click: the function remembers the one before.
+// True if a double click is only the third of three quick clicks.
 inline bool isThirdClick (const juce::MouseEvent& doubleClick)
 {
     static juce::Time lastDoubleClick;
     const auto timeSinceDoubleClick = doubleClick.mouseDownTime - lastDoubleClick;
-    const bool followsDoubleClick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
-    const bool isThird = followsDoubleClick && doubleClick.getNumberOfClicks() > 2;
-    const juce::Time longAgo;
-    lastDoubleClick = isThird ? longAgo : doubleClick.mouseDownTime;
+    const bool isQuick = timeSinceDoubleClick.inMilliseconds() < juce::MouseEvent::getDoubleClickTimeout();
+    const bool isThird = isQuick && doubleClick.getNumberOfClicks() > 2;
+    lastDoubleClick = isThird ? juce::Time() : doubleClick.mouseDownTime;
     return isThird;
 }
 

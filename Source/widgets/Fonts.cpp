@@ -49,17 +49,18 @@ size_t findFirstFace (const juce::MemoryBlock& fontFile)
     return isCollection (fontFile) ? (size_t) juce::ByteOrder::bigEndianInt (bytes + fontHeaderSize) : 0;
 }
 
-// Finds the name of a table in the alphabetical list of a font's tables.
+// Finds the place in a font file where the name of a table stands. The names are in alphabetical order.
 char* findTableName (juce::MemoryBlock& fontFile, std::string_view wantedName)
 {
     constexpr size_t entrySize = 16, nameSize = 4;
     auto* bytes = static_cast<char*> (fontFile.getData());
-    for (auto entry = findFirstFace (fontFile) + fontHeaderSize; entry + entrySize <= fontFile.getSize(); entry += entrySize)
+    const auto firstEntry = findFirstFace (fontFile) + fontHeaderSize;
+    for (auto entry = firstEntry; entry + entrySize <= fontFile.getSize(); entry += entrySize)
     {
         const std::string_view name (bytes + entry, nameSize);
         if (name == wantedName)
             return bytes + entry;
-        if (name[0] > wantedName[0])
+        if (name > wantedName)
             return nullptr;
     }
     return nullptr;
@@ -155,6 +156,7 @@ struct MeasuredText
     bool lacksLetters() const { return glyphs.contains (0); }            // the font doesn't have them
     float getWidth() const { return places.getLast(); }
     float getWidthOfFirst (int numLetters) const { return places[numLetters]; }
+    float getWidthBetween (int first, int end) const { return places[end] - places[first]; }
 
     const juce::String text;
     juce::Array<int> glyphs;
@@ -194,34 +196,34 @@ juce::String shorten (const MeasuredText& line, const juce::Font& font, float wi
     return line.text.substring (0, numFittingLetters);
 }
 
-// Where a text of this width begins in its area: at the left end of the line on which the letters stand.
+// Where the base line of a text begins. Unless the text shall stand at the top or bottom of the area, it stands halfway up.
 juce::Point<float> findStart (float width, const juce::Font& font, juce::Rectangle<float> area, juce::Justification justification)
 {
     if (justification.getOnlyVerticalFlags() == 0)
         justification = justification.getFlags() | juce::Justification::verticallyCentred;
     const juce::Rectangle<float> textSize (width, font.getHeight());
-    return justification.appliedToRectangle (textSize, area).getPosition().translated (0, font.getAscent());
+    const auto textArea = justification.appliedToRectangle (textSize, area);
+    return textArea.getPosition().translated (0, font.getAscent());
 }
 }
 
-// Draws a line of text within the area. A text that is too wide is cut off: with hasDots, three dots show that it goes on.
+// Draws a line of text within an area. If the text is too wide, only its beginning is drawn, with three dots if hasDots is true.
 void drawText (juce::Graphics& g, const juce::String& text, juce::Rectangle<float> area, juce::Justification justification, bool hasDots)
 {
     if (text.isEmpty() || ! g.clipRegionIntersects (area.getSmallestIntegerContainer()))
         return;
     const auto font = g.getCurrentFont();
     const MeasuredText line (font, text);
-    const bool needsOtherFonts = line.lacksLetters();
-    if (needsOtherFonts || font.isUnderlined())
+    if (line.lacksLetters() || font.isUnderlined())
         return g.drawText (text, area, justification, hasDots);
 
-    constexpr bool withoutDots = false;
-    const bool isCentred = justification.testFlags (juce::Justification::horizontallyCentred);
-    const auto fittingText = shorten (line, font, area.getWidth(), hasDots);
-    const auto shownText = isCentred ? fittingText.trim() : fittingText;
-    if (shownText != text)
-        return drawText (g, shownText, area, justification, withoutDots);
-    drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    auto shownText = shorten (line, font, area.getWidth(), hasDots);
+    if (justification.testFlags (juce::Justification::horizontallyCentred))
+        shownText = shownText.trim();
+    if (shownText == text)
+        drawLetters (g, line, findStart (line.getWidth(), font, area, justification));
+    else
+        drawText (g, shownText, area, justification, false);
 }
 
 void drawText (juce::Graphics& g, const juce::String& text, juce::Point<float> start)
@@ -270,7 +272,7 @@ bool mayBreakBetween (juce::juce_wchar before, juce::juce_wchar after)
     return isBesideChinese && mayStartLine (after) && ! openingMarks.containsChar (before);
 }
 
-// Breaks a paragraph into lines that fit into the width.
+// Breaks a paragraph into lines that fit into the width. A line ends between two words, or within a word that is wider than the line.
 void wrapParagraph (const juce::Font& font, const juce::String& text, float width, juce::StringArray& lines)
 {
     const MeasuredText paragraph (font, text);
@@ -279,14 +281,13 @@ void wrapParagraph (const juce::Font& font, const juce::String& text, float widt
     {
         if (mayBreakBetween (text[i - 1], text[i]))
             wordStart = i;
-        const float lineWidth = paragraph.getWidthOfFirst (i + 1) - paragraph.getWidthOfFirst (lineStart);
-        if (lineWidth <= width || juce::CharacterFunctions::isWhitespace (text[i]))
+        const bool fits = paragraph.getWidthBetween (lineStart, i + 1) <= width;
+        if (fits || juce::CharacterFunctions::isWhitespace (text[i]))
             continue;
-
-        const bool isWordTooLong = wordStart <= lineStart;
-        const int nextLineStart = isWordTooLong ? i : wordStart;
-        lines.add (text.substring (lineStart, nextLineStart).trimEnd());
-        lineStart = nextLineStart;
+        const bool hasSeveralWords = wordStart > lineStart;
+        const int lineEnd = hasSeveralWords ? wordStart : i;
+        lines.add (text.substring (lineStart, lineEnd).trimEnd());
+        lineStart = lineEnd;
     }
     lines.add (text.substring (lineStart));
 }

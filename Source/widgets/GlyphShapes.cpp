@@ -68,13 +68,12 @@ const GlyphShapes::Shape& GlyphShapes::get (int glyph)
     return entry->second;
 }
 
-// Paints a character on a picture that has several columns for each pixel of the screen. The shift moves the character sideways.
-static juce::Image paintWidened (const juce::Path& outline, float shift, const juce::AffineTransform& toPixels, juce::Rectangle<int> area)
+// Paints a character on a picture that is wider than on the screen: each pixel is divided into several subpixels, side by side.
+static juce::Image paintSubpixels (const juce::Path& outline, const juce::AffineTransform& toPixels, juce::Rectangle<int> area)
 {
-    constexpr int columns = GlyphShapes::columnsPerPixel;
-    const auto toPicture = toPixels.translated (-area.getPosition()).scaled (columns, 1);
-    juce::Image picture (juce::Image::SingleChannel, area.getWidth() * columns, area.getHeight(), true, juce::SoftwareImageType());
-    juce::Graphics (picture).fillPath (outline, juce::AffineTransform::translation (shift, 0).followedBy (toPicture));
+    constexpr int subpixels = GlyphShapes::subpixelsPerPixel;
+    juce::Image picture (juce::Image::SingleChannel, area.getWidth() * subpixels, area.getHeight(), true, juce::SoftwareImageType());
+    juce::Graphics (picture).fillPath (outline, toPixels.translated (-area.getPosition()).scaled (subpixels, 1));
     return picture;
 }
 
@@ -95,8 +94,8 @@ GlyphShapes::Shape GlyphShapes::measure (int glyph) const
     if (outline.isEmpty())
         return {};
     const auto area = getGlyphOutline (shownFont, glyph).getBoundsTransformed (toPixels).getSmallestIntegerContainer();
-    std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * columnsPerPixel * area.getHeight()));
+    std::vector<juce::uint8> levels (static_cast<size_t> (area.getWidth() * subpixelsPerPixel * area.getHeight()));
     for (const auto shift : getShiftsOfCopies (shownFont))
-        raiseLevels (levels, paintWidened (outline, shift, toPixels, area));
+        raiseLevels (levels, paintSubpixels (outline, juce::AffineTransform::translation (shift, 0).followedBy (toPixels), area));
     return { area, std::move (levels) };
 }

@@ -11,12 +11,12 @@ juce::Path getGlyphOutline (const juce::Font& font, int glyph);
 class GlyphShapes
 {
 public:
-    static constexpr int columnsPerPixel = 8;            // characters begin at any column
+    static constexpr int subpixelsPerPixel = 8;          // side by side: characters begin at any of them
 
     struct Shape
     {
         juce::Rectangle<int> pixels;                     // from the left end of the base line
-        std::vector<juce::uint8> levels;                 // of each column, row by row: 255 where all of it is covered
+        std::vector<juce::uint8> levels;                 // of each subpixel, row by row: 255 where all of it is covered
     };
 
     // Kept for the next time. The scales are those of the picture.

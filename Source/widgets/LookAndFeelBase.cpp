@@ -193,7 +193,7 @@ juce::Label* LookAndFeelBase::createComboBoxTextBox (juce::ComboBox& box)
     return LookAndFeel_V3::createComboBoxTextBox (box);
 }
 
-// Lets the list of a combo box open below the box. The toolkit lays it over the box if an item must be visible.
+// Lets the list of a combo box open below the box. To keep an item visible, the toolkit would lay the list over the box.
 juce::PopupMenu::Options LookAndFeelBase::getOptionsForComboBoxPopupMenu (juce::ComboBox& box, juce::Label& label)
 {
     constexpr int noItem = 0;

@@ -41,7 +41,7 @@ void drawSeparator (juce::Graphics& g, juce::Rectangle<int> area)
     g.fillRect (area.getX() + margin, y, area.getWidth() - 2 * margin, 1);
 }
 
-// How far a new menu moves to the right. The toolkit would choose an entry right under the mouse, and close a submenu that touches its menu.
+// How far a new menu moves to the right, or to the left if below 0, to keep away from the mouse.
 int getShiftFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 {
     const bool touchesMouse = menu.expanded (1, 0).contains (mouse);
@@ -53,15 +53,15 @@ int getShiftFromMouse (juce::Rectangle<int> menu, juce::Point<int> mouse)
 
 struct ReturnKeyOfMenus final : juce::KeyListener
 {
-    // Lets the Return key open the submenu of the marked entry. An entry without a submenu is chosen, which closes the menu.
+    // The Return key chooses the marked entry, which closes the menu. If the menu stays open, the entry has a submenu, which is opened.
     bool keyPressed (const juce::KeyPress& key, juce::Component* window) override
     {
         if (! key.isKeyCode (juce::KeyPress::returnKey))
             return false;
         const juce::Component::SafePointer<juce::Component> menu (window);
         menu->keyPressed (key);
-        const bool wasEntryChosen = menu == nullptr || ! menu->isVisible();
-        if (! wasEntryChosen)
+        const bool isStillOpen = menu != nullptr && menu->isVisible();
+        if (isStillOpen)
             openSubmenu (*menu);
         return true;
     }

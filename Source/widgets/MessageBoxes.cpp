@@ -13,15 +13,17 @@ public:
         setWantsKeyboardFocus (true);
     }
 
-    // Lets Tab lead into the dialog. Soon after another key, Tab does nothing: the user may still be typing for another window.
+    // Lets the Tab key lead into the dialog, unless the user may still be typing for another window.
     bool keyPressed (const juce::KeyPress& key) override
     {
-        const bool isSoonAfterOtherKey = inputGuard.isBlocking();
+        const bool mayStillBeTyping = inputGuard.isBlocking();
         inputGuard.blockForASecond();
-        const bool isTabIntoDialog = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
-        if (isTabIntoDialog && ! isSoonAfterOtherKey)
+        const bool leadsIntoDialog = key == juce::KeyPress::tabKey && hasKeyboardFocus (false);
+        if (! leadsIntoDialog)
+            return CQZCommonDialog::keyPressed (key);
+        if (! mayStillBeTyping)
             content.grabKeyboardFocus();
-        return isTabIntoDialog || CQZCommonDialog::keyPressed (key);
+        return true;
     }
 
     // A press alone must not give a button the keyboard: the keys that follow may be meant for another window.

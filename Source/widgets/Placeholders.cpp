@@ -95,21 +95,18 @@ void Loading_Component::timerCallback()
 // Paints the spinner, and the text beside or below the spinner.
 void Loading_Component::paint (juce::Graphics& g)
 {
-    constexpr float spinnerLeft = -50, middleOfLowerText = -20, baseLineOfLowerText = 70;        // from the centre of the component
     const auto centre = getLocalBounds().getCentre().toFloat();
-    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.x + spinnerLeft, centre.y);
-    if (spinner.isValid())
-    {
-        const auto toPlace = juce::AffineTransform::translation (spinnerArea.getPosition());
-        const float angle = halfTurns * juce::MathConstants<float>::pi;
-        g.drawImageTransformed (spinner, toPlace.rotated (angle, spinnerArea.getCentreX(), spinnerArea.getCentreY()));
-    }
+    const auto spinnerArea = spinner.getBounds().toFloat().withPosition (centre.translated (-50, 0));
+    const auto toSpinnerArea = juce::AffineTransform::translation (spinnerArea.getPosition());
+    const float angle = halfTurns * juce::MathConstants<float>::pi;
+    g.drawImageTransformed (spinner, toSpinnerArea.rotated (angle, spinnerArea.getCentreX(), spinnerArea.getCentreY()));
 
-    const auto besideSpinner = spinnerArea.getTopRight().translated (15, 30);
-    const float lowerTextStart = std::floor (centre.x + middleOfLowerText - (float) getTextWidth (font, text) * 0.5f);
+    auto textStart = spinnerArea.getTopRight().translated (15, 30);
+    if (textBelowSpinner)
+        textStart = { std::floor (centre.x - 20 - (float) getTextWidth (font, text) * 0.5f), centre.y + 70 };
     g.setColour (findColour (skin::selection::text));
     g.setFont (font);
-    drawText (g, text, textBelowSpinner ? juce::Point<float> (lowerTextStart, centre.y + baseLineOfLowerText) : besideSpinner);
+    drawText (g, text, textStart);
 }
 
 //======================================================================================================================

@@ -24,28 +24,16 @@ public:
 
     juce::AffineTransform getTransformToPixels() const { return state().toPixels; }
 
-    void saveState() override
-    {
-        Toolkit::saveState();
-        copyState();
-    }
-    void restoreState() override
-    {
-        Toolkit::restoreState();
-        states.pop_back();
-    }
-    // Begins a layer, which the toolkit paints into a picture of its own.
+    void saveState() override { Toolkit::saveState(); copyState(); }
+    void restoreState() override { Toolkit::restoreState(); states.pop_back(); }
+    // Begins a transparent layer. Until the layer ends, the toolkit does all painting.
     void beginTransparencyLayer (float opacity) override
     {
         Toolkit::beginTransparencyLayer (opacity);
         copyState();
         state().isPaintedByToolkit = true;
     }
-    void endTransparencyLayer() override
-    {
-        Toolkit::endTransparencyLayer();
-        states.pop_back();
-    }
+    void endTransparencyLayer() override { Toolkit::endTransparencyLayer(); states.pop_back(); }
 
     void setOrigin (juce::Point<int> origin) override { addTransform (juce::AffineTransform::translation (origin)); }
     void addTransform (const juce::AffineTransform& transform) override
@@ -97,7 +85,7 @@ public:
         state().clipAreas.clipTo (areasInPixels);
         return Toolkit::clipToRectangleList (areasInPixels);
     }
-    // Spares the painting of an area that something else will cover, unless the area is rotated.
+    // Leaves out an area that something else will cover.
     void excludeClipRectangle (const juce::Rectangle<int>& area) override
     {
         if (isRotated())
@@ -177,34 +165,34 @@ public:
             Toolkit::drawImage (image, juce::AffineTransform::translation (place));
     }
 
-    // Draws a character. Its shape is computed once, and kept for the next time.
+    // Draws a character of a text.
     void drawGlyph (int glyph, const juce::AffineTransform& transform) override
     {
         if (! transform.isOnlyTranslation() || ! canWriteTexts())
             return fillGlyphOutline (glyph, transform);
-        const auto& toPixels = state().toPixels;
+        const juce::Point<float> place (transform.getTranslationX(), transform.getTranslationY());
         const auto& shape = getScaledGlyphs().get (glyph);
-        const bool isBlankOrPicture = shape.levels.empty();
-        if (isBlankOrPicture)
-            GlyphRenderer::drawGlyph (glyph, transform.followedBy (toPixels));
+        const bool hasOutline = ! shape.levels.empty();
+        if (hasOutline)
+            writeShape (shape, place.transformedBy (state().toPixels));
         else
-            writeShape (shape, juce::Point<float> (transform.getTranslationX(), transform.getTranslationY()).transformedBy (toPixels));
+            GlyphRenderer::drawGlyph (glyph, transform.followedBy (state().toPixels));
     }
 
-    // Draws a line of straight pieces. Returns false if the line can't be drawn here.
+    // Draws a line that consists of straight pieces. Returns false if only the toolkit can draw the line.
     bool strokeThinLine (const juce::Path& path, float thickness)
     {
         if (! canWritePixels() || ! isStraight (path))
             return false;
         const float thicknessInPixels = thickness * getPhysicalPixelScaleFactor();
         const auto colour = getColour();
-        juce::Point<float> start;
+        juce::Point<float> lastPoint;
         for (juce::Path::Iterator element (path); element.next();)
         {
-            const auto end = juce::Point<float> (element.x1, element.y1).transformedBy (state().toPixels);
+            const auto point = juce::Point<float> (element.x1, element.y1).transformedBy (state().toPixels);
             if (element.elementType == juce::Path::Iterator::lineTo)
-                writePiece (makeLinePiece (start, end, thicknessInPixels), colour);
-            start = end;
+                writePiece (makeLinePiece (lastPoint, point, thicknessInPixels), colour);
+            lastPoint = point;
         }
         return true;
     }
@@ -235,7 +223,7 @@ private:
         return transform.mat01 != 0 || transform.mat10 != 0 || transform.mat00 < 0 || transform.mat11 < 0;       // NOLINT: never computed
     }
 
-    // The pixels that are painted for an area.
+    // Rounds an area to whole pixels.
     juce::Rectangle<int> getWholePixels (juce::Rectangle<int> area) const
     {
         const auto exact = area.toFloat().transformedBy (state().toPixels);
@@ -331,10 +319,12 @@ private:
     // A straight piece of a line. If it is steep, x and y are exchanged, so that it always has more columns than rows.
     struct LinePiece
     {
-        bool isSteep;
         int firstColumn, endColumn;
         juce::int64 topInFirstColumn, descentPerColumn, height;          // in fractions of a pixel
+        bool isSteep = false;
     };
+    static juce::Point<float> exchangeAxes (juce::Point<float> point) { return { point.y, point.x }; }
+    static juce::Rectangle<int> exchangeAxes (juce::Rectangle<int> area) { return { area.getY(), area.getX(), area.getHeight(), area.getWidth() }; }
     static constexpr int fractionBits = 24, onePixel = 1 << fractionBits;
     static constexpr float farAway = 1e6f;               // beyond every picture
 
@@ -349,51 +339,59 @@ private:
         return true;
     }
 
+    // Prepares a straight piece of a line. If it is steep, x and y are exchanged.
     static LinePiece makeLinePiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
         const bool isDrawable = start != end && std::isfinite (start.x + start.y + end.x + end.y);
         if (! isDrawable)
             return {};
         const bool isSteep = std::abs (end.y - start.y) > std::abs (end.x - start.x);
-        auto piece = isSteep ? makeFlatPiece ({ start.y, start.x }, { end.y, end.x }, thickness) : makeFlatPiece (start, end, thickness);
-        piece.isSteep = isSteep;
+        if (! isSteep)
+            return makeFlatPiece (start, end, thickness);
+        auto piece = makeFlatPiece (exchangeAxes (start), exchangeAxes (end), thickness);
+        piece.isSteep = true;
         return piece;
     }
 
     // Prepares a piece of a line that isn't steep.
     static LinePiece makeFlatPiece (juce::Point<float> start, juce::Point<float> end, float thickness)
     {
-        const auto left = start.x < end.x ? start : end, right = start.x < end.x ? end : start;
-        const int firstColumn = findColumn (left.x), endColumn = findColumn (right.x);
-        const float slope = (right.y - left.y) / (right.x - left.x);
+        if (start.x > end.x)
+            std::swap (start, end);
+        const int firstColumn = findColumn (start.x), endColumn = findColumn (end.x);
+        const float slope = (end.y - start.y) / (end.x - start.x);
         const float height = thickness * std::sqrt (1 + slope * slope);
-        const float middleOfColumn = (float) firstColumn + 0.5f;
-        const float top = left.y + slope * (middleOfColumn - left.x) - height / 2;
-        return { false, firstColumn, endColumn, toFractions (top), toFractions (slope), toFractions (height) };
+        const float middleOfFirstColumn = (float) firstColumn + 0.5f;
+        const float top = start.y + slope * (middleOfFirstColumn - start.x) - height / 2;
+        return { firstColumn, endColumn, toFractions (top), toFractions (slope), toFractions (height) };
     }
 
     // The first column of pixels whose middle isn't at the left of x.
     static int findColumn (float x) { return (int) std::ceil (juce::jlimit (0.0f, farAway, x - 0.5f)); }
 
+    // Draws a straight piece of a line, one column of pixels after the other. If it is steep, x and y are exchanged.
     void writePiece (const LinePiece& piece, Pixel colour) const
     {
         for (const auto& clip : state().clipAreas)
         {
-            const auto columns = piece.isSteep ? clip.getVerticalRange() : clip.getHorizontalRange();
-            const auto rows = piece.isSteep ? clip.getHorizontalRange() : clip.getVerticalRange();
-            const int endColumn = std::min (piece.endColumn, columns.getEnd());
-            for (int column = std::max (piece.firstColumn, columns.getStart()); column < endColumn; ++column)
-                writeColumn (piece, column, rows, colour);
+            const auto area = piece.isSteep ? exchangeAxes (clip) : clip;
+            const int endColumn = std::min (piece.endColumn, area.getRight());
+            for (int column = std::max (piece.firstColumn, area.getX()); column < endColumn; ++column)
+                writeColumn (piece, column, area.getVerticalRange(), colour);
         }
     }
 
-    // Draws one column of a line. In a steep line, that is a row of the picture.
+    // Draws one column of a line. If the line is steep, x and y are exchanged.
     void writeColumn (const LinePiece& piece, int column, juce::Range<int> rows, Pixel colour) const
     {
-        const auto top = piece.topInFirstColumn + (column - piece.firstColumn) * piece.descentPerColumn, bottom = top + piece.height;
+        const auto top = piece.topInFirstColumn + (column - piece.firstColumn) * piece.descentPerColumn;
+        const auto bottom = top + piece.height;
         const int firstRow = std::max (rows.getStart(), getRow (top)), lastRow = std::min (rows.getEnd() - 1, getRow (bottom));
         for (int row = firstRow; row <= lastRow; ++row)
-            mixIn (colour, getCoveredPart (row, top, bottom), piece.isSteep ? *pixelAt (row, column) : *pixelAt (column, row));
+        {
+            auto* pixel = piece.isSteep ? pixelAt (row, column) : pixelAt (column, row);
+            mixIn (colour, getCoveredPart (row, top, bottom), *pixel);
+        }
     }
     static int getRow (juce::int64 fractions) { return (int) (fractions >> fractionBits); }
 
@@ -404,21 +402,21 @@ private:
         return (juce::uint32) (std::min (bottom, bottomOfPixel) - std::max (top, topOfPixel)) / (onePixel / 256);
     }
 
-    // How strong the soft edges of letters shall be: 256 leaves them as they are. Light letters get stronger edges, as they look thinner.
-    juce::uint32 getStrengthOfEdges() const
+    // How strongly letters are drawn: 256 is normal. Light letters are drawn more strongly, as they look thinner.
+    juce::uint32 getStrengthOfLetters() const
     {
         const float moreForWhite = state().scaledGlyphs->isBold ? 0.4f : 0.8f;
         return (juce::uint32) juce::roundToInt (256 * (1 + moreForWhite * std::max (0.0f, 2 * state().fill.colour.getBrightness() - 1)));
     }
 
-    // How much of a pixel a character covers, from 0 to 255: the average of the pixel's columns.
-    static juce::uint32 getLevelOfPixel (std::span<const juce::uint8> levelsOfColumns, int firstColumn, juce::uint32 strengthOfEdges)
+    // How much of a pixel a character covers, from 0 to 255: the average of the pixel's subpixels.
+    static juce::uint32 getLevelOfPixel (std::span<const juce::uint8> subpixels, int firstSubpixel, juce::uint32 strength)
     {
-        const int endColumn = std::min ((int) levelsOfColumns.size(), firstColumn + GlyphShapes::columnsPerPixel);
+        const int endSubpixel = std::min ((int) subpixels.size(), firstSubpixel + subpixelsPerPixel);
         juce::uint32 sum = 0;
-        for (int column = std::max (0, firstColumn); column < endColumn; ++column)
-            sum += std::min (255u, levelsOfColumns[(size_t) column] * strengthOfEdges / 256);
-        return sum / GlyphShapes::columnsPerPixel;
+        for (int i = std::max (0, firstSubpixel); i < endSubpixel; ++i)
+            sum += std::min (255u, subpixels[(size_t) i] * strength / 256);
+        return sum / subpixelsPerPixel;
     }
 
     // Paints a colour over a pixel. The level tells how much of the pixel is covered, from 0 to 255.
@@ -433,37 +431,38 @@ private:
             reinterpret_cast<juce::PixelRGB*> (pixels.getPixelPointer (x, y))->blend (colour, level);
     }
 
-    // Writes a character into the picture. Each pixel is divided into columns, and the character begins at the nearest one.
+    // Draws a character. Each pixel is divided into subpixels, side by side, and the character begins at the nearest one.
     void writeShape (const GlyphShapes::Shape& shape, juce::Point<float> place) const
     {
-        const float firstColumn = std::floor (place.x * GlyphShapes::columnsPerPixel + 0.5f);
-        const float firstPixel = std::floor (firstColumn / GlyphShapes::columnsPerPixel);
-        const int emptyColumns = (int) (firstColumn - firstPixel * GlyphShapes::columnsPerPixel);
-        const juce::Point<int> pixel ((int) firstPixel, juce::roundToInt (place.y));
+        const int nearestSubpixel = (int) std::floor (place.x * subpixelsPerPixel + 0.5f);
+        const int leftSubpixel = shape.pixels.getX() * subpixelsPerPixel + nearestSubpixel;
+        const int top = shape.pixels.getY() + juce::roundToInt (place.y);
         for (const auto& clip : state().clipAreas)
-            writeShapeWithin (clip, shape, pixel, emptyColumns);
+            writeShapeWithin (clip, shape, leftSubpixel, top);
     }
 
-    // Writes the part of a character that lies within a rectangle. The first pixel of each row begins with empty columns.
-    void writeShapeWithin (juce::Rectangle<int> clip, const GlyphShapes::Shape& shape, juce::Point<int> place, int emptyColumns) const
+    // Draws the part of a character that lies within a rectangle.
+    void writeShapeWithin (juce::Rectangle<int> clip, const GlyphShapes::Shape& shape, int leftSubpixel, int top) const
     {
-        const auto area = shape.pixels + place;
-        const auto areaWithEmptyColumns = area.withWidth (area.getWidth() + 1);
-        const auto written = areaWithEmptyColumns.getIntersection (clip);
-        const auto columnsPerRow = (size_t) (area.getWidth() * GlyphShapes::columnsPerPixel);
-        const auto strengthOfEdges = getStrengthOfEdges();
+        const int left = leftSubpixel / subpixelsPerPixel, width = shape.pixels.getWidth() + 1;
+        const auto area = juce::Rectangle<int> (left, top, width, shape.pixels.getHeight()).getIntersection (clip);
+        const auto strength = getStrengthOfLetters();
         const auto colour = getColour();
-        for (int y = written.getY(); y < written.getBottom(); ++y)
+        for (int y = area.getY(); y < area.getBottom(); ++y)
         {
-            const std::span levelsOfRow (shape.levels.data() + (size_t) (y - area.getY()) * columnsPerRow, columnsPerRow);
-            for (int x = written.getX(); x < written.getRight(); ++x)
-            {
-                const int firstColumn = (x - area.getX()) * GlyphShapes::columnsPerPixel - emptyColumns;
-                writePixel (x, y, colour, getLevelOfPixel (levelsOfRow, firstColumn, strengthOfEdges));
-            }
+            const auto subpixels = getRowOfShape (shape, y - top);
+            for (int x = area.getX(); x < area.getRight(); ++x)
+                writePixel (x, y, colour, getLevelOfPixel (subpixels, x * subpixelsPerPixel - leftSubpixel, strength));
         }
     }
 
+    static std::span<const juce::uint8> getRowOfShape (const GlyphShapes::Shape& shape, int row)
+    {
+        const auto rowLength = (size_t) (shape.pixels.getWidth() * subpixelsPerPixel);
+        return std::span (shape.levels).subspan ((size_t) row * rowLength, rowLength);
+    }
+
+    static constexpr int subpixelsPerPixel = GlyphShapes::subpixelsPerPixel;
     juce::Image::BitmapData pixels;
     std::vector<State> states;
 };
@@ -474,21 +473,19 @@ class PaintedContentCache final : public juce::CachedComponentImage
 public:
     explicit PaintedContentCache (juce::Component& component) : owner (component) {}
 
-    // Shows the component from a picture that was kept of it, as long as that saves time.
+    // Paints the component, or the picture that was kept of it, if that saves time.
     void paint (juce::Graphics& g) override
     {
         auto* window = dynamic_cast<QuickRenderer*> (&g.getInternalContext());
-        const bool isSnapshot = window == nullptr;
-        const bool isPictureUsed = isSnapshot || needsPicture (g.getClipBounds());
+        const bool isPictureUsed = window == nullptr || needsPicture (g.getClipBounds());
         markChangesAsOutdated();
         if (! isPictureUsed)
             return owner.paintEntireComponent (g, true);
-        const auto opacity = juce::Colours::black.withAlpha (owner.getAlpha());
-        g.setColour (opacity);
-        if (isSnapshot)
-            drawSnapshot (g);
-        else
+        g.setColour (juce::Colours::black.withAlpha (owner.getAlpha()));
+        if (window != nullptr)
             drawInWindow (*window);
+        else
+            drawSnapshot (g);
     }
 
     bool invalidateAll() override { changedAreas = owner.getLocalBounds(); return true; }
@@ -540,15 +537,16 @@ private:
         upToDateAreas = whole;
     }
 
-    // Begins an empty picture whose pixels match those of the window.
+    // Begins an empty picture. The component begins at the same fraction of a pixel as in the window, so that the pixels match.
     void beginPicture (const juce::AffineTransform& toWindow)
     {
-        const float wholePixelsX = std::floor (toWindow.getTranslationX()), wholePixelsY = std::floor (toWindow.getTranslationY());
-        toKeptPicture = toWindow.translated (-wholePixelsX, -wholePixelsY);
+        const float fractionX = getFraction (toWindow.getTranslationX()), fractionY = getFraction (toWindow.getTranslationY());
+        toKeptPicture = toWindow.withAbsoluteTranslation (fractionX, fractionY);
         const auto size = owner.getLocalBounds().transformedBy (toKeptPicture);
         keptPicture = juce::Image (juce::Image::ARGB, size.getWidth(), size.getHeight(), true, juce::SoftwareImageType());
         upToDateAreas.clear();
     }
+    static float getFraction (float number) { return number - std::floor (number); }
 
     // Where the upper left corner of the kept picture lies in the window, in pixels.
     juce::Point<float> getPlaceInWindow (const juce::AffineTransform& toWindow) const
@@ -582,6 +580,7 @@ private:
         owner.paintEntireComponent (g, true);
     }
 
+    // Makes the component's area transparent. Then the colour is black again, as whenever painting begins.
     void erase (QuickRenderer& renderer) const
     {
         constexpr bool replacesPixels = true;

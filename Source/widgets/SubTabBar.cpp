@@ -54,7 +54,7 @@ void subTabBarComponent::handleTabClick (int index)
     tellListener (index);
 }
 
-// Tells the owner which tabs were turned on since the last report. The first of them may have replaced another tab.
+// Tells the owner which tabs were turned on since the last report. If exactly one was turned off, the first of them has replaced it.
 void subTabBarComponent::handleAsyncUpdate()
 {
     const auto textsOn = getToggledTexts();

@@ -81,7 +81,7 @@ struct CTabBarComponent::Tab
             arrow->setVisible (isVisible);
     }
 
-    // Places the tab on its bar, which cuts off the overhang above and below. The arrow that opens a menu stands at the right end of the tab.
+    // Places the tab, with the arrow at its right end. The upper and lower edges of the tab lie outside the bar, which hides them.
     void place (int x, int barHeight)
     {
         juce::Rectangle<int> area (x, -overhang, width, barHeight + 2 * overhang);

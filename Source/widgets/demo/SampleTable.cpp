@@ -38,6 +38,21 @@ std::shared_ptr<CCellBase> makeCell (const juce::String& text, juce::Colour colo
     cell->tagColour = decorationColour;
     return cell;
 }
+
+int getColourOfChange (double change)
+{
+    if (change == 0)
+        return skin::window::flat;
+    return change > 0 ? skin::window::rise : skin::window::fall;
+}
+
+// Gives some of the rows a tag or a tick, to show what these look like.
+std::shared_ptr<CCellBase> inventMark (int row, juce::Colour textColour, juce::Colour tagColour)
+{
+    if (row % 7 == 0)
+        return makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, tagColour);
+    return makeCell ({}, textColour, row % 5 == 0 ? CCellBase::tick : CCellBase::none);
+}
 }
 
 SampleTable::SampleTable()
@@ -69,36 +84,31 @@ SampleTable::Security SampleTable::inventSecurity (const juce::String& code)
 
 void SampleTable::resized() { table.setBounds (getLocalBounds()); }
 
-// Gives the table the cells of a row. Which mark a row has is invented, so that each kind of cell can be seen.
+// Gives the table the cells of a row.
 void SampleTable::storeRow (int row)
 {
     const auto& security = securities[(size_t) row];
     const double change = security.price - security.previousClose;
     const auto textColour = findColour (skin::list::text), nameColour = findColour (skin::list::name), amountColour = findColour (skin::list::amount);
-    auto priceColour = findColour (skin::window::flat);
-    if (change != 0)
-        priceColour = findColour (change > 0 ? skin::window::rise : skin::window::fall);
+    const auto priceColour = findColour (getColourOfChange (change));
 
-    auto mark = makeCell ({}, textColour);
-    if (row % 7 == 0)
-        mark = makeCell ("涨停"_s, juce::Colours::white, CCellBase::tag, findColour (skin::window::rise));
-    else if (row % 5 == 0)
-        mark = makeCell ({}, textColour, CCellBase::tick);
-
-    auto sectors = std::make_shared<CCellMultiText>();
+    const auto number = makeCell (juce::String (row + 1), textColour);
+    const auto code = makeCell (security.code, nameColour), name = makeCell (security.name, nameColour);
+    const auto changeInPercent = makeCell (withDecimals (change / security.previousClose * 100.0), priceColour);
+    const auto price = makeCell (withDecimals (security.price), priceColour);
+    const auto changeOfPrice = makeCell (withDecimals (change), priceColour);
+    const auto volume = makeCell (juce::String (juce::roundToInt (security.volume)), amountColour);
+    const auto turnover = makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amountColour);
+    const auto highestPrice = makeCell (withDecimals (security.previousClose * 1.05), priceColour);
+    const auto lowestPrice = makeCell (withDecimals (security.previousClose * 0.95), priceColour);
+    const auto previousClose = makeCell (withDecimals (security.previousClose), textColour);
+    const auto mark = inventMark (row, textColour, findColour (skin::window::rise));
+    const auto state = makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, textColour, CCellBase::dot, priceColour);
+    const auto sectors = std::make_shared<CCellMultiText>();
     for (const auto& sector : { "沪深300"_s, "融资融券"_s, "中字头"_s })
         sectors->cells.push_back (*makeCell (sector, textColour));
-
-    table.store ({ row, security.code, {
-        makeCell (juce::String (row + 1), textColour), makeCell (security.code, nameColour), makeCell (security.name, nameColour),
-        makeCell (withDecimals (change / security.previousClose * 100.0), priceColour),
-        makeCell (withDecimals (security.price), priceColour), makeCell (withDecimals (change), priceColour),
-        makeCell (juce::String (juce::roundToInt (security.volume)), amountColour),
-        makeCell (withDecimals (security.volume * security.price / 1e8) + "亿"_s, amountColour),
-        makeCell (withDecimals (security.previousClose * 1.05), priceColour),
-        makeCell (withDecimals (security.previousClose * 0.95), priceColour),
-        makeCell (withDecimals (security.previousClose), textColour), mark,
-        makeCell (row % 3 == 0 ? "交易中"_s : "停牌"_s, textColour, CCellBase::dot, priceColour), sectors } });
+    table.store ({ row, security.code, { number, code, name, changeInPercent, price, changeOfPrice, volume, turnover, highestPrice, lowestPrice,
+                                         previousClose, mark, state, sectors } });
 }
 
 // The table asks for the rows that have come into sight.
