@@ -11,7 +11,6 @@ namespace
 {
 // What lists are ranked by: the money that large investors put in today, and during a period that the user has chosen.
 constexpr int inflowOfTodayField = 1000, inflowOfPeriodField = 1004;
-constexpr bool largestFirst = true;
 constexpr int searchMode = 0, blockMode = 1;                                     // values of "data_mode" in the state of the page
 constexpr int sectorColumns = 13, shareColumns = 14;                             // sets of columns, as constants/Columns.h lists them
 
@@ -68,32 +67,27 @@ CFundFlowView::CFundFlowView (const PanelContext& context) : RankingView (contex
 
 bool CFundFlowView::isRankedByPeriod() const { return model->getRequest().sortField == inflowOfPeriodField; }
 
-// Ranks the list by the money that large investors put in during a period, or "stage". The stage column shows the amounts as soon as they arrive.
+// Ranks the list by the money that large investors put in during a period.
 void CFundFlowView::setPeriod (const FlowPeriod& newPeriod)
 {
     period = newPeriod;
     periodFlows.clear();
-    setStageColumnVisible (true);
-    sortNewRowsBy (inflowOfPeriodField, largestFirst);
-    markSortColumn();
+    setPeriodColumnVisible (true);
+    rankBy (inflowOfPeriodField);
     scrollSidewaysToAmounts();
-    const bool listsSectors = getComponentName().contains ("_sectors");
-    periodFlows.request (period, listsSectors ? dvex::SecType::sectors : dvex::SecType::stocks);
+    periodFlows.request (period, getTypeOfRows());
     updateVisibleRows();
 }
 
-// Hides the stage column, which shows the amounts of the period. If the list was ranked by them, it will be ranked by today's amounts.
+// Hides the amounts of the period. If the list was ranked by them, it will be ranked by today's amounts.
 void CFundFlowView::clearPeriod()
 {
     const bool wasRankedByPeriod = isRankedByPeriod();
     period = {};
     periodFlows.clear();
-    setStageColumnVisible (false);
+    setPeriodColumnVisible (false);
     if (wasRankedByPeriod)
-    {
-        sortNewRowsBy (inflowOfTodayField, largestFirst);
-        markSortColumn();
-    }
+        rankBy (inflowOfTodayField);
     getTable().getView().scrollSideways (0);
     updateVisibleRows();
 }
@@ -119,12 +113,11 @@ void CFundFlowView::showFound (const std::vector<std::string>& codes, const juce
     setResultStocks (codes);
 }
 
-// Shows the amounts of the period, which have arrived. If the list is ranked by them, its rows get their new order.
+// The exchange has answered with the amounts of the period. If it has none, the rows on show keep their order.
 void CFundFlowView::amountsArrived()
 {
-    const bool hasRows = model->getRow (0) != nullptr;
-    const bool keepsOrder = hasRows && ! periodFlows.hasAmounts();
-    if (isRankedByPeriod() && ! keepsOrder)
+    const bool isListEmpty = model->getRow (0) == nullptr;
+    if (isRankedByPeriod() && (periodFlows.hasAmounts() || isListEmpty))
         showNewRanking();
     updateVisibleRows();
 }
@@ -136,16 +129,16 @@ void CFundFlowView::showNewRanking()
     scrollSidewaysToAmounts();
 }
 
-// Lists the shares or sectors again, in the order that was chosen last. An empty list that is hidden gets its rows when it is shown.
+// Lists the shares or sectors in the order that was chosen last. A list that was empty so far begins where the user left it.
 void CFundFlowView::listInNewOrder()
 {
-    if (! searchResult.empty())
-        return refreshResultStocks (searchResult);
-    const auto& blockAndOrder = model->getRequest();
-    if (model->getNumRows() > 0)
-        model->request (blockAndOrder);
+    const auto& request = model->getRequest();
+    if (isSearching())
+        refreshResultStocks (searchResult);
+    else if (model->getNumRows() > 0)
+        model->request (request);
     else if (isVisible())
-        showBlockAtFormerPlace (juce::String (blockAndOrder.blockId));
+        showBlockAtFormerPlace (juce::String (request.blockId));
 }
 
 // A narrow list is scrolled sideways to the amounts by which it is ranked.
@@ -163,14 +156,17 @@ void CFundFlowView::sortByColumn (int columnId, bool descending)
 {
     const bool isByPeriod = getColumnFieldId (columnId) == inflowOfPeriodField;
     if (isByPeriod && ! periodFlows.hasAmounts())
-    {
-        sortNewRowsBy (inflowOfPeriodField, descending);
-        requestMissingAmounts();
-    }
-    else if (searchResult.empty())
-        sortWholeBlock (columnId, descending);
+        sortWhenAmountsArrive (descending);
+    else if (isSearching())
+        CQuotationViewWithResult::sortByColumn (columnId, descending);
     else
-        sortSearchResult (columnId, descending);
+        CQuotationViewBase::sortByColumn (columnId, descending);
+}
+
+void CFundFlowView::sortWhenAmountsArrive (bool descending)
+{
+    sortNewRowsBy (inflowOfPeriodField, descending);
+    requestMissingAmounts();
 }
 
 // Hides the column for the amounts of a period as long as the user hasn't chosen any days.

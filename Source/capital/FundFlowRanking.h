@@ -60,8 +60,10 @@ private:
     }
     bool isRankedByPeriod() const;
     void requestMissingAmounts() { if (hasFailed()) periodFlows.retry(); }
-    void sortWholeBlock (int columnId, bool descending) { CQuotationViewBase::sortByColumn (columnId, descending); }
-    void sortSearchResult (int columnId, bool descending) { CQuotationViewWithResult::sortByColumn (columnId, descending); }
+    dvex::SecType getTypeOfRows() const { return getComponentName().contains ("_sectors") ? dvex::SecType::sectors : dvex::SecType::stocks; }
+    void setPeriodColumnVisible (bool isVisible) { setStageColumnVisible (isVisible); }
+    void rankBy (int field) { constexpr bool largestFirst = true; sortNewRowsBy (field, largestFirst); markSortColumn(); }
+    void sortWhenAmountsArrive (bool descending);
     void amountsArrived();
     void showNewRanking();
     void listInNewOrder();

@@ -10,15 +10,17 @@
 namespace
 {
 constexpr int sectorColumns = 32, shareColumns = 33;     // sets of columns, as constants/Columns.h lists them
+constexpr auto orderOfUpperList = "block_sort_id", orderOfLowerList = "stock_sort_id";         // in the state of the page
 
 bool isAboutMarginTrading (const std::string& message) { return parsePush (message).path.contains ("LrclStockPool"); }
 
-// What to ask for in order to rank all members of a block. A sector is found only through its list, such as the list of all industries.
+// What to ask for in order to rank all members of a block. A sector is asked for together with the list that contains it.
 stMarginTradingType makeRequest (const juce::String& block)
 {
     const auto listWithSector = sectorListOfBlock (block);
-    const bool isSector = listWithSector.isNotEmpty();
-    return isSector ? stMarginTradingType { .blockId = listWithSector, .memberBlock = block } : stMarginTradingType { .blockId = block };
+    if (listWithSector.isNotEmpty())
+        return { .blockId = listWithSector, .memberBlock = block };
+    return { .blockId = block };
 }
 }
 
@@ -114,17 +116,17 @@ void CMarginTradingViewBase::figuresArrived()
     updateVisibleRows();
 }
 
-// Empties the list until the figures of a block arrive, by which it will be ranked.
+// Empties the list until the figures of the wanted block arrive. If no block is wanted, the list stays empty.
 void CMarginTradingViewBase::showWhenFiguresArrive (const stMarginTradingType& wanted)
 {
+    const auto& block = wanted.getRankedBlock();
     data.request (wanted);
-    const bool isAnythingWanted = wanted.blockId.isNotEmpty();
-    if (isAnythingWanted)
-        loading.startLoading();
-    else
+    if (block.isEmpty())
         loading.stopLoading();
-    sortLikeMembersOf (wanted.getRankedBlock());
-    emptyUntilFiguresArrive (wanted.getRankedBlock());
+    else
+        loading.startLoading();
+    sortLikeMembersOf (block);
+    emptyUntilFiguresArrive (block);
 }
 
 // Ranks all members of a block, for instance all shares of a sector.
@@ -148,8 +150,7 @@ void CMarginTradingViewBase::showFound (const std::vector<std::string>& codes, c
 void CMarginTradingViewBase::showRanking()
 {
     auto codes = data.getCodes();
-    const bool isSearching = ! searchResult.empty();
-    if (isSearching)
+    if (isSearching())
     {
         std::erase_if (codes, [this] (const auto& code) { return std::ranges::find (searchResult, code) == searchResult.end(); });
         if (codes.empty())
@@ -237,8 +238,8 @@ void CMarginFinancingComponent::restoreOrder (const juce::String& blockId, const
 {
     const bool hasSectors = isSectorListBlock (blockId);
     auto& upperList = hasSectors ? getSectorList() : getShareList();
-    const int fieldOfUpperList = readInt (formerState, "block_sort_id");
-    const int fieldOfLowerList = readInt (formerState, "stock_sort_id");
+    const int fieldOfUpperList = readInt (formerState, orderOfUpperList);
+    const int fieldOfLowerList = readInt (formerState, orderOfLowerList);
     if (fieldOfUpperList != 0)
         upperList.setSortField (fieldOfUpperList);
     if (fieldOfLowerList != 0 && hasSectors)
@@ -251,6 +252,6 @@ juce::var CMarginFinancingComponent::getPageState() const
     auto& upperList = tabHasSectors() ? getSectorList() : getShareList();
     const int fieldOfUpperList = upperList.getModel().getRequest().sortField;
     const int fieldOfLowerList = tabHasSectors() ? getShareList().getModel().getRequest().sortField : 0;
-    return withListStates ({ { "tab_id", listKeyOfBlockId (getCurrentBlock()) },
-                             { "block_sort_id", fieldOfUpperList }, { "stock_sort_id", fieldOfLowerList } });
+    const auto tab = listKeyOfBlockId (getCurrentBlock());
+    return withListStates ({ { "tab_id", tab }, { orderOfUpperList, fieldOfUpperList }, { orderOfLowerList, fieldOfLowerList } });
 }

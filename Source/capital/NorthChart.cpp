@@ -15,6 +15,9 @@ namespace
 constexpr int axisWidth = 54, rightMargin = 15, titleHeight = 45, timeHeight = 25, bottomMargin = 5, unitX = 17, amountX = 64;
 constexpr double million = 1e6, hundredMillion = 1e8;
 
+double roundUpToMillions (double amount)   { return std::ceil (amount / million) * million; }
+double roundDownToMillions (double amount) { return std::floor (amount / million) * million; }
+
 int colourIdOfSign (double value)
 {
     if (value > 0)
@@ -67,13 +70,11 @@ void NorthYCoordinate::computeRange()
 // Divides the axis into equal steps of whole millions.
 void NorthYCoordinate::divideIntoSteps (const ValueRange& amounts, int wantedSteps)
 {
-    const double bottom = std::floor (amounts.min / million) * million;
-    double step = million;
-    if ((amounts.max - amounts.min) / wantedSteps > step)
-        step = std::ceil ((amounts.max - bottom) / wantedSteps / million) * million;
-    numSteps = wantedSteps;
-    if (amounts.max > bottom + numSteps * step)
-        ++numSteps;
+    const double bottom = roundDownToMillions (amounts.min);
+    const bool isMillionEnough = (amounts.max - amounts.min) / wantedSteps <= million;
+    const double step = isMillionEnough ? million : roundUpToMillions ((amounts.max - bottom) / wantedSteps);
+    const bool needsAnotherStep = amounts.max > bottom + wantedSteps * step;
+    numSteps = needsAnotherStep ? wantedSteps + 1 : wantedSteps;
     range = { .max = bottom + numSteps * step, .min = bottom };
 }
 
@@ -156,16 +157,15 @@ void NorthChart::resized()
     refresh();
 }
 
-// The amount in the title: that of the minute under the cross-hair, or else the latest one. Nothing if that minute has no amount.
+// The amount in the title: that of the minute at the cross-hair, or else the latest one. Nothing if that minute has no amount.
 std::optional<double> NorthChart::getAmountInTitle() const
 {
     const auto& points = data.getPoints();
     if (points.empty())
         return std::nullopt;
-    auto minute = points.rbegin()->first;
-    if (cross.isVisible())
-        minute = std::min (minute, getStartOfMinute (timeAxis.timeAtX (mousePosition.x - timeAxis.getX())));
-    const auto point = points.find (minute);
+    const auto latestMinute = points.rbegin()->first;
+    const auto shownMinute = cross.isVisible() ? std::min (latestMinute, getMinuteAtMouse()) : latestMinute;
+    const auto point = points.find (shownMinute);
     return point != points.end() ? std::optional (getAmount (point->second, line)) : std::nullopt;
 }
 

@@ -66,6 +66,7 @@ private:
     void crossStarMoved() override { repaintTitle(); }
     void repaintTitle();
     std::optional<double> getAmountInTitle() const;
+    int64_t getMinuteAtMouse() const { return getStartOfMinute (timeAxis.timeAtX (mousePosition.x - timeAxis.getX())); }
 
     const NorthChartData& data;
     const NorthLine line;

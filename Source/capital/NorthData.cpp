@@ -12,19 +12,21 @@ namespace
 {
 using NorthFeed = DataFeed<std::string, bool>;
 
-// A subscription to news about one of the two channels. All panels share it.
+// All panels share one subscription for Shanghai and one for Shenzhen.
 template <auto subscribe, auto unsubscribe> NorthFeed& getSharedFeed (const NorthChannel& channel)
 {
-    constexpr bool forShanghai = true, forShenzhen = false;
-    static NorthFeed shanghai { std::bind_front (subscribe, forShanghai), std::bind_front (unsubscribe, forShanghai) };
-    static NorthFeed shenzhen { std::bind_front (subscribe, forShenzhen), std::bind_front (unsubscribe, forShenzhen) };
+    static NorthFeed shanghai { std::bind_front (subscribe, shanghaiChannel.isShanghai), std::bind_front (unsubscribe, shanghaiChannel.isShanghai) };
+    static NorthFeed shenzhen { std::bind_front (subscribe, shenzhenChannel.isShanghai), std::bind_front (unsubscribe, shenzhenChannel.isShanghai) };
     return channel.isShanghai ? shanghai : shenzhen;
 }
 
-// Passes an answer of the exchange on to whoever has asked.
-MarketCallback toMarketCallback (JsonCallback asker)
+// Asks the exchange about a channel, with one of its functions such as getText.
+LibraryQuestion::Call makeQuestion (const NorthChannel& channel, void (*askExchange) (bool isShanghai, MarketCallback))
 {
-    return [asker = std::move (asker)] (const std::string& json, bool /*isShanghai*/, dvex::getter_indicator status) { asker (json, {}, status); };
+    return [channel, askExchange] (JsonCallback passOn)
+    {
+        askExchange (channel.isShanghai, [passOn] (const std::string& json, bool, dvex::getter_indicator status) { passOn (json, {}, status); });
+    };
 }
 
 // The content of a message that the exchange has sent by itself; void if the message reports a failure.
@@ -45,14 +47,14 @@ NorthAmounts readAmounts (const juce::var& object)
 }
 
 //======================================================================================================================
-// Reports the latest amounts of a channel, and then each change of them. It subscribes before it asks, so that no change is missed.
+// Reports the latest amounts of a channel, and then each change of them.
 NorthAmountUpdates::NorthAmountUpdates (const NorthChannel& itsChannel, std::function<void (const NorthAmounts&)> onAmounts)
     : channel (itsChannel), tellAmounts (std::move (onAmounts)), question ([this] (const juce::var& answer) { answerArrived (answer); })
 {
     auto& feed = getSharedFeed<northboundFunds::subscribeText, northboundFunds::unsubscribeText> (channel);
     changes = feed.subscribe ([this] (const std::string& message, bool) { changeArrived (contentOf (message)); });
     reconnections = feed.resumed.subscribe ([this] { reload(); });
-    question.ask ([this] (JsonCallback asker) { northboundFunds::getText (channel.isShanghai, toMarketCallback (std::move (asker))); });
+    question.ask (makeQuestion (channel, northboundFunds::getText));
 }
 
 void NorthAmountUpdates::changeArrived (const juce::var& newAmounts)
@@ -82,10 +84,7 @@ NorthChartData::NorthChartData (const NorthChannel& itsChannel)
 }
 
 // Asks for all minutes of the day so far.
-void NorthChartData::ask()
-{
-    question.ask ([this] (JsonCallback asker) { northboundFunds::getLine (channel.isShanghai, toMarketCallback (std::move (asker))); });
-}
+void NorthChartData::ask() { question.ask (makeQuestion (channel, northboundFunds::getLine)); }
 
 // The exchange has answered with all minutes of the day so far. Each is the only member of an object, under any name.
 void NorthChartData::dayArrived (const juce::var& answer)
@@ -133,12 +132,12 @@ bool NorthChartData::addPoint (const juce::var& object)
 // True if the minute before the latest one is missing.
 bool NorthChartData::lacksMinutes() const
 {
-    constexpr int firstMinuteOfDay = 930, firstMinuteOfAfternoon = 1301;         // 09:30 and 13:01
-    const auto latestMinute = points.rbegin()->first, minuteBefore = latestMinute - 60;
+    constexpr int firstMinuteOfDay = 930, firstMinuteAfterLunch = 1301, secondsPerMinute = 60;
+    const auto latestMinute = points.rbegin()->first;
     const int timeOfDay = getBeijingTimeOfDay (latestMinute);
     if (points.size() == 1)
         return timeOfDay != firstMinuteOfDay;
-    return timeOfDay != firstMinuteOfAfternoon && ! points.contains (minuteBefore);
+    return timeOfDay != firstMinuteAfterLunch && ! points.contains (latestMinute - secondsPerMinute);
 }
 
 // The chart shows one day. As soon as anything of a new day comes, the minutes of the day before go.

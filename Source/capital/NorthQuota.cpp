@@ -62,20 +62,21 @@ void drawBarPart (juce::Graphics& g, const BarPart& part, int numShares, juce::R
 }
 }
 
-// Divides a bar in proportion to three counts. Each part has room for its text.
+// Divides a bar in proportion to three counts. A small part is made as wide as its text, at the cost of the largest one.
 std::array<int, 3> divideBar (int width, const std::array<int, 3>& counts, const std::array<int, 3>& textWidths)
 {
+    constexpr std::array equalCounts { 1, 1, 1 };
     const int total = counts[0] + counts[1] + counts[2];
     if (total == 0)
-        return divideBar (width, { 1, 1, 1 }, textWidths);
+        return divideBar (width, equalCounts, textWidths);
     std::array<int, 3> widths {};
     for (size_t i = 0; i < widths.size(); ++i)
         if (counts[i] > 0)
             widths[i] = std::max (width * counts[i] / total, textWidths[i]);
 
+    const int excess = widths[0] + widths[1] + widths[2] - width;
     auto& largest = *std::ranges::max_element (widths);
-    const int widthOfOthers = widths[0] + widths[1] + widths[2] - largest;
-    largest = std::max (0, width - widthOfOthers);
+    largest = std::max (0, largest - excess);
     return widths;
 }
 

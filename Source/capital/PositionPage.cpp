@@ -193,9 +193,9 @@ void Position_K::moveCrossHair (juce::Point<int> mousePosition)
     crossHair.setPosition (placeInCrossHair);
     chart.getPriceAxis().showCursorValueAt (placeInChart.toFloat());
     crossHairLabel.setText (describeCandle (chart.indexAtX (placeInChart.x)));
-    const int topOfAdvice = crossHair.getHeight() * 5 / 7;
-    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), topOfAdvice - dateHeight);
-    crossHairLabel.setPosition (placeInCrossHair);
+    const int heightOfCandlesAndDates = crossHair.getHeight() * 5 / 7;
+    crossHairLabel.setTopLeftPosition (crossHairLabel.getX(), heightOfCandlesAndDates - dateHeight);
+    crossHairLabel.moveAlongAxis (placeInCrossHair);
 }
 
 // Hides the cross-hair. Returns false if it was hidden already.
@@ -276,6 +276,7 @@ void PositionControl::resized()
         viewport.setViewPosition (0, std::exchange (scrollPositionToRestore, 0));
 }
 
+// Lays out what can be scrolled. Its height comes first: it decides whether a scroll bar takes some of the width.
 void PositionControl::layOutScrolledContent()
 {
     const int height = std::max (leastContentHeight, viewport.getHeight());

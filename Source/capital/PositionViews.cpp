@@ -167,7 +167,7 @@ void PositionAnalysis::resized()
 }
 
 //======================================================================================================================
-// The banner of the page. While people should hold no shares, it still shows the time of the advice before.
+// The banner of the page. It also shows when people were last advised to hold shares.
 PositionDiaplay::PositionDiaplay (PositionData& positionData) : data (positionData)
 {
     changes = positionData.historyChanged.subscribe ([this]

@@ -17,6 +17,7 @@ constexpr int gapHeight = 20;                            // between the lists
 
 bool isSector (const juce::String& code) { return findSecurity (code).isIndex(); }             // sectors are quoted like indices
 bool hasSelection (const juce::var& listState) { return readText (listState, "Code").isNotEmpty(); }
+void selectInState (const juce::var& listState, const juce::String& code) { listState.getDynamicObject()->setProperty ("Code", code); }
 }
 
 // A list of shares or sectors. Some columns show figures that quotes don't contain: each kind of list finds these figures itself.
@@ -88,6 +89,11 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     BaseComponent::applyLayoutParams (settings);
     makeListIn (sectorPanel, "_sectors", columnSets.ofSectors, settings);
     makeListIn (sharePanel, "_stocks", columnSets.ofShares, settings);
+    for (auto* list : { &getSectorList(), &getShareList() })
+    {
+        list->onNothingFound = [this] { showLists (Lists::none); };
+        list->onKeyboardFocus = [this] { rememberListInUse(); };
+    }
     getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
     showSelectionInPanelsLinkedTo (*this, getShareList());
     showLists (Lists::onlyShares);
@@ -96,17 +102,15 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
     currentBlock = toBlockId (settings["defaultBlock"].toString());
 }
 
-// Makes the list of sectors or that of shares.
+// Makes the list of sectors or that of shares. Some of its settings are those of the page.
 void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, int columnSet, const juce::var& pageSettings)
 {
-    const auto numFixedColumns = pageSettings.getProperty ("columnIdStartScroll", 3);
+    constexpr int usualFixedColumns = 3;
+    const auto numFixedColumns = pageSettings.getProperty ("columnIdStartScroll", usualFixedColumns);
     const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] }, { "WarmPrompt", pageSettings["WarmPrompt"] },
                                             { "columnIdStartScroll", numFixedColumns }, { "QuotationViewType", columnSet } });
     panel.followsCommands = false;
     panel.show ({ .componentName = getComponentName() + listName, .groupName = getGroupName() }, listSettings, listMaker);
-    auto& list = *static_cast<RankingView*> (panel.get());
-    list.onNothingFound = [this] { showLists (Lists::none); };
-    list.onKeyboardFocus = [this] { rememberListInUse(); };
 }
 
 // Remembers whether the user works in the list of sectors or in that of shares.
@@ -116,7 +120,7 @@ void RankingPage::rememberListInUse()
         isUpperListInUse = getSectorList().hasKeyboardFocus (true);
 }
 
-// Shows the list of the tab that the user has clicked.
+// Shows the lists of the tab that the user has clicked. His keys are for the upper list then.
 void RankingPage::tabChanged (const TabEvent& tab)
 {
     const auto blockOfTab = blockIdOfListKey (tab.id);
@@ -126,8 +130,7 @@ void RankingPage::tabChanged (const TabEvent& tab)
     if (! isAlreadyShown)
         showTab (blockOfTab);
     isUpperListInUse = true;
-    const bool isPageInUse = hasKeyboardFocus (true);
-    if (isPageInUse)
+    if (hasKeyboardFocus (true))
         focusListInUse();
 }
 
@@ -151,13 +154,12 @@ void RankingPage::selectTab (const juce::String& blockId)
         tabBar->selectTabByName (listKeyOfBlockId (blockId));
 }
 
-// Adds the state of both lists, for the user's return. The share that he has selected can be found again only if its sector is selected, too.
+// Adds what both lists need in order to look the same when the user comes back. The sector of a selected share counts as selected, too.
 juce::var RankingPage::withListStates (juce::NamedValueSet pageState) const
 {
     const auto stateOfSectors = getSectorList().getListState(), stateOfShares = getShareList().getListState();
-    const bool lacksSectorOfShare = hasSelection (stateOfShares) && ! hasSelection (stateOfSectors);
-    if (lacksSectorOfShare)
-        stateOfSectors.getDynamicObject()->setProperty ("Code", getSectorList().getStockCode());
+    if (hasSelection (stateOfShares) && ! hasSelection (stateOfSectors))
+        selectInState (stateOfSectors, getSectorList().getStockCode());
     pageState.set ("Sectors", stateOfSectors);
     pageState.set ("Stocks", stateOfShares);
     pageState.set ("UsesSectors", isUpperListInUse);
@@ -200,11 +202,13 @@ void RankingPage::showAllShares()
     getShareList().showAll (currentBlock);
 }
 
-// The lower list shows the shares of the sector that was chosen in the upper one. During a search for a share it shows only this share.
+// Lists the shares of the sector that was chosen in the upper list. If the user has searched for a share, only this share stays listed.
 void RankingPage::sectorChosen (const juce::String& code)
 {
     const bool isSearchingShare = isSearching() && ! isSector (searchedCode);
-    if (! isSearchingShare && code.isNotEmpty() && ! getShareList().showsBlock (code))
+    if (isSearchingShare || code.isEmpty())
+        return;
+    if (! getShareList().showsBlock (code))
         getShareList().showAll (toBlockId (code));
 }
 

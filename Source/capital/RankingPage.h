@@ -30,6 +30,7 @@ protected:
     void emptyUntilFiguresArrive (const juce::String& blockId);
     void sortNewRowsBy (int fieldId, bool descending);
     void sortLikeMembersOf (const juce::String& blockId);
+    bool isSearching() const { return ! searchResult.empty(); }
 
     std::vector<std::string> searchResult;               // empty: all members of a block are listed
 };

@@ -11,10 +11,13 @@ namespace minute_series
 namespace
 {
 constexpr double leastTrue = 9.999999974752427e-07;      // 0.000001 as a float
-constexpr double allBarsSoFar = 0;                       // in place of a period
 
-bool isMissing (double value) { return value == missingValue; }
-bool isTrue (double value)    { return value > leastTrue; }
+bool isMissing (double value)      { return value == missingValue; }
+bool isTrue (double value)         { return value > leastTrue; }
+bool countsAllBars (double period) { return period == 0; }
+
+// The values from the first to the last of these bars.
+std::span<const double> valuesBetween (const Series& x, size_t first, size_t last) { return std::span (x).subspan (first, last + 1 - first); }
 
 // Computes each result from the bar's own value.
 template <typename Function> Series eachValue (const Series& x, Function function)
@@ -53,41 +56,48 @@ template <typename Function> Series eachWindow (const Series& x, int period, Fun
     const auto first = firstValidIndex (x);
     for (size_t i = first; i < x.size(); ++i)
     {
-        const size_t numValuesSoFar = i + 1 - first;
-        const size_t length = period > 0 ? (size_t) period : numValuesSoFar;
-        if (length <= numValuesSoFar)
-            result[i] = function (std::span (x).subspan (i + 1 - length, length));
+        const auto valuesSoFar = valuesBetween (x, first, i);
+        const size_t length = period > 0 ? (size_t) period : valuesSoFar.size();
+        if (length <= valuesSoFar.size())
+            result[i] = function (valuesSoFar.last (length));
     }
     return result;
 }
 
-// The first of the latest bars that count for bar i, as many as its period says.
-size_t windowStart (const Series& periods, size_t i)
+// The first bar of the period that ends with this bar. No period begins before the first bar that has one.
+size_t firstBarOfPeriod (const Series& periods, size_t bar)
 {
-    const bool hasPeriod = ! isMissing (periods[i]) && periods[i] >= 1;
+    const bool hasPeriod = periods[bar] >= 1;
     if (! hasPeriod)
-        return i;
-    const auto earliest = (int64_t) firstValidIndex (periods);
-    return (size_t) std::max (earliest, (int64_t) i + 1 - (int64_t) periods[i]);
+        return bar;
+    const size_t earlierBars = (size_t) periods[bar] - 1, barsWithPeriod = bar - firstValidIndex (periods);
+    return bar - std::min (earlierBars, barsWithPeriod);
 }
 
-// For each bar, the highest or the lowest of the latest values. `choose` returns the higher or the lower of two values.
+// For each bar, the highest or the lowest value of its period. `choose` returns the higher or the lower of two values.
 template <typename Choose> Series extremes (const Series& x, const Series& periods, Choose choose)
 {
     auto result = runningResults (x, choose);
     for (size_t i = firstValidIndex (x); i < x.size(); ++i)
-        if (periods[i] != allBarsSoFar)
-        {
-            result[i] = x[i];
-            for (size_t earlier = windowStart (periods, i); earlier < i; ++earlier)
-                result[i] = choose (result[i], x[earlier]);
-        }
+    {
+        if (countsAllBars (periods[i]))
+            continue;
+        const auto values = valuesBetween (x, firstBarOfPeriod (periods, i), i);
+        result[i] = std::accumulate (values.begin(), values.end(), x[i], choose);
+    }
     return result;
 }
 
-double sumOfSquaredDistances (std::span<const double> values, double mean)
+double averageOf (std::span<const double> values) { return std::accumulate (values.begin(), values.end(), 0.0) / (double) values.size(); }
+
+// How far the values are from their average: the squares of all distances, added up.
+double sumOfSquaredDistances (std::span<const double> values)
 {
-    return std::accumulate (values.begin(), values.end(), 0.0, [mean] (double sum, double x) { return sum + (x - mean) * (x - mean); });
+    const double average = averageOf (values);
+    double sum = 0;
+    for (const double value : values)
+        sum += (value - average) * (value - average);
+    return sum;
 }
 
 size_t findHighest (const Series& x, size_t first, size_t last)
@@ -99,10 +109,7 @@ double larger (double a, double b)  { return std::max (a, b); }
 double smaller (double a, double b) { return std::min (a, b); }
 }
 
-size_t firstValidIndex (const Series& x)
-{
-    return (size_t) (std::find_if_not (x.begin(), x.end(), isMissing) - x.begin());
-}
+size_t firstValidIndex (const Series& x) { return (size_t) (std::find_if_not (x.begin(), x.end(), isMissing) - x.begin()); }
 
 Series seriesFill (size_t count, double value) { return Series (count, value); }
 
@@ -120,8 +127,7 @@ Series seriesMA (const Series& x, int period)
 {
     return eachWindow (x, period, [] (std::span<const double> values)
     {
-        const double average = std::accumulate (values.begin(), values.end(), 0.0) / (double) values.size();
-        return removeRoundingError (average, values.back());                     // equal values have exactly themselves as their average
+        return removeRoundingError (averageOf (values), values.back());          // equal values have exactly themselves as their average
     });
 }
 
@@ -159,39 +165,29 @@ Series seriesHHVBars (const Series& x, const Series& periods)
     {
         if (x[i] >= x[highestSoFar])
             highestSoFar = i;
-        const bool countsAllBars = periods[i] == allBarsSoFar;
-        const size_t highest = countsAllBars ? highestSoFar : findHighest (x, windowStart (periods, i), i);
+        const size_t highest = countsAllBars (periods[i]) ? highestSoFar : findHighest (x, firstBarOfPeriod (periods, i), i);
         result[i] = (double) (i - highest);
     }
     return result;
 }
 
-// The standard deviation of the latest values, taken as a sample. Each bar has its own period, which says how many values count.
+// For each bar, the standard deviation of the latest values. Its period says how many values count: at least two.
 Series seriesStd (const Series& x, const Series& periods)
 {
     Series result (x.size(), missingValue);
     const auto first = std::max (firstValidIndex (x), firstValidIndex (periods));
     for (size_t i = first; i < x.size(); ++i)
     {
-        const size_t numValuesSoFar = i + 1 - first;
-        const auto length = (size_t) std::max (0.0, periods[i]);
-        if (length < 2 || length > numValuesSoFar)
-            continue;
-        const auto values = std::span (x).subspan (i + 1 - length, length);
-        const double mean = std::accumulate (values.begin(), values.end(), 0.0) / (double) length;
-        result[i] = std::sqrt (sumOfSquaredDistances (values, mean) / (double) (length - 1));
+        const auto valuesSoFar = valuesBetween (x, first, i);
+        const auto period = (size_t) std::max (0.0, periods[i]);
+        if (period >= 2 && period <= valuesSoFar.size())
+            result[i] = std::sqrt (sumOfSquaredDistances (valuesSoFar.last (period)) / (double) (period - 1));
     }
     return result;
 }
 
 // The standard deviation of all values together.
-double seriesStdAll (const Series& x)
-{
-    if (x.empty())
-        return 0.0;
-    const double mean = std::accumulate (x.begin(), x.end(), 0.0) / (double) x.size();
-    return std::sqrt (sumOfSquaredDistances (x, mean) / (double) x.size());
-}
+double seriesStdAll (const Series& x) { return x.empty() ? 0.0 : std::sqrt (sumOfSquaredDistances (x) / (double) x.size()); }
 
 // How long ago the condition last held: 1 at a bar where it holds, 2 at the next one, and so on.
 Series seriesBarsSince (const Series& condition)

@@ -15,17 +15,14 @@ void CalcMaxMinValue::removeRange (const juce::String& name)
     std::erase_if (ranges, [&] (const Entry& entry) { return entry.name == name; });
 }
 
-// The range of prices in which all lines of the chart have room. Other securities are drawn by how much their prices have changed.
+// The range of prices in which all lines of the chart have room. Securities that have risen by the same percentage stand equally high.
 ValueRange CalcMaxMinValue::getRange() const
 {
     const auto main = std::ranges::find (ranges, juce::String (mainSecurity), &Entry::name);
     if (main == ranges.end())
         return {};
     ValueRange changes;
-    for (const auto& [name, prices, previousClose] : ranges)
-    {
-        changes.include ((prices.max - previousClose) / previousClose);
-        changes.include ((prices.min - previousClose) / previousClose);
-    }
+    for (const auto& security : ranges)
+        changes.include (security.prices.toChanges (security.previousClose));
     return changes.toPrices (main->previousClose);
 }

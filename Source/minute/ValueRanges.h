@@ -16,12 +16,14 @@ struct ValueRange
         max = std::max (max, value);
         min = std::min (min, value);
     }
+    void include (const ValueRange& other) { include (other.max); include (other.min); }
     // Widened on one side, so that the given value is in the middle.
     ValueRange symmetricAround (double middle) const
     {
         const double distance = std::max (std::abs (max - middle), std::abs (min - middle));
         return isSet() ? ValueRange { .max = middle + distance, .min = middle - distance } : *this;
     }
+    ValueRange toChanges (double previousClose) const { return { (max - previousClose) / previousClose, (min - previousClose) / previousClose }; }
     // The prices after changes such as 0.1, a rise by 10 percent.
     ValueRange toPrices (double previousClose) const
     {

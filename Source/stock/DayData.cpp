@@ -9,9 +9,14 @@ namespace
 {
 constexpr int emptyRowsBelow = 2, leastRowsForEmptyOnes = 6, leastRowsForPaging = 3;
 
-// The row at this place, or an empty one if the list is shorter.
-template <typename Row>
-Row getRow (const std::vector<Row>& rows, int index) { return static_cast<size_t> (index) < rows.size() ? rows[static_cast<size_t> (index)] : Row(); }
+// The first row that a panel shows. If the panel shows none, an empty one.
+template <typename Row> Row getFirstShown (const std::vector<Row>& rows, const ShownRows& shownRows)
+{
+    const auto first = static_cast<size_t> (shownRows.getFirst());
+    return first < rows.size() ? rows[first] : Row();
+}
+
+bool isSameDay (const v1::Tick& a, const v1::Tick& b) { return getBeijingDayNumber (a.time) == getBeijingDayNumber (b.time); }
 }
 
 void ShownRows::clear()
@@ -39,12 +44,13 @@ void ShownRows::setRowsPerPage (int numRowsThatFit)
     firstRow = std::max (0, endOfShownRows - rowsPerPage);
 }
 
-// Keeps the same rows on show after the list has changed. If the last row was among them, new rows bring the last page on show.
+// Keeps the same rows on show after the list has changed, or else shows the last page.
 void ShownRows::listChanged (int newLength, int newFirstRow)
 {
-    const bool canKeepRows = rowsPerPage >= leastRowsForPaging && newFirstRow < newLength;
-    const bool hasNewRows = newLength > listLength;
-    if (! canKeepRows || (followsNewRows && hasNewRows))
+    const bool areRowsGone = newFirstRow >= newLength;
+    const bool hasAwaitedRows = followsNewRows && newLength > listLength;
+    const bool isPanelTooLow = rowsPerPage < leastRowsForPaging;
+    if (areRowsGone || hasAwaitedRows || isPanelTooLow)
         isOnLastPage = true;
     firstRow = newFirstRow;
     listLength = newLength;
@@ -134,13 +140,11 @@ void CTick_Data::mergeTicks (const std::vector<v1::Tick>& batch)
 {
     if (batch.empty())
         return;
-    const bool isNewDay = ! ticks.empty() && getBeijingDayNumber (ticks.back().time) != getBeijingDayNumber (batch.front().time);
-    if (isNewDay)
+    if (! ticks.empty() && ! isSameDay (ticks.back(), batch.front()))
         clear();
-    const auto firstShownTime = getRow (ticks, shownRows.getFirst()).time;
+    const auto firstShownTime = getFirstShown (ticks, shownRows).time;
     replacePeriod (batch);
-    const auto firstShownTrade = std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time);
-    shownRows.listChanged (static_cast<int> (ticks.size()), static_cast<int> (firstShownTrade - ticks.begin()));
+    shownRows.listChanged (ticks, std::ranges::lower_bound (ticks, firstShownTime, {}, &v1::Tick::time));
 }
 
 // Replaces all trades of a period by those that the exchange has sent for it.
@@ -208,7 +212,7 @@ PriceLevel& CTickGraph_Data::findOrAddLevel (double price)
 // Takes over the volumes that the exchange has sent for some prices. The panel goes on showing the same prices as before.
 void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
 {
-    const auto firstShownPrice = getRow (levels, shownRows.getFirst()).price;
+    const auto firstShownPrice = getFirstShown (levels, shownRows).price;
     for (const auto& record : records)
     {
         auto& level = findOrAddLevel (record.price);
@@ -217,7 +221,7 @@ void CTickGraph_Data::setPriceVolume (const std::vector<v1::stPriVol>& records)
         level.total = record.buy + record.sell;
     }
     updateTotals();
-    shownRows.listChanged (static_cast<int> (levels.size()), static_cast<int> (findPosition (firstShownPrice) - levels.begin()));
+    shownRows.listChanged (levels, findPosition (firstShownPrice));
 }
 
 // Adds up the day's volume, and finds the largest volume that any price has had today.

@@ -13,7 +13,7 @@ class ShownRows
 public:
     void clear();                                        // back to the end of an empty list
     void setRowsPerPage (int numRowsThatFit);
-    void listChanged (int newLength, int newFirstRow);   // where the first row on show stands now
+    void listChanged (const auto& list, auto newFirst) { listChanged (static_cast<int> (list.size()), static_cast<int> (newFirst - list.begin())); }
 
     bool pageUp();                                       // false: there is nothing above
     bool pageDown();
@@ -22,6 +22,7 @@ public:
     int  getEnd() const;                                 // the row behind the last one on show
 
 private:
+    void listChanged (int newLength, int newFirstRow);   // where the first row on show stands now
     int getFirstRowOfLastPage() const;
 
     int rowsPerPage = 0, listLength = 0;

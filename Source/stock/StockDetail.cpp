@@ -24,11 +24,8 @@ bool asksForAnalysisPanel (const juce::var& openingOptions)
 juce::var withoutAnalysisOptions (const juce::var& openingOptions)
 {
     const auto rest = openingOptions.clone();
-    if (auto* object = rest.getDynamicObject())
-    {
-        object->removeProperty ("ex_URL");
-        object->removeProperty ("ex_button");
-    }
+    rest.getDynamicObject()->removeProperty ("ex_URL");
+    rest.getDynamicObject()->removeProperty ("ex_button");
     return rest;
 }
 
@@ -68,22 +65,22 @@ void Stock_Detail::applyLayoutParams (const juce::var& settings)
     readCommonSettings (settings);
     analysisSettings = settings["analysis"];
     const auto options = getStateToRestore();
+    const auto& optionsOrDefaults = options.isObject() ? options : settings["content"];
     lastChartStates = options["Panels"];
     requestForNewPanels = { .options = options };
     restoreArchive (settings);
     if (asksForAnalysisPanel (options))
         setAnalysisOpen (true);
-    const int wantedView = readInt (options.isObject() ? options : settings["content"], "DetailType");
-    createSidebar (settings["siderBar"], wantedView);
+    createSidebar (settings["siderBar"], readInt (optionsOrDefaults, "DetailType"));
     requestForNewPanels = {};
 }
 
-// Reads the settings that all panels have. The page keeps its security.
+// Reads the settings that all panels have. They don't change which security the page shows, and from which list.
 void Stock_Detail::readCommonSettings (const juce::var& settings)
 {
-    const auto chosenSecurity = params;
+    const auto securityAndList = params;
     BaseComponent::applyLayoutParams (settings);
-    params = chosenSecurity;
+    params = securityAndList;
 }
 
 // Adds the strip at the left, which leads to the views of this page, and opens the wanted view or else the first one.
@@ -204,12 +201,12 @@ void Stock_Detail::commandArrived (const ComponentCommand& command)
         sidebar->handleMessage (message);
     if (analysis != nullptr)
         analysis->handleMessage (message);
-    auto* panel = getMainInnerPanel();
+    auto commandForView = command;
     const auto options = command.get ("extend");
-    if (panel != nullptr && options.isObject())
-        panel->handleMessage (CallsMessage (ComponentCommand (command).set ("extend", withoutAnalysisOptions (options)).toJson()));
-    else if (panel != nullptr)
-        panel->handleMessage (message);
+    if (options.isObject())
+        commandForView.set ("extend", withoutAnalysisOptions (options));
+    if (auto* mainPanel = getMainInnerPanel())
+        mainPanel->handleMessage (CallsMessage (commandForView.toJson()));
 }
 
 // Opens or closes the analysis panel at the left of the view. The panel is made when it is opened for the first time.
@@ -224,7 +221,7 @@ void Stock_Detail::setAnalysisOpen (bool shouldBeOpen)
     resized();
 }
 
-// Makes the analysis panel at the left of the view. The panel opens the article that is asked for, and is told which security the page shows.
+// Makes the analysis panel at the left of the view, and tells it which security the page shows.
 void Stock_Detail::createAnalysis()
 {
     const PanelContext context { .componentName = "AnalysisComponent", .stateToRestore = requestForNewPanels.options };
@@ -233,10 +230,11 @@ void Stock_Detail::createAnalysis()
     letFollowView (analysis.get());
     addAndMakeVisible (*analysis);
     analysis->applyLayoutParams (analysisSettings);
-    const auto shown = getComponentParams();
-    if (shown.code.isNotEmpty())
-        analysis->postCommand (ComponentCommand (HubCommand::stockChosen).set ("Code", shown.code).set ("TypeLinkage", shown.typeLinkage)
-                                  .set ("SourceLinkage", shown.sourceLinkage));
+    const auto security = getComponentParams();
+    const auto choice = ComponentCommand (HubCommand::stockChosen).set ("Code", security.code).set ("TypeLinkage", security.typeLinkage)
+                            .set ("SourceLinkage", security.sourceLinkage);
+    if (security.code.isNotEmpty())
+        analysis->postCommand (choice);
 }
 
 // The arrow on the button shows whether it opens or closes the panel at the left.
@@ -281,7 +279,7 @@ juce::String Stock_Detail::getStockCode() const
     return panel != nullptr ? panel->getStockCode() : params.code;
 }
 
-// The security on show, and the list that it was chosen from. Until a new view knows its security, the security with which the page opened it counts.
+// The security on show, or else the one with which the page was opened.
 const ComponentParams& Stock_Detail::getComponentParams()
 {
     auto* panel = getMainInnerPanel();

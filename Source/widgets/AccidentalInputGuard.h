@@ -17,7 +17,7 @@ public:
         blockForASecond();
     }
 
-    // Covers the window, and so keeps clicks from it, until nothing has been pressed for a second.
+    // Covers the window for a second, and so keeps clicks from it.
     void blockForASecond()
     {
         ticksLeft = ticksPerSecond;
@@ -29,17 +29,16 @@ public:
     void mouseDown (const juce::MouseEvent&) override { blockForASecond(); }
 
 private:
-    // Uncovers the window after it has been on the screen for a second.
+    // After the window has been on the screen for a second, this component no longer covers it.
     void timerCallback() override
     {
-        if (! platform::DesktopWindows::isOpen (*this))
+        const bool isWindowOpen = platform::DesktopWindows::isOpen (*this);
+        if (isWindowOpen)
+            --ticksLeft;
+        if (isBlocking())
             return;
-        --ticksLeft;
-        if (! isBlocking())
-        {
-            stopTimer();
-            setVisible (false);
-        }
+        stopTimer();
+        setVisible (false);
     }
 
     static constexpr int ticksPerSecond = 20;

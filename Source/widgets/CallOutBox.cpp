@@ -6,7 +6,7 @@ namespace
 {
 constexpr int dismissCommand = 0x4f83a04b;
 constexpr int tickInterval = 100;                        // milliseconds
-constexpr int keyboardChecksAfterOpening = 9;            // one at each tick
+constexpr int ticksToKeepKeyboard = 9;                   // after the box has opened
 constexpr float corner = 4.0f, halfArrowWidth = 8.0f;
 
 enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
@@ -15,21 +15,23 @@ enum class BoxSide { rightOfTarget, leftOfTarget, belowTarget, aboveTarget };
 constexpr BoxSide getSide (CallOut::Placement placement) { return (BoxSide) (placement / 2); }
 constexpr CallOut::Placement getOpposite (CallOut::Placement placement) { return (CallOut::Placement) (placement ^ 2); }
 
-// The area of a box beside its target. If the box is at the right or left, a fifth of it lies above the middle of the target, or else below.
+// The area of a box beside its target.
 juce::Rectangle<int> placeBeside (juce::Rectangle<int> target, CallOut::Placement placement, int distance, juce::Point<int> size)
 {
     const juce::Rectangle<int> box (size.x, size.y);
-    const bool isLower = placement == CallOut::rightLower || placement == CallOut::leftLower;
-    const bool startsAtLeftEdge = placement == CallOut::belowFromLeft || placement == CallOut::aboveFromLeft;
-    const int fifth = size.y / 5, heightAboveMiddle = isLower ? fifth : size.y - fifth;
-    const int top = target.getCentreY() - heightAboveMiddle;
-    const int left = startsAtLeftEdge ? target.getX() : target.getRight() - size.x;
-    switch (getSide (placement))
+    const int right = target.getRight() + distance, left = target.getX() - distance;
+    const int below = target.getBottom() + distance, above = target.getY() - distance;
+    const int slightlyAboveMiddle = target.getCentreY() - size.y / 5, slightlyBelowMiddle = target.getCentreY() + size.y / 5;
+    switch (placement)
     {
-        case BoxSide::rightOfTarget: return box.withPosition (target.getRight() + distance, top);
-        case BoxSide::leftOfTarget:  return box.withPosition (target.getX() - distance - size.x, top);
-        case BoxSide::belowTarget:   return box.withPosition (left, target.getBottom() + distance);
-        case BoxSide::aboveTarget: default: return box.withPosition (left, target.getY() - distance - size.y);
+        case CallOut::rightLower:     return box.withX (right).withY (slightlyAboveMiddle);
+        case CallOut::rightHigher:    return box.withX (right).withBottomY (slightlyBelowMiddle);
+        case CallOut::leftLower:      return box.withRightX (left).withY (slightlyAboveMiddle);
+        case CallOut::leftHigher:     return box.withRightX (left).withBottomY (slightlyBelowMiddle);
+        case CallOut::belowFromLeft:  return box.withX (target.getX()).withY (below);
+        case CallOut::belowFromRight: return box.withRightX (target.getRight()).withY (below);
+        case CallOut::aboveFromLeft:  return box.withX (target.getX()).withBottomY (above);
+        case CallOut::aboveFromRight: default: return box.withRightX (target.getRight()).withBottomY (above);
     }
 }
 
@@ -106,9 +108,10 @@ void CFixDockCallOutBox::open()
 {
     setVisible (true);
     constexpr bool isDeletedWhenClosed = true;
-    const bool canTakeKeyboard = isShowing();
-    enterModalState (canTakeKeyboard, nullptr, isDeletedWhenClosed);
-    keyboardChecksLeft = canTakeKeyboard ? keyboardChecksAfterOpening : 0;
+    const bool getsKeyboard = isShowing();
+    enterModalState (getsKeyboard, nullptr, isDeletedWhenClosed);
+    if (getsKeyboard)
+        keyboardTicksLeft = ticksToKeepKeyboard;
     startTimer (tickInterval);
 }
 
@@ -158,7 +161,7 @@ void CFixDockCallOutBox::moveTo (juce::Rectangle<int> box, CallOut::Placement pl
     const auto boxInWindow = box - window.getPosition(), targetInWindow = target - window.getPosition();
     outline = makeOutline (boxInWindow.toFloat(), side, window.withZeroOrigin().toFloat(), targetInWindow.getCentre().toFloat());
     setBounds (window);
-    content->setTopLeftPosition (boxInWindow.getX() + options.inset, boxInWindow.getY() + options.inset);
+    content->setTopLeftPosition (boxInWindow.reduced (options.inset).getPosition());
     repaint();
 }
 
@@ -183,10 +186,7 @@ void CFixDockCallOutBox::paintOverChildren (juce::Graphics& g)
         g.strokePath (outline, juce::PathStrokeType (1.0f));
 }
 
-bool CFixDockCallOutBox::hitTest (int x, int y)
-{
-    return isOpaque() || outline.contains ((float) x + 0.5f, (float) y + 0.5f);
-}
+bool CFixDockCallOutBox::hitTest (int x, int y) { return isOpaque() || outline.contains ((float) x + 0.5f, (float) y + 0.5f); }
 
 void CFixDockCallOutBox::dismiss() { postCommandMessage (dismissCommand); }
 
@@ -233,7 +233,7 @@ void CFixDockCallOutBox::closeAfterClickOnButton()
         closesOnRelease = true;
 }
 
-// Closes the box when the user turns to another program. Without a window manager, the box never has the keyboard, and stays open.
+// Closes the box after a click on its button, or when the user turns to another program.
 void CFixDockCallOutBox::timerCallback()
 {
     if (closesOnRelease && ! isMouseButtonDownAnywhere())
@@ -245,17 +245,17 @@ void CFixDockCallOutBox::timerCallback()
         close();
 }
 
-// Some window managers give the keyboard to the window that was clicked, after the box has opened. In its first second, the box takes it back.
+// In its first second, the box takes the keyboard back if another window of the program gets it.
 void CFixDockCallOutBox::keepKeyboardAfterOpening()
 {
-    if (keyboardChecksLeft == 0)
+    if (keyboardTicksLeft == 0)
         return;
-    --keyboardChecksLeft;
+    --keyboardTicksLeft;
     auto* window = getPeer();
-    const bool hasLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
-    const bool hasToolkitNoticed = ! content->hasKeyboardFocus (true);
-    if (hasLostKeyboard && hasToolkitNoticed)
-        content->grabKeyboardFocus();
-    else if (hasLostKeyboard)
+    const bool hasWindowLostKeyboard = window != nullptr && ! window->isFocused() && juce::Process::isForegroundProcess();
+    const bool isContentFocused = content->hasKeyboardFocus (true);
+    if (hasWindowLostKeyboard && isContentFocused)
         window->grabFocus();
+    else if (hasWindowLostKeyboard)
+        content->grabKeyboardFocus();
 }

@@ -53,7 +53,7 @@ private:
     CallOut options;
     juce::Path outline;
     bool hadKeyboard = false, closesOnRelease = false;
-    int keyboardChecksLeft = 0;
+    int keyboardTicksLeft = 0;
 
     JUCE_DECLARE_NON_COPYABLE_WITH_LEAK_DETECTOR (CFixDockCallOutBox)
 };
