@@ -5,7 +5,7 @@
 #include "shell/framework/PageCommands.h"
 
 // The panels that are linked to this panel show what the user selects in one of its lists. Before that, onSelected is called.
-inline void showSelectionInPanelsLinkedTo (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})
+inline void showSelectionInOtherPanels (const BaseComponent& panel, CQuotationViewBase& list, std::function<void()> onSelected = {})
 {
     list.rowSelectedHook = [&panel, onSelected = std::move (onSelected)] (const juce::String& code, const juce::String& blockPath)
     {

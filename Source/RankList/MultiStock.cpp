@@ -95,7 +95,7 @@ std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
     if (! isMinuteChart)
         settings.getDynamicObject()->setProperty ("Period", period);
     auto chart = std::make_unique<InnerPanel> (*this);
-    chart->followsCommands = false;
+    chart->followsOtherPanels = false;
     const bool isMade = chart->show ({ .componentName = kindOfChart + juce::String (index + 1), .groupName = getGroupName() }, settings);
     if (isMade)
     {

@@ -46,10 +46,8 @@ void CQuotationViewBase::applyLayoutParams (const juce::var& settings)
     model->prepareRequest ({ .blockId = toStd (toBlockId (settings["defaultBlock"].toString())),
                              .sortField = settings.getProperty ("sortTitleId", changePercentField),
                              .descending = ! static_cast<bool> (settings["asc"]) });
-    const bool selectsFirstRow = settings.getProperty ("defaultRowSelection", true);
-    rowToSelectOnArrival = selectsFirstRow ? 0 : noRow;
-    const int numFixedColumns = settings.getProperty ("columnIdStartScroll", 3);           // The other columns scroll sideways.
-    table.getView().freezeColumns (numFixedColumns);
+    rowToSelectOnArrival = settings.getProperty ("defaultRowSelection", true) ? 0 : noRow;
+    table.getView().freezeColumns (settings.getProperty ("columnIdStartScroll", 3));
     setTableType (settings.getProperty ("QuotationViewType", 0));
     listStateToRestore = getStateToRestore()["List"];
     restoreListState (listStateToRestore);
@@ -95,14 +93,18 @@ juce::var CQuotationViewBase::getPageState() const
     return model->getRequest().blockId.empty() ? juce::var() : makeObject ({ { "List", getListState() } });
 }
 
-// Where the list is scrolled to, and which share the user has selected in it.
+// Where the list is scrolled to, and which share the user has selected. Until the list has loaded, both are still those of his last visit.
 CQuotationViewBase::Place CQuotationViewBase::getPlace() const
 {
+    if (hasPlaceToRestore())
+        return placeToRestore;
     const auto visibleRows = table.getView().getVisibleRange();
     const int selectedRow = table.getView().getSelectedRow();
-    const auto codeSelectedByUser = isSelectedByUser ? selectedCode : juce::String();
-    const bool isSelectionOutOfSight = selectedRow != noRow && ! visibleRows.contains (selectedRow);
-    return { model->getRequest().blockId, codeSelectedByUser, visibleRows.getStart(), isSelectionOutOfSight };
+    Place place { .blockId = model->getRequest().blockId, .firstRow = visibleRows.getStart() };
+    place.isSelectionOutOfSight = selectedRow != noRow && ! visibleRows.contains (selectedRow);
+    if (isSelectedByUser)
+        place.code = selectedCode;
+    return place;
 }
 
 // True until the list has gone back to where the user left it.
@@ -115,18 +117,24 @@ bool CQuotationViewBase::hasPlaceToRestore() const
 // All that the user has changed in this list: its order, place, selected share and column widths.
 juce::var CQuotationViewBase::getListState() const
 {
-    juce::NamedValueSet changedWidths;
-    for (const auto& column : table.getView().getColumnLayout().getAll())
-        if (column.width != column.record.width)
-            changedWidths.set (column.record.key, column.width);
-    const auto place = hasPlaceToRestore() ? placeToRestore : getPlace();
+    const auto place = getPlace();
     const auto& request = model->getRequest();
     return makeObject ({ { "Block", juce::String (place.blockId) }, { "SortField", request.sortField }, { "Descending", request.descending },
                          { "Code", place.code }, { "Row", place.firstRow }, { "IsSelectionOutOfSight", place.isSelectionOutOfSight },
-                         { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", makeObject (changedWidths) } });
+                         { "Sideways", table.getView().getSidewaysPosition() }, { "Widths", getChangedWidths() } });
 }
 
-// Prepares the list to come back as the user left it, with its order, place, selected share and column widths.
+// The widths of the columns that the user has made wider or narrower.
+juce::var CQuotationViewBase::getChangedWidths() const
+{
+    juce::NamedValueSet widths;
+    for (const auto& column : table.getView().getColumnLayout().getAll())
+        if (column.width != column.record.width)
+            widths.set (column.record.key, column.width);
+    return makeObject (widths);
+}
+
+// Gives the list the order, place and column widths that it had when the user left the page. Its rows are loaded afterwards.
 void CQuotationViewBase::restoreListState (const juce::var& state)
 {
     if (! state.isObject())
@@ -137,12 +145,16 @@ void CQuotationViewBase::restoreListState (const juce::var& state)
     next.descending = readBool (state, "Descending", next.descending);
     model->prepareRequest (next);
     markSortColumn();
-    for (const auto& column : table.getView().getColumnLayout().getAll())
-        if (const int changedWidth = readInt (state["Widths"], column.record.key); changedWidth > 0)
-            table.getView().setColumnWidth (column.id, changedWidth);
+    restoreWidths (state["Widths"]);
     table.getView().scrollSideways (readInt (state, "Sideways"));
-    placeToRestore = { .blockId = next.blockId, .code = readText (state, "Code"),
-                       .firstRow = readInt (state, "Row"), .isSelectionOutOfSight = readBool (state, "IsSelectionOutOfSight") };
+    placeToRestore = { next.blockId, readText (state, "Code"), readInt (state, "Row"), readBool (state, "IsSelectionOutOfSight") };
+}
+
+void CQuotationViewBase::restoreWidths (const juce::var& changedWidths)
+{
+    for (const auto& column : table.getView().getColumnLayout().getAll())
+        if (const int width = readInt (changedWidths, column.record.key); width > 0)
+            table.getView().setColumnWidth (column.id, width);
 }
 
 // Gives the place where the user left this block, and forgets it.
@@ -159,11 +171,11 @@ void CQuotationViewBase::showBlockAtFormerPlace (const juce::String& blockId, in
     restorePlace (formerPlace);
 }
 
-// Scrolls to where the user left the list. The linked panels were made anew with the page, and show the share that he had selected.
+// Scrolls to where the user left the list. The linked panels, such as a chart, show the share that he had selected.
 void CQuotationViewBase::restorePlace (const Place& place)
 {
     if (place.isSelectionOutOfSight)
-        mustScrollToSelection = false;
+        scrollsToSelectionOnArrival = false;
     table.getView().scrollToRow (place.firstRow);
     if (place.code.isNotEmpty())
         showInLinkedPanels (place.code);
@@ -208,12 +220,12 @@ void CQuotationViewBase::visibilityChanged()
     }
 }
 
-// Sets the number of rows in the table, which stays empty if they couldn't be loaded.
+// Sets the number of rows in the table. If none could be loaded, the table is empty.
 void CQuotationViewBase::setRowCount (int count)
 {
-    const bool isLoaded = model->getRow (0) != nullptr;
-    const bool hasLoadingFailed = ! isLoaded && hasFailed();
-    table.setRowCount (hasLoadingFailed ? 0 : count);
+    if (model->getRow (0) == nullptr && hasFailed())
+        count = 0;
+    table.setRowCount (count);
     updateNotices();
 }
 
@@ -252,19 +264,19 @@ void CQuotationViewBase::resetToTop (const juce::String& codeToSelect, int rowTo
     selectedCode = codeToSelect;
     selectedCodes = codeToSelect.isNotEmpty() ? juce::StringArray (codeToSelect) : juce::StringArray();
     rowToSelectOnArrival = rowToSelect;
-    mustScrollToSelection = codeToSelect.isNotEmpty();
+    scrollsToSelectionOnArrival = codeToSelect.isNotEmpty();
     table.getView().restoreSelection ({}, noRow);
     table.getView().scrollToRow (0);
 }
 
-// The list has other rows or another order: those on screen that stand for another security than before get new cells.
+// The list has other rows or another order: those on screen that stand for another security than before are filled again.
 void CQuotationViewBase::refreshRows()
 {
     setRowCount (model->getNumRows());
     const auto visible = table.getView().getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
         if (! showsRightSecurity (row))
-            makeCells (row);
+            fillRow (row);
 }
 
 void CQuotationViewBase::refreshRowsAndSelection()
@@ -273,18 +285,18 @@ void CQuotationViewBase::refreshRowsAndSelection()
     selectAgain();
 }
 
-// The user has scrolled. Rows that came into sight get cells. Rows out of sight lose their cells, as they get no new quotes.
+// Fills the rows that have come into sight after the user has scrolled, and empties those that he no longer sees.
 void CQuotationViewBase::visibleRangeChanged (int first, int end)
 {
     const juce::Range<int> visible (first, end);
     model->setRange (first, visible.getLength());
-    for (int row = rowsWithCells.getStart(); row < rowsWithCells.getEnd(); ++row)
+    for (int row = filledRows.getStart(); row < filledRows.getEnd(); ++row)
         if (! visible.contains (row))
-            table.store ({ .row = row, .cells = {} });
+            emptyRow (row);
     for (int row = first; row < end; ++row)
-        if (! rowsWithCells.contains (row) || ! showsRightSecurity (row))
-            makeCells (row);
-    rowsWithCells = visible;
+        if (! isFilled (row))
+            fillRow (row);
+    filledRows = visible;
     updateRiskNotice();
 }
 
@@ -295,7 +307,7 @@ std::shared_ptr<CCellBase> CQuotationViewBase::createCell (const std::string& co
 }
 
 // Fills the cells of a row with the present values of its security. If the list doesn't know this security yet, the row stays empty.
-void CQuotationViewBase::makeCells (int row)
+void CQuotationViewBase::fillRow (int row)
 {
     TableRow content { .row = row };
     if (const auto* security = model->getRow (row))
@@ -319,14 +331,14 @@ bool CQuotationViewBase::showsRightSecurity (int row) const
 void CQuotationViewBase::updateRow (const std::string& code)
 {
     if (const int row = model->rowOfCode (code); table.getView().getVisibleRange().contains (row))
-        makeCells (row);
+        fillRow (row);
 }
 
 void CQuotationViewBase::updateVisibleRows()
 {
     const auto visible = table.getView().getVisibleRange();
     for (int row = visible.getStart(); row < visible.getEnd(); ++row)
-        makeCells (row);
+        fillRow (row);
 }
 
 void CQuotationViewBase::refreshProvidedValues()
@@ -366,32 +378,31 @@ void CQuotationViewBase::selectAgain()
     if (selectedCodes.isEmpty())
         return selectRowOnArrival();
     const int row = model->rowOfCode (toStd (selectedCode));
-    if (row != noRow && mustScrollToSelection)
+    if (row != noRow && scrollsToSelectionOnArrival)
         selectRowAndScrollThere (row);
-    else
+    else if (selectedCodes.size() > 1)
         restoreSelectedRows (row);
+    else
+        restoreSelectedRow (row);
 }
 
-// Marks the rows in which the selected securities stand now. If the one that was selected last is gone, the arrow keys go on from the first row.
+void CQuotationViewBase::restoreSelectedRow (int row)
+{
+    juce::SparseSet<int> rows;
+    if (row != noRow)
+        rows.addRange ({ row, row + 1 });
+    table.getView().restoreSelection (rows, row);
+}
+
+// Selects several rows again. The arrow keys go on from the row that was selected last, or else from the first.
 void CQuotationViewBase::restoreSelectedRows (int lastSelectedRow)
 {
-    const auto rows = findSelectedRows (lastSelectedRow);
+    const auto rows = findRowsOf (selectedCodes);
     int rowForArrowKeys = lastSelectedRow;
     if (rowForArrowKeys == noRow && ! rows.isEmpty())
         rowForArrowKeys = rows[0];
     const int rowForShiftKey = model->rowOfCode (toStd (shiftAnchorCode));
     table.getView().restoreSelection (rows, rowForArrowKeys, rowForShiftKey);
-}
-
-// The rows in which the selected securities stand now. The row of the last one is known already.
-juce::SparseSet<int> CQuotationViewBase::findSelectedRows (int lastSelectedRow) const
-{
-    if (selectedCodes.size() > 1)
-        return findRowsOf (selectedCodes);
-    juce::SparseSet<int> rows;
-    if (lastSelectedRow != noRow)
-        rows.addRange ({ lastSelectedRow, lastSelectedRow + 1 });
-    return rows;
 }
 
 juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& codes) const
@@ -408,12 +419,11 @@ juce::SparseSet<int> CQuotationViewBase::findRowsOf (const juce::StringArray& co
 // Selects a row as soon as its security has arrived: the first row, or the one that the user has clicked while it was empty.
 void CQuotationViewBase::selectRowOnArrival()
 {
-    const bool hasArrived = model->getRow (rowToSelectOnArrival) != nullptr;
-    if (! hasArrived)
+    if (model->getRow (rowToSelectOnArrival) == nullptr)
         return;
-    const bool wasClicked = ! table.getSelectedRows().isEmpty();
+    const bool hasUserClickedRow = ! table.getSelectedRows().isEmpty();
     selectRowWithoutScrolling (rowToSelectOnArrival);
-    isSelectedByUser = wasClicked;
+    isSelectedByUser = hasUserClickedRow;
 }
 
 void CQuotationViewBase::rowsRemoved()
@@ -426,8 +436,7 @@ void CQuotationViewBase::rowsRemoved()
 // If all rows that were selected have been deleted, the row that has moved up in their place is selected.
 void CQuotationViewBase::selectNeighbourOfDeleted (const juce::SparseSet<int>& formerSelection)
 {
-    const bool isSelectionDeleted = ! formerSelection.isEmpty() && table.getSelectedRows().isEmpty();
-    if (! isSelectionDeleted)
+    if (formerSelection.isEmpty() || ! table.getSelectedRows().isEmpty())
         return;
     const int lastRow = table.getRowCount() - 1;
     if (lastRow >= 0)
@@ -446,20 +455,19 @@ void CQuotationViewBase::rowSelected (int row)
         return;
     const auto code = getCellCode (row);
     wasAlreadySelected = code == selectedCode;
-    rememberSelection (code);
-    const bool isRowEmpty = code.isEmpty();
-    rowToSelectOnArrival = isRowEmpty ? row : noRow;
-    if (! isRowEmpty && ! wasAlreadySelected)
+    rememberSelection (row, code);
+    if (code.isNotEmpty() && ! wasAlreadySelected)
         showInLinkedPanels (code);
 }
 
-// Remembers what the user has selected, for when the rows change their order.
-void CQuotationViewBase::rememberSelection (const juce::String& code)
+// Remembers which security the user has selected, or which row, if its security hasn't arrived yet.
+void CQuotationViewBase::rememberSelection (int row, const juce::String& code)
 {
     selectedCode = code;
+    rowToSelectOnArrival = code.isEmpty() ? row : noRow;
     shiftAnchorCode = getCellCode (table.getView().getAnchorRow());
     isSelectedByUser = true;
-    mustScrollToSelection = false;
+    scrollsToSelectionOnArrival = false;
 }
 
 // Shows a security in the linked panels, such as a chart; without a code they become empty. A panel around this list may do so by rowSelectedHook.
@@ -496,8 +504,7 @@ juce::String CQuotationViewBase::getCellCode (int row, int columnId) const
     const auto* security = model->getRow (row);
     if (security == nullptr)
         return {};
-    const bool namesStrongestMember = getColumnKey (columnId) == "LingZhangGu";
-    if (! namesStrongestMember)
+    if (getColumnKey (columnId) != "LingZhangGu")
         return juce::String (security->code);
     const auto* quote = model->findQuote (security->code);
     return quote != nullptr ? juce::String (quote->dyna.leadingStock) : juce::String();
@@ -539,8 +546,7 @@ void CQuotationViewBase::cellDoubleClicked (int row, int columnId)
     const auto code = getCodeToOpen (row, columnId);
     if (code.isEmpty())
         return;
-    const bool isOnColumn = columnId >= 1;
-    const bool isOpenedByPage = isOnColumn && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
+    const bool isOpenedByPage = columnId >= 1 && doubleClickHook && doubleClickHook (code, getColumnKey (columnId));
     if (! isOpenedByPage)
         openStock (code);
 }
@@ -553,8 +559,7 @@ void CQuotationViewBase::cellRightClicked (int row, int)
         return;
     const SafePointer<CQuotationViewBase> thisList (this);
     const int chosenId = showContextMenu (code);
-    const bool isClosedMeanwhile = thisList == nullptr;
-    if (! isClosedMeanwhile)
+    if (thisList != nullptr)
         handleMenuCommand (chosenId, code);
 }
 
@@ -571,7 +576,7 @@ void CQuotationViewBase::focusOfChildComponentChanged (FocusChangeType)
         takeKeyboard();
 }
 
-// Opens the page of the selected share. False: none is selected, nor will be when the list has arrived.
+// Opens the page of the selected share. Returns true if there is one, or will be as soon as the list has loaded.
 bool CQuotationViewBase::openSelected()
 {
     const auto code = findShareToOpen();
@@ -581,14 +586,13 @@ bool CQuotationViewBase::openSelected()
     return true;
 }
 
-// The selected share, or else the one that was selected last.
+// The selected share. If the list has rows, but none is selected, it is the share that was selected last.
 juce::String CQuotationViewBase::findShareToOpen() const
 {
     const auto code = getStockCode();
-    const bool isListEmpty = model->getNumRows() <= 0;
-    if (code.isNotEmpty() || isListEmpty)
-        return code;
-    return selectedCode;
+    if (code.isEmpty() && model->getNumRows() > 0)
+        return selectedCode;
+    return code;
 }
 
 // True while the list waits for the share that it will select.
@@ -609,8 +613,7 @@ bool CQuotationViewBase::keyPressed (const juce::KeyPress& key)
         return table.keyPressed (key) || selectPreviousTab();
     const bool opensShare = code == Key::returnKey || code == Key::F5Key || code == Key::F10Key;
     const bool changesWatchList = code == Key::insertKey || code == Key::deleteKey;
-    const bool hasModifier = key.getModifiers().isAnyModifierKeyDown();
-    if (hasModifier || ! (opensShare || changesWatchList))
+    if (key.getModifiers().isAnyModifierKeyDown() || ! (opensShare || changesWatchList))
         return table.keyPressed (key);
     if (masked)
         return true;                                     // Stars hide which share is selected.
@@ -666,12 +669,15 @@ void CQuotationViewBase::updateRiskNotice()
         table.getView().scrollToRow (table.getRowCount());
 }
 
-// True if the user can see the last row, or could see it if the notice on risks weren't in its place.
+// True if the last row is in sight, or hidden only by the notice on risks.
 bool CQuotationViewBase::isScrolledToEnd() const
 {
     const int numRows = table.getRowCount();
-    const int rowsBehindNotice = riskNotice->isVisible() ? riskNoticeHeight / table.getView().getRowHeight() + 1 : 0;
-    return numRows > 0 && table.getView().getVisibleRange().getEnd() + rowsBehindNotice >= numRows;
+    int endOfVisibleRows = table.getView().getVisibleRange().getEnd();
+    const int mostRowsBehindNotice = riskNoticeHeight / table.getView().getRowHeight() + 1;
+    if (riskNotice->isVisible())
+        endOfVisibleRows += mostRowsBehindNotice;
+    return numRows > 0 && endOfVisibleRows >= numRows;
 }
 
 void CQuotationViewBase::resized()

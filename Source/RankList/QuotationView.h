@@ -45,6 +45,7 @@ public:
     juce::String getColumnKey (int columnId) const;
     int  getColumnFieldId (int columnId) const;
     void setTableType (int type);
+    void makeColumnsAgain() { setTableType (tableType); }
     void setCaption (const juce::String& text);                                  // shows the strip above or below the table
     void refreshProvidedValues();                                                // after a change of what the model's valueProvider gives
     void setSortField (int field);                                               // for the next request: the largest values first
@@ -82,8 +83,7 @@ public:
     const ComponentParams& getComponentParams() override;
     juce::var getPageState() const override;                                     // the block and the list's state
 
-    // Order, place and marked share, for coming back. Place and mark take effect when the same list is shown.
-    juce::var getListState() const;
+    juce::var getListState() const;                                              // for coming back to the page
     void restoreListState (const juce::var& state);
     void showWarmPrompt (std::function<void()> onClick) override;                // below the last row
     void tabChanged (const TabEvent& tab) override;
@@ -113,8 +113,7 @@ protected:
     void columnsMoved() override;
     void restoreDefaultColumns() override;
 
-    // The question is a member of the derived class, for figures beside the quotes or for rows.
-    void showFailuresOf (LibraryQuestion& question);
+    void showFailuresOf (LibraryQuestion& question);                             // a member of the derived class, for rows or further figures
     virtual void showInLinkedPanels (const juce::String& code);                  // an empty code empties them
     // A page that opens tells its panels the security and sector that it was opened with, in commands without a sender.
     static bool isFromOpeningPage (const ComponentCommand& command) { return command.getSender().isEmpty(); }
@@ -139,7 +138,7 @@ protected:
     juce::String selectedCode;                                                   // the last one that the linked panels were told
     juce::StringArray selectedCodes;
     juce::String shiftAnchorCode;                                                // where a choice with Shift begins
-    bool mustScrollToSelection = false;                                          // once the list is there
+    bool scrollsToSelectionOnArrival = false;
     int  rowToSelectOnArrival = 0;                                               // if there is no selectedCode
     int  tableType = 0;
     int  maximumRowCount = 0;                                                    // the list has only so many members of its block; 0: all
@@ -159,13 +158,17 @@ private:
     void applyCaption (const juce::var& settings);
     Place getPlace() const;
     bool hasPlaceToRestore() const;
-    void makeCells (int row);
+    juce::var getChangedWidths() const;
+    void restoreWidths (const juce::var& changedWidths);
+    void fillRow (int row);
+    void emptyRow (int row) { table.store ({ .row = row, .cells = {} }); }
+    bool isFilled (int row) const { return filledRows.contains (row) && showsRightSecurity (row); }
     bool showsRightSecurity (int row) const;
     void selectAgain();
     void selectRowOnArrival();
+    void restoreSelectedRow (int row);
     void restoreSelectedRows (int lastSelectedRow);
-    void rememberSelection (const juce::String& code);
-    juce::SparseSet<int> findSelectedRows (int lastSelectedRow) const;
+    void rememberSelection (int row, const juce::String& code);
     juce::SparseSet<int> findRowsOf (const juce::StringArray& codes) const;
     void selectRowAndScrollThere (int row);
     void selectRowWithoutScrolling (int row);
@@ -179,7 +182,7 @@ private:
     juce::String getCodeToOpen (int row, int columnId = -1) const;
 
     CTableController table { this };
-    juce::Range<int> rowsWithCells;
+    juce::Range<int> filledRows;
     bool wasAlreadySelected = false;                                             // the security that was selected last was so before
     bool isSelectedByUser = true;                                                // false: the list has selected a row itself
     juce::String clickedTitleKey;                                                // of the column whose title was clicked last
@@ -193,8 +196,7 @@ private:
     int labelPosition = labelAboveTable, labelHeight = 20;
 };
 
-// A given list in the market's order: the library sorts blocks only, so the list takes the order of all shares, or that of
-// another block with the same members. Only the rows on show are subscribed.
+// A given list of shares. The market data library sorts blocks only, so the list takes the order of all shares or of another block.
 class CQuotationViewWithResult : public CQuotationViewBase
 {
 public:

@@ -51,8 +51,7 @@ CRankComponent::CRankComponent (const PanelContext& context, size_t number) : CQ
     maximumRowCount = 10;
     getTable().getView().setAllowedColumnFlags (TableColumns::visible | TableColumns::resizable);
     getTable().getView().setRowHeight (24);
-    const bool isOfLastMinutes = findPeriodOfField (rankings[number].field) != nullptr;
-    if (isOfLastMinutes)
+    if (findPeriodOfField (rankings[number].field) != nullptr)
         addPeriodBox();
     lookAndFeelChanged();
 }
@@ -113,7 +112,6 @@ void CRankComponent::paint (juce::Graphics& g)
     g.fillAll (findColour (skin::window::background));
     g.setColour (findColour (skin::ranking::title));
     g.fillRect (0, 0, getWidth(), titleHeight);
-    // The title is centred above the whole list. If it would cover the period at the right, it's centred in the room left of the period.
     g.setFont (makeYaHeiFont (18.0f));
     g.setColour (findColour (skin::ranking::titleText));
     const auto& title = rankings[rankingNumber].title;
@@ -145,19 +143,24 @@ void CRankComponent::resized()
 CRankListComponent::CRankListComponent (const PanelContext& context) : BaseComponent (context)
 {
     for (size_t i = 0; i < lists.size(); ++i)
-    {
-        const auto settings = makeObject ({ { "QuotationViewType", CRankComponent::tableTypeOfAllRankings }, { "sortTitleId", rankings[i].field },
-                                            { "asc", ! rankings[i].descending } });
-        lists[i] = std::make_unique<InnerPanel> (*this);
-        lists[i]->followsCommands = false;
-        lists[i]->show ({ .componentName = getComponentName() + "_" + juce::String (i + 1), .groupName = getGroupName() }, settings,
-                        [i] (const PanelContext& inner) { return std::make_unique<CRankComponent> (inner, i); });
-        showSelectionInPanelsLinkedTo (*this, getRanking (i), [this, i] { shareSelectedIn (i); });
-    }
+        makeRanking (i);
+}
+
+// Makes one of the nine rankings. Other panels, such as a chart, will show the share that the user selects in it.
+void CRankListComponent::makeRanking (size_t number)
+{
+    const auto& ranking = rankings[number];
+    const auto settings = makeObject ({ { "QuotationViewType", CRankComponent::tableTypeOfAllRankings }, { "sortTitleId", ranking.field },
+                                        { "asc", ! ranking.descending } });
+    lists[number] = std::make_unique<InnerPanel> (*this);
+    lists[number]->followsOtherPanels = false;
+    lists[number]->show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName() }, settings,
+                         [number] (const PanelContext& context) { return std::make_unique<CRankComponent> (context, number); });
+    showSelectionInOtherPanels (*this, getRanking (number), [this, number] { deselectOthers (number); });
 }
 
 // Takes back the selection in all other rankings when the user selects a share in this one.
-void CRankListComponent::shareSelectedIn (size_t list)
+void CRankListComponent::deselectOthers (size_t list)
 {
     if (listWithSelection == list)
         return;
@@ -230,7 +233,6 @@ void CRankListComponent::resized()
     else if (tabBar != nullptr)
         area.removeFromBottom (gapWidth);
 
-    // Three rows of three lists. The last row and the last column take what the division leaves over.
     const int width = (area.getWidth() - 2 * gapWidth) / 3, height = (area.getHeight() - 2 * gapWidth) / 3;
     for (size_t row = 0; row < 3; ++row)
     {

@@ -46,7 +46,8 @@ private:
     CRankComponent& getRanking (size_t number) const;
     void restoreLists (const juce::var& formerState);
     void setBlockForAll (const juce::String& blockId);
-    void shareSelectedIn (size_t list);
+    void makeRanking (size_t number);
+    void deselectOthers (size_t list);
 
     std::array<std::unique_ptr<InnerPanel>, 9> lists;
     size_t listWithSelection = 0;                        // the only one with a selected row

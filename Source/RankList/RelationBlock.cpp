@@ -13,7 +13,7 @@ void CRelationBlockComponent::applyLayoutParams (const juce::var& settings)
     makeList (memberPanel, "_members", "所属板块个股"_s, tableTypeOfMembers, settings);
     turnOffSortingOfSectors();
     getSectorsOfShare().rowSelectedHook = [this] (const juce::String& sector, const juce::String&) { showMembersOf (sector); };
-    showSelectionInPanelsLinkedTo (*this, getMembers());
+    showSelectionInOtherPanels (*this, getMembers());
     selectionToRestore = getStateToRestore()["List"];
     loadRelatedBlocks();
     resized();
@@ -25,25 +25,24 @@ void CRelationBlockComponent::showMembersOf (const juce::String& sector)
         getMembers().setBlock (sector, shareCode);
 }
 
-// Clicks on a title don't sort the sectors. Only new columns obey this, so the columns are made again at the end.
+// Keeps the sectors in the order in which they are given: clicks on the column titles don't sort them.
 void CRelationBlockComponent::turnOffSortingOfSectors()
 {
     auto& sectors = getSectorsOfShare();
     sectors.setSortField (givenOrder);
     sectors.getTable().getView().setAllowedColumnFlags (~TableColumns::sortable);
-    sectors.setTableType (tableTypeOfSectors);
+    sectors.makeColumnsAgain();
 }
 
-// Makes one of the two lists, with a caption above it. It shows what this panel tells it, whatever the user chooses in other panels of the page.
+// Makes one of the two lists, with a caption above it. Its settings are those of this panel, but without tabs.
 void CRelationBlockComponent::makeList (InnerPanel& panel, const juce::String& nameEnding, const juce::String& caption,
                                         int tableType, const juce::var& settings)
 {
     const auto listSettings = settings.isObject() ? settings.clone() : makeObject ({});
-    auto& changes = *listSettings.getDynamicObject();
-    changes.removeProperty ("TabBar");
-    changes.setProperty ("labelText", caption);
-    changes.setProperty ("QuotationViewType", tableType);
-    panel.followsCommands = false;
+    listSettings.getDynamicObject()->removeProperty ("TabBar");
+    listSettings.getDynamicObject()->setProperty ("labelText", caption);
+    listSettings.getDynamicObject()->setProperty ("QuotationViewType", tableType);
+    panel.followsOtherPanels = false;
     panel.show ({ .componentName = getComponentName() + nameEnding, .groupName = getGroupName() }, listSettings,
                 [] (const PanelContext& context) { return std::make_unique<CQuotationViewBase> (context); });
 }
@@ -77,19 +76,18 @@ void CRelationBlockComponent::loadRelatedBlocks()
         rows.push_back ({ sector.code, sector.name });
     getMembers().setBlock ({});                          // until a sector is selected
     getSectorsOfShare().showRows (rows);
-    const bool wasShareOnPage = readText (selectionToRestore, "Code") == shareCode;
-    if (wasShareOnPage)
+    if (readText (selectionToRestore, "Code") == shareCode)
         restoreSelection();
 }
 
-// Selects the sector and the member that the user had selected when he left the page.
+// Selects the sector and the member that the user had selected when he left the page, unless the share has left this sector.
 void CRelationBlockComponent::restoreSelection()
 {
     const auto formerSelection = std::exchange (selectionToRestore, {});
     const auto formerSector = readText (formerSelection, "Sector");
     auto& sectors = getSectorsOfShare();
-    const bool isSectorGone = formerSector.isNotEmpty() && sectors.getModel().rowOfCode (formerSector.toStdString()) < 0;
-    if (isSectorGone)
+    const bool hasShareLeftSector = formerSector.isNotEmpty() && sectors.getModel().rowOfCode (formerSector.toStdString()) < 0;
+    if (hasShareLeftSector)
         return;
     sectors.selectStock (formerSector);
     getMembers().restoreListState (formerSelection["OrderOfMembers"]);
@@ -101,13 +99,12 @@ juce::var CRelationBlockComponent::getPageState() const
 {
     if (shareCode.isEmpty())
         return {};
-    const auto stateOfMembers = getMembers().getListState();
-    const auto selectedMember = stateOfMembers["Code"], selectedSector = getSectorsOfShare().getListState()["Code"];
-    // The list of members will scroll to the selected member by itself. Only its order and columns are kept.
-    stateOfMembers.getDynamicObject()->removeProperty ("Code");
-    stateOfMembers.getDynamicObject()->removeProperty ("Row");
-    const auto selection = makeObject ({ { "Code", shareCode }, { "Sector", selectedSector },
-                                         { "Member", selectedMember }, { "OrderOfMembers", stateOfMembers } });
+    const auto sectors = getSectorsOfShare().getListState(), members = getMembers().getListState();
+    const auto orderOfMembers = members.clone();
+    orderOfMembers.getDynamicObject()->removeProperty ("Code");
+    orderOfMembers.getDynamicObject()->removeProperty ("Row");
+    const auto selection = makeObject ({ { "Code", shareCode }, { "Sector", sectors["Code"] },
+                                         { "Member", members["Code"] }, { "OrderOfMembers", orderOfMembers } });
     return makeObject ({ { "List", selection } });
 }
 

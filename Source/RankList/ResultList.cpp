@@ -27,8 +27,7 @@ bool CQuotationViewComponent::handleMenuCommand (int id, const juce::String& cod
         return CQuotationViewWithResult::handleMenuCommand (id, code);
     const SafePointer<CQuotationViewComponent> thisList (this);
     const bool isConfirmed = askOkOrCancel ("提示"_s, "确定从选股结果中删除该股票吗?"_s) == dialogOk;
-    const bool isClosedMeanwhile = thisList == nullptr;
-    if (isConfirmed && ! isClosedMeanwhile)
+    if (isConfirmed && thisList != nullptr)
         model->removeRow (code.toStdString());
     return true;
 }
@@ -44,14 +43,14 @@ CRecentBrowseComponent::CRecentBrowseComponent (const PanelContext& context) : C
 void CRecentBrowseComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
-    const auto order = model->getRequest();
-    const auto formerSelection = takePlaceToRestore (order.blockId).code;
+    const auto request = model->getRequest();
+    const auto formerSelection = takePlaceToRestore (request.blockId).code;
     if (formerSelection.isNotEmpty())
     {
         selectWhenListChanges (formerSelection);
         showInLinkedPanels (formerSelection);
     }
-    model->sortRows (order.sortField, order.descending);
+    model->sortRows (request.sortField, request.descending);
 }
 
 // Keeps the list's order and its selected share, also one that the list has selected by itself. It may not be first when the user comes back.

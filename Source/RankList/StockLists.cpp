@@ -15,21 +15,20 @@ struct SectorTab { ConstantText id; v1::eBlockType type; };
 
 constexpr SectorTab sectorTabs[] = { { "hangye", v1::eBlockType::industry }, { "gainian", v1::eBlockType::conceptBlock },
                                      { "diyu", v1::eBlockType::region } };
-constexpr int tableTypesThatFollowTabs[] = { 2, 27 };    // lists of other types ignore clicks on their tabs
-bool followsTabs (int tableType) { return std::ranges::find (tableTypesThatFollowTabs, tableType) != std::end (tableTypesThatFollowTabs); }
+bool changesWithTabs (int tableType) { return tableType == 2 || tableType == 27; }       // lists of other types ignore clicks on their tabs
+juce::String findTabOfSector (const juce::String& code) { return listKeyOfBlockId (sectorListOfBlock (code)); }
 }
 
 void StockListComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     showInitialBlock();
-    if (tabBar != nullptr)
-    {
-        tabBar->reportsClicksOnCurrentTab = true;        // Such a click opens the menu of sectors again.
-        if (isReopened())
-            showSectorOnTab();
-        tabOfShownList = tabBar->getCurrentTabName();
-    }
+    if (tabBar == nullptr)
+        return;
+    tabBar->reportsClicksOnCurrentTab = true;            // Such a click opens the menu of sectors again.
+    if (isReopened())
+        showSectorOnTab();
+    listedTab = tabBar->getCurrentTabName();
 }
 
 // Writes the name of the listed sector on the tab for its kind: industries, concepts or regions.
@@ -37,31 +36,30 @@ void StockListComponent::showSectorOnTab()
 {
     const auto sector = findBlock (juce::String (model->getRequest().blockId));
     const juce::String code (sector.code);
-    const auto tabId = listKeyOfBlockId (sectorListOfBlock (code));
-    const bool isSector = tabId.isNotEmpty();
-    if (! isSector)
+    const auto tabId = findTabOfSector (code);
+    if (tabId.isEmpty())
         return;
     tabBar->selectTabByName (tabId);
     tabBar->renameCurrentTab (juce::String (sector.name));
     lastSectorOfTab[tabId] = code;
 }
 
-// Lists the shares that belong to a tab. Some tabs let the user choose a sector first.
+// Lists the shares that belong to the clicked tab. On some tabs, the user chooses a sector first.
 void StockListComponent::tabChanged (const TabEvent& tab)
 {
-    if (! followsTabs (tableType) || tab.id.isEmpty())
+    if (! changesWithTabs (tableType) || tab.id.isEmpty())
         return;
     if (const auto* sectorTab = findRow (sectorTabs, &SectorTab::id, tab.id))
         return sectorTabChosen (tab, sectorTab->type);
     tab.bar.restoreTabTexts();
-    tabOfShownList = tab.id;
+    listedTab = tab.id;
     setBlock (blockIdOfListKey (tab.id));
 }
 
-// Opens a menu of sectors, or lists the former sector again if the user goes back to this tab.
+// Lets the user choose a sector from a menu. If he only goes back to this tab, its last sector is listed again.
 void StockListComponent::sectorTabChosen (const TabEvent& tab, v1::eBlockType type)
 {
-    if (isGoingBack)
+    if (isGoingBackToTab)
         showSector (lastSectorOfTab[tab.id]);
     else
         openSectorMenu (tab, type);
@@ -69,7 +67,7 @@ void StockListComponent::sectorTabChosen (const TabEvent& tab, v1::eBlockType ty
 
 bool StockListComponent::selectPreviousTab()
 {
-    const juce::ScopedValueSetter<bool> duringThisCall (isGoingBack, true);
+    const juce::ScopedValueSetter<bool> duringThisCall (isGoingBackToTab, true);
     return CQuotationViewBase::selectPreviousTab();
 }
 
@@ -91,19 +89,18 @@ void StockListComponent::showSector (const juce::String& code)
     if (isShowing())
         getTable().getView().grabKeyboardFocus();        // The menu had the keyboard.
     if (code.isEmpty())
-        return undoTabClick();
-    tabOfShownList = tabBar->getCurrentTabName();        // "hangye" for industries, whatever the user reads on the tab
-    lastSectorOfTab[tabOfShownList] = code;
+        return goBackToListedTab();
+    listedTab = tabBar->getCurrentTabName();             // "hangye" for industries, whatever the user reads on the tab
+    lastSectorOfTab[listedTab] = code;
     tabBar->restoreTabTexts();
     tabBar->renameCurrentTab (findName (code));
     setBlock (code);
 }
 
-// Goes back to the former tab if the user has chosen no sector from a menu. The shares of that tab are still listed, so they needn't load again.
-void StockListComponent::undoTabClick()
+// Goes back to the tab whose shares are still listed, without loading them again.
+void StockListComponent::goBackToListedTab()
 {
-    const bool wasOtherTabClicked = tabBar->getCurrentTabName() != tabOfShownList;
-    if (! wasOtherTabClicked)
+    if (tabBar->getCurrentTabName() == listedTab)
         return;
     tabBar->setListener (nullptr);
     tabBar->selectPreviousTab();
@@ -113,18 +110,18 @@ void StockListComponent::undoTabClick()
 void StockListComponent::commandArrived (const ComponentCommand& command)
 {
     if (command.is (HubCommand::stockChosen))
-        showLinkedStock (command.getText ("Code"), command.getText ("SourceLinkage"));
+        securityChosen (command.getText ("Code"), command.getText ("SourceLinkage"));
     else if (command.is (HubCommand::selectSector))
         showMembers (command.getText ("BlockPath"));
 }
 
-// Lists the members of an index or sector that was chosen on the page.
-void StockListComponent::showLinkedStock (const juce::String& code, const juce::String&)
+// Lists the members of an index or sector that was chosen on the page. While the page opens, a list that is there already stays.
+void StockListComponent::securityChosen (const juce::String& code, const juce::String&)
 {
     const bool hasList = ! model->getRequest().blockId.empty();
-    const bool keepsList = hasList && isFromOpeningPage (lastCommand);
-    if (! keepsList)
-        showMembers (code);
+    if (hasList && isPageOpening())
+        return;
+    showMembers (code);
 }
 
 // Lists the members of an index or sector, unless they are on show: then the list stays as the user sees it. Shares have no members.
@@ -134,15 +131,14 @@ void StockListComponent::showMembers (const juce::String& code)
         setBlock (code);
 }
 
-// Selects the index that the user has chosen in another list. If he only comes back to the page, the index that he left selected stays.
-void HuShenIndexComponent::showLinkedStock (const juce::String& code, const juce::String& sourceList)
+// Selects the index that the user has chosen in another list. While a page opens again, the index that he left selected stays.
+void HuShenIndexComponent::securityChosen (const juce::String& code, const juce::String& sourceList)
 {
-    const bool isPageComingBack = isReopened() && isFromOpeningPage (lastCommand);
-    if (isPageComingBack)
+    if (isReopened() && isPageOpening())
         return;
     if (sourceList.isNotEmpty())
         openList (sourceList, code);
-    else if (model->rowOfCode (code.toStdString()) >= 0)
+    else if (model->rowOfCode (code.toStdString()) != noRow)
         selectStock (code);
 }
 

@@ -14,19 +14,20 @@ public:
 
 protected:
     bool selectPreviousTab() override;
-    virtual void showLinkedStock (const juce::String& code, const juce::String& sourceList);   // sourceList: where it was chosen
+    virtual void securityChosen (const juce::String& code, const juce::String& sourceList);   // sourceList: where it was chosen
     void showMembers (const juce::String& code);
+    bool isPageOpening() const { return isFromOpeningPage (lastCommand); }
 
 private:
     void showSectorOnTab();
     void sectorTabChosen (const TabEvent& tab, v1::eBlockType type);
     void openSectorMenu (const TabEvent& tab, v1::eBlockType type);
     void showSector (const juce::String& code);
-    void undoTabClick();
+    void goBackToListedTab();
 
     std::map<juce::String, juce::String> lastSectorOfTab;
-    bool isGoingBack = false;                            // to the former tab
-    juce::String tabOfShownList;                         // the current tab is another one while the user chooses a sector
+    bool isGoingBackToTab = false;
+    juce::String listedTab;                              // the current tab is another one while the user chooses a sector
 };
 
 class HuShenIndexComponent : public StockListComponent   // panel "HuShenIndexList"
@@ -35,7 +36,7 @@ public:
     using StockListComponent::StockListComponent;
 
 protected:
-    void showLinkedStock (const juce::String& code, const juce::String& sourceList) override;
+    void securityChosen (const juce::String& code, const juce::String& sourceList) override;
 
 private:
     void openList (const juce::String& name, const juce::String& codeToSelect);

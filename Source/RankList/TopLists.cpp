@@ -25,6 +25,7 @@ struct CTopCountComponent::FirstMembers final : ns_quote::CQuotationData::Listen
 
     void listChanged() override { owner.listHighestAndLowest(); }
     void failedOrRecovered() override { owner.failedOrRecovered(); }
+    std::vector<std::string> getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
     CTopCountComponent& owner;
     std::shared_ptr<ns_quote::CQuotationData> model = std::make_shared<ns_quote::CQuotationData>();
@@ -38,15 +39,16 @@ CTopCountComponent::CTopCountComponent (const PanelContext& context) : CQuotatio
 
 CTopCountComponent::~CTopCountComponent() = default;
 
+// Lists the sector that the page file names, or the one that the user has left, with the same share selected.
 void CTopCountComponent::applyLayoutParams (const juce::var& settings)
 {
     CQuotationViewBase::applyLayoutParams (settings);
     topCount = juce::jmax (0, static_cast<int> (settings.getProperty ("topCount", 10)));
-    const auto& blockId = model->getRequest().blockId;
+    const auto sector = model->getRequest().blockId;
     if (tabBar != nullptr)
-        tabBar->selectTabByName (blockId);
-    const auto formerSelection = takePlaceToRestore (blockId).code;
-    setBlock (blockId, formerSelection, rowToSelectOnArrival);
+        tabBar->selectTabByName (sector);
+    const auto formerSelection = takePlaceToRestore (sector).code;
+    setBlock (sector, formerSelection, rowToSelectOnArrival);
 }
 
 // Lists the highest and lowest members of another sector.
@@ -61,7 +63,7 @@ void CTopCountComponent::setBlock (const juce::String& block, const juce::String
     requestMembers();
 }
 
-// Asks for the members of a sector: for all if it's small, or else for those with the highest and the lowest figures.
+// Asks for all members of a small sector, or else for those with the highest and the lowest figures.
 void CTopCountComponent::requestMembers()
 {
     highest = nullptr;
@@ -70,7 +72,7 @@ void CTopCountComponent::requestMembers()
     const auto request = model->getRequest();
     v1::stBlock sector;
     const bool isKnown = ! request.blockId.empty() && v1::QZdata_GetBlockInfo (request.blockId, sector);
-    if (! isKnown || topCount <= 0)
+    if (! isKnown || topCount == 0)
         return;
     const bool isSmall = sector.members.size() <= 2 * static_cast<size_t> (topCount);
     if (isSmall)
@@ -91,21 +93,19 @@ std::unique_ptr<CTopCountComponent::FirstMembers> CTopCountComponent::requestFir
     return members;
 }
 
-// Lists the highest members of the sector, and below a divider the lowest, the very lowest last.
+// Lists the highest members of the sector, and below a divider the lowest, the very lowest last. No member is listed twice.
 void CTopCountComponent::listHighestAndLowest()
 {
     if (highest == nullptr || lowest == nullptr)
         return;
-    const auto highestRows = highest->model->getAllRows();
-    const auto lowestRows = lowest->model->getAllRows();
-    if (highestRows.empty() || lowestRows.empty())
+    const auto highestCodes = highest->getCodes(), lowestCodes = lowest->getCodes();
+    if (highestCodes.empty() || lowestCodes.empty())
         return;
-    // The two answers come one after the other. A member that has risen or fallen meanwhile may be in both, and is listed once.
-    auto codes = ns_quote::getCodesOf (highestRows);
-    for (const auto& row : lowestRows | std::views::reverse)
-        if (std::ranges::find (codes, row.code) == codes.end())
-            codes.push_back (row.code);
-    getTable().getView().showDividerAbove (static_cast<int> (highestRows.size()));
+    auto codes = highestCodes;
+    for (const auto& code : lowestCodes | std::views::reverse)
+        if (std::ranges::find (codes, code) == codes.end())
+            codes.push_back (code);
+    getTable().getView().showDividerAbove (static_cast<int> (highestCodes.size()));
     model->setStockList (codes);
 }
 
@@ -181,19 +181,18 @@ void BlockTopDoubleComponnet::applyLayoutParams (const juce::var& settings)
     resized();
 }
 
-// Makes one of the two lists, as the user left it.
+// Makes one of the two lists, as the user left it. Other panels, such as a chart, will show the share that he selects in it.
 void BlockTopDoubleComponnet::makeList (size_t number, const juce::var& settings, const juce::var& formerState)
 {
-    auto& list = lists[number];
-    list.followsCommands = false;
-    list.show ({ .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
-                 .stateToRestore = makeObject ({ { "List", formerState } }) }, settings,
-               [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
-    showSelectionInPanelsLinkedTo (*this, getList (number), [this, number] { shareSelectedIn (number); });
+    const PanelContext listContext { .componentName = getComponentName() + "_" + juce::String (number + 1), .groupName = getGroupName(),
+                                     .stateToRestore = makeObject ({ { "List", formerState } }) };
+    lists[number].followsOtherPanels = false;
+    lists[number].show (listContext, settings, [] (const PanelContext& context) { return std::make_unique<CTopCountComponent> (context); });
+    showSelectionInOtherPanels (*this, getList (number), [this, number] { deselectOther (number); });
 }
 
 // Takes back the selection in the other list when the user selects a share in this one.
-void BlockTopDoubleComponnet::shareSelectedIn (size_t list)
+void BlockTopDoubleComponnet::deselectOther (size_t list)
 {
     listWithSelection = list;
     getList (1 - list).deselect();

@@ -57,7 +57,7 @@ private:
     BaseComponent* getMainInnerPanel() const override { return lists[listWithSelection].get(); }
     CTopCountComponent& getList (size_t number) const { return *static_cast<CTopCountComponent*> (lists[number].get()); }
     void makeList (size_t number, const juce::var& settings, const juce::var& formerState);
-    void shareSelectedIn (size_t list);
+    void deselectOther (size_t list);
 
     std::array<InnerPanel, 2> lists { InnerPanel { *this }, InnerPanel { *this } };
     size_t listWithSelection = 0;                        // the only one with a selected row

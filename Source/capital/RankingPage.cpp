@@ -95,7 +95,7 @@ void RankingPage::applyLayoutParams (const juce::var& settings)
         list->onKeyboardFocus = [this] { rememberListInUse(); };
     }
     getSectorList().rowSelectedHook = [this] (const juce::String& code, const juce::String&) { sectorChosen (code); };
-    showSelectionInPanelsLinkedTo (*this, getShareList());
+    showSelectionInOtherPanels (*this, getShareList());
     showLists (Lists::onlyShares);
     if (tabBar != nullptr)
         tabBar->reportsClicksOnCurrentTab = true;        // Such a click ends a search.
@@ -109,7 +109,7 @@ void RankingPage::makeListIn (InnerPanel& panel, const juce::String& listName, i
     const auto numFixedColumns = pageSettings.getProperty ("columnIdStartScroll", usualFixedColumns);
     const auto listSettings = makeObject ({ { "sortTitleId", pageSettings["sortTitleId"] }, { "WarmPrompt", pageSettings["WarmPrompt"] },
                                             { "columnIdStartScroll", numFixedColumns }, { "QuotationViewType", columnSet } });
-    panel.followsCommands = false;
+    panel.followsOtherPanels = false;
     panel.show ({ .componentName = getComponentName() + listName, .groupName = getGroupName() }, listSettings, listMaker);
 }
 

@@ -257,17 +257,16 @@ void CodeListComponent::paint (juce::Graphics& g)
         g.setFont (makeYaHeiFont (size));
         g.drawFittedText (text, frame.getX() + 5, frame.getY() + y, frame.getWidth() - 10, 30, juce::Justification::centred, 1, 0.8f);
     };
+    g.setColour (juce::Colour (greyText));
+    g.setFont (makeYaHeiFont (18.0f));
     switch (state)
     {
         case State::explanation:
             g.setColour (juce::Colour (hintText));
-            g.setFont (makeYaHeiFont (18.0f));
             drawLines (g, wrapText (makeYaHeiFont (18.0f), "提示：\n\n可搜索内容：股票代码、股票名称简拼、板块"_s, (float) frame.getWidth() - 40.0f), frame.reduced (20),
                        juce::Justification::topLeft);
             break;
         case State::history:
-            g.setColour (juce::Colour (greyText));
-            g.setFont (makeYaHeiFont (18.0f));
             drawText (g, "搜索历史"_s, frame.getX() + 8, frame.getY() + 2, 200, 22, juce::Justification::centredLeft);
             break;
         case State::upload:
@@ -279,8 +278,6 @@ void CodeListComponent::paint (juce::Graphics& g)
             break;
         case State::loading: drawCentred ("识别中"_s, 85, 20.0f, textColour); break;
         case State::imported:
-            g.setColour (juce::Colour (greyText));
-            g.setFont (makeYaHeiFont (18.0f));
             drawText (g, "共导入"_s + juce::String (list.getNumResults()) + "只股票"_s, margin, getHeight() - 44, 250, 30,
                       juce::Justification::centredLeft);
             break;

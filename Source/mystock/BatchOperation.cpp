@@ -124,18 +124,17 @@ void BatchOperationPanel::removeTicked()
     refreshTitleAndList();
 }
 
-// The user chooses a group, which gets the ticked shares. If no group could take them, the dialog stays open with its ticks for another try.
+// Lets the user add the ticked shares to a group. The dialog closes, unless he has chosen no group or the group is full.
 void BatchOperationPanel::addTicked()
 {
     auto* chooser = ChooseBlockPanel::getInstance();
     chooser->addCodes (getTickedCodes());
-    const SafePointer alive (this);
-    const bool includeDefault = group.text.isEmpty();    // the shares aren't from a watch list
-    const bool wasConfirmed = chooser->showPanel (includeDefault);
-    if (alive == nullptr || ! wasConfirmed)
+    const SafePointer thisDialog (this);
+    const bool areFromWatchList = group.text.isNotEmpty();
+    const bool wasConfirmed = chooser->showPanel (! areFromWatchList);
+    if (thisDialog == nullptr || ! wasConfirmed)
         return;
-    const bool wereAdded = chooser->getSelectedGroupName().text.isNotEmpty() && ! chooser->ranOutOfRoom();
-    if (wereAdded)
+    if (chooser->hasSelectedGroup() && ! chooser->ranOutOfRoom())
         endDialog (*this, dialogOk);
 }
 

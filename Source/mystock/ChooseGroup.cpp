@@ -31,13 +31,13 @@ ChooseBlockPanel::ChooseBlockPanel()
         button->setMouseClickGrabsKeyboardFocus (false); // otherwise a name that is being typed would be lost
         addAndMakeVisible (button);
     }
-    editor.setInputFilter (new CInputMyStockBlockFilter, true);          // the editor owns it
-    editor.setFont (makeYaHeiFont (16.0f));
-    editor.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
-    editor.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
-    editor.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
-    editor.addListener (this);
-    addChildComponent (editor);
+    nameField.setInputFilter (new CInputMyStockBlockFilter, true);       // the field owns it
+    nameField.setFont (makeYaHeiFont (16.0f));
+    nameField.setColour (juce::TextEditor::backgroundColourId, juce::Colours::white);
+    nameField.setColour (juce::TextEditor::textColourId, juce::Colour (textColour));
+    nameField.setColour (juce::CaretComponent::caretColourId, juce::Colour (textColour));
+    nameField.addListener (this);
+    addChildComponent (nameField);
     setWantsKeyboardFocus (true);
     setSize (360, 380);
 }
@@ -50,7 +50,7 @@ bool ChooseBlockPanel::showPanel (bool includeDefault)
     refresh (includeDefault);
     mustChooseGroup = includeDefault || ! codesToAdd.isEmpty();
     const bool wasConfirmed = runComponentInDialog (*this, "选择板块"_s) == dialogOk;
-    editor.setVisible (false);
+    nameField.setVisible (false);
     codesToAdd.clear();
     return wasConfirmed;
 }
@@ -76,7 +76,7 @@ void ChooseBlockPanel::refresh (bool includeDefault)
     deletedGroups.clear();
     editedRow = noRow;
     groupWasFull = false;
-    editor.setVisible (false);
+    nameField.setVisible (false);
     for (const auto& group : CMyStockMgr::getInstance()->getGroups())
         if (includeDefault || ! isDefaultGroup (group.name.text))
             rows.push_back ({ group.name.text, group.name.text });
@@ -146,25 +146,25 @@ void ChooseBlockPanel::deleteSelected()
 void ChooseBlockPanel::editName (int row)
 {
     editedRow = row;
-    editor.setBounds (getRowBounds (row));
-    editor.setText (rows[(size_t) row].name, false);
-    editor.setVisible (true);
-    editor.grabKeyboardFocus();
-    editor.selectAll();
+    nameField.setBounds (getRowBounds (row));
+    nameField.setText (rows[(size_t) row].name, false);
+    nameField.setVisible (true);
+    nameField.grabKeyboardFocus();
+    nameField.selectAll();
 }
 
 // Escape leaves the group with the name that it had.
 void ChooseBlockPanel::textEditorEscapeKeyPressed (juce::TextEditor&)
 {
     if (editedRow >= 0)
-        editor.setText (rows[(size_t) editedRow].name, false);
+        nameField.setText (rows[(size_t) editedRow].name, false);
     finishEditing();
 }
 
 // The toolkit reports the loss of the keyboard a moment late. If the user types the next name by then, the field has the keyboard again.
 void ChooseBlockPanel::textEditorFocusLost (juce::TextEditor&)
 {
-    if (! editor.hasKeyboardFocus (true))
+    if (! nameField.hasKeyboardFocus (true))
         finishEditing();
 }
 
@@ -173,15 +173,14 @@ void ChooseBlockPanel::finishEditing()
 {
     if (editedRow < 0)
         return;                                          // no name is being typed
-    editor.setVisible (false);
-    enterName (editor.getText());
+    nameField.setVisible (false);
+    enterName (nameField.getText());
 }
 
-// Gives a group the name that the user has typed. If another group has this name, a new group simply keeps the name that was proposed for it.
+// Gives a group the name that the user has typed. If another group has this name, he is told so, unless his group is new.
 void ChooseBlockPanel::enterName (const juce::String& name)
 {
-    const int row = editedRow;
-    editedRow = noRow;
+    const int row = std::exchange (editedRow, noRow);
     if (name.isEmpty())
         showNotice ("名称不能为空！"_s);
     else if (isFreeFor (row, name))
@@ -200,22 +199,20 @@ bool ChooseBlockPanel::isFreeFor (int row, const juce::String& name) const
     return (owner == noRow || owner == row) && ! isDefaultGroup (name);
 }
 
-// Carries out what the user did in the dialog. If he presses Return twice, this is called twice, but adds his shares to the group only once.
+// Changes the groups as the user did in the dialog, and adds his shares to the group that he has selected.
 void ChooseBlockPanel::apply()
 {
-    applyGroups();
-    const auto codes = codesToAdd;
-    codesToAdd.clear();
-    const auto group = getSelectedGroupName();
-    if (codes.isEmpty() || group.text.isEmpty())
+    changeGroups();
+    const auto codes = std::exchange (codesToAdd, {});
+    if (codes.isEmpty() || ! hasSelectedGroup())
         return;
-    const auto result = CMyStockMgr::getInstance()->addStocks (codes, group);
+    const auto result = CMyStockMgr::getInstance()->addStocks (codes, getSelectedGroupName());
     groupWasFull = result == WatchListResult::full;
     reportGroupChange (*this, result, GroupChange::add, listsFullMessage);
 }
 
 // Deletes, renames and makes groups, in this order: a name that was deleted can be given to another group.
-void ChooseBlockPanel::applyGroups()
+void ChooseBlockPanel::changeGroups()
 {
     auto* manager = CMyStockMgr::getInstance();
     for (const auto& name : std::exchange (deletedGroups, {}))
@@ -226,22 +223,28 @@ void ChooseBlockPanel::applyGroups()
             manager->createGroup (GroupName (row.name));
 }
 
-// Gives the groups the new names that the user has typed. Groups can also exchange their names.
+// Gives the groups their new names. If two groups exchange their names, one of them has a temporary name meanwhile.
 void ChooseBlockPanel::renameGroups()
 {
-    std::vector<Row*> rowsToRename;
-    for (auto& row : rows)
-        if (! row.isNew() && row.currentName != row.name)
-            rowsToRename.push_back (&row);
-
+    auto rowsToRename = findRenamedRows();
     while (! rowsToRename.empty())
     {
-        const auto remainingRows = renameWherePossible (rowsToRename);
-        const bool wasAnyRenamed = remainingRows.size() < rowsToRename.size();
-        if (! wasAnyRenamed && ! giveTemporaryName (*remainingRows.front()))
+        const auto waitingRows = renameWherePossible (rowsToRename);
+        const bool areAllWaiting = waitingRows.size() == rowsToRename.size();
+        if (areAllWaiting && ! giveTemporaryName (*waitingRows.front()))
             return;
-        rowsToRename = remainingRows;
+        rowsToRename = waitingRows;
     }
+}
+
+// The existing groups for which the user has typed a new name.
+std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::findRenamedRows()
+{
+    std::vector<Row*> renamedRows;
+    for (auto& row : rows)
+        if (! row.isNew() && row.currentName != row.name)
+            renamedRows.push_back (&row);
+    return renamedRows;
 }
 
 // Renames groups, and returns those that have to wait until another of them has given up its name.
@@ -251,9 +254,8 @@ std::vector<ChooseBlockPanel::Row*> ChooseBlockPanel::renameWherePossible (const
     for (auto* row : rowsToRename)
     {
         const auto result = CMyStockMgr::getInstance()->renameGroup (GroupName (row->currentName), GroupName (row->name));
-        const auto hasNewName = [row] (const Row* other) { return other->currentName.equalsIgnoreCase (row->name); };
-        const bool willNameBecomeFree = result == WatchListResult::present && std::ranges::any_of (rowsToRename, hasNewName);
-        if (willNameBecomeFree)
+        const auto hasThisName = [row] (const Row* other) { return other->currentName.equalsIgnoreCase (row->name); };
+        if (result == WatchListResult::present && std::ranges::any_of (rowsToRename, hasThisName))
             waitingRows.push_back (row);
     }
     return waitingRows;

@@ -14,6 +14,7 @@ public:
 
     bool showPanel (bool includeDefault);                // true: the user pressed 确 定
     GroupName getSelectedGroupName() const;
+    bool hasSelectedGroup() const { return getSelectedGroupName().text.isNotEmpty(); }
     void addCodes (const juce::StringArray& codes);      // added to the chosen group on 确 定; forgotten otherwise
     bool ranOutOfRoom() const { return groupWasFull; }   // the codes didn't fit into the group
 
@@ -48,8 +49,9 @@ private:
     juce::Rectangle<int> getRowBounds (int row) const;
     void finishEditing();
     void confirm();
-    void applyGroups();
+    void changeGroups();
     void renameGroups();
+    std::vector<Row*> findRenamedRows();
     std::vector<Row*> renameWherePossible (const std::vector<Row*>& rowsToRename);
     bool giveTemporaryName (Row& row);
     void textEditorReturnKeyPressed (juce::TextEditor&) override { finishEditing(); }
@@ -63,6 +65,6 @@ private:
     int editedRow = noRow;                               // whose name is being typed
     bool groupWasFull = false;
     bool mustChooseGroup = false;                        // the shares need a group to go to; else the dialog only manages groups
-    CCustomTextEditor editor;
+    CCustomTextEditor nameField;
     DoubleClickCountsOnce<CHvButton> newButton, renameButton, deleteButton, okButton, cancelButton;
 };

@@ -155,7 +155,7 @@ CSelectStockResult::CSelectStockResult (const PanelContext& context, ListKind it
     tablePanel.show ({ .componentName = style.name, .groupName = getGroupName() }, settings,
                      [this] (const PanelContext& tableContext) { return makeTable (tableContext); });
     view = static_cast<CQuotationViewWithResult*> (tablePanel.get());
-    showSelectionInPanelsLinkedTo (*this, *view);
+    showSelectionInOtherPanels (*this, *view);
 
     // The page hears when the user clicks the switch 资金Top, which puts those shares first of which funds buy most.
     head.onFundsTopChanged = [this] (bool on) { runCallback (onFundsTopChanged, on); };

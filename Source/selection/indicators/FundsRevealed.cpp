@@ -60,7 +60,7 @@ void CFundsRevealed::createLists()
     lowerList = showListIn (lowerPanel, { .componentName = getComponentName() + "Contested", .groupName = lowerTitle }, ListKind::contested);
     lastUsedList = upperList;
     for (auto* list : { upperList, lowerList })
-        showSelectionInPanelsLinkedTo (*this, list->getShareList(), [this, list]
+        showSelectionInOtherPanels (*this, list->getShareList(), [this, list]
         {
             if (list->hasKeyboardFocus (true))
                 lastUsedList = list;

@@ -44,7 +44,7 @@ CFormulaSelectStock::CFormulaSelectStock (const PanelContext& context)
 
     const auto makeWebPage = [] (const PanelContext& contextOfPage) { return std::make_unique<Web_Component> (contextOfPage); };
     explanation.show ({ .componentName = "WebBrowser", .groupName = pageTitle }, {}, makeWebPage);
-    explanation.followsCommands = false;
+    explanation.followsOtherPanels = false;
 
     conditions.createRangeRow();
     conditions.createSTRow();

@@ -76,7 +76,7 @@ void InnerPanel::setBounds (const juce::Rectangle<int>& area)
 // Passes a command on to the panel inside.
 void InnerPanel::handleMessage (const juce::Message& message)
 {
-    if (panel == nullptr || ! followsCommands)
+    if (panel == nullptr || ! followsOtherPanels)
         return;
     const bool isNewSecurityChosen = owner.commandValid && owner.lastCommand.is (HubCommand::stockChosen);
     if (isNewSecurityChosen)
@@ -87,6 +87,6 @@ void InnerPanel::handleMessage (const juce::Message& message)
 // Soon after a panel was made, it is told the security that its owner was told last.
 void InnerPanel::handleAsyncUpdate()
 {
-    if (panel != nullptr && followsCommands && owner.lastStockChosen.getText ("Code").isNotEmpty())
+    if (panel != nullptr && followsOtherPanels && owner.lastStockChosen.getText ("Code").isNotEmpty())
         panel->handleMessage (CallsMessage (owner.lastStockChosen.toJson()));
 }

@@ -20,7 +20,7 @@ public:
     void showGroup (const juce::String& group);                                  // tells a watch list inside which group to show
     void setBounds (const juce::Rectangle<int>& area);                           // may be called without a panel, too
 
-    bool followsCommands = true;                                                 // false: the owner tells it what it needs
+    bool followsOtherPanels = true;                                              // false: the owner tells it what it needs
 
 private:
     friend class BaseComponent;
