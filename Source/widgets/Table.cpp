@@ -396,26 +396,27 @@ std::optional<int> CTableView::findTargetOfKey (int keyCode) const
     return {};
 }
 
-// Selects the row to which an arrow or page key leads. With Shift, all rows on the way there are selected. Returns false for other keys.
+// Selects the row to which an arrow or page key leads. Returns false for other keys.
 bool CTableView::moveByKey (const juce::KeyPress& key)
 {
     const auto target = findTargetOfKey (key.getKeyCode());
-    if (! target.has_value())
-        return false;
-    if (getNumRows() == 0)
-        return true;
-    const int row = juce::jlimit (0, getNumRows() - 1, *target);
-    if (key.getModifiers().isShiftDown() && anchorRow >= 0)
+    if (target.has_value() && getNumRows() > 0)
+        moveToRow (juce::jlimit (0, getNumRows() - 1, *target), key.getModifiers());
+    return target.has_value();
+}
+
+// Selects a row and scrolls to it. With Shift, all rows on the way there are selected, too.
+void CTableView::moveToRow (int row, const juce::ModifierKeys& modifiers)
+{
+    if (modifiers.isShiftDown() && anchorRow >= 0)
     {
-        chooseRow (row, key.getModifiers());
-        scrollIntoView (row);
-        return true;
+        chooseRow (row, modifiers);
+        return scrollIntoView (row);
     }
     scrollIntoView (row);
-    const bool isSelectedAlone = row == currentRow && selection.size() == 1;
-    if (! isSelectedAlone)
+    const bool isAlreadySelected = row == currentRow && selection.size() == 1;
+    if (! isAlreadySelected)
         chooseRow (row, {});
-    return true;
 }
 
 int CTableView::getNumWholeRows() const { return body->getHeight() / rowHeight; }
@@ -493,25 +494,27 @@ void CTableView::showNeededScrollBars (juce::Rectangle<int> area)
     const bool isTooWide = scrollsSideways() && columns.getTotalWidth() > widthBesideBar;
     const int heightAboveBar = area.getHeight() - (isTooWide ? scrollBarThickness : 0);
     const bool isTooHigh = heightOfRows > heightAboveBar;
-    const bool doTitlesGetOtherWidth = isTooHigh != vertical.isVisible();
-    if (doTitlesGetOtherWidth)
-        header->repaint();
-    vertical.setVisible (isTooHigh);
     horizontal.setVisible (isTooWide);
+    if (isTooHigh == vertical.isVisible())
+        return;
+    vertical.setVisible (isTooHigh);
+    header->repaint();
 }
 
-// Shows on the scroll bars what part of the table is in sight. The table may have become smaller, so that it can't be scrolled as far as before.
+// Shows on a scroll bar which part of the table is in sight. The position changes if the table has become too small for it.
+static void updateScrollBar (juce::ScrollBar& bar, int& position, int visibleSize, int totalSize)
+{
+    const int end = juce::jmax (visibleSize, totalSize);
+    position = juce::jlimit (0, end - visibleSize, position);
+    bar.setRangeLimits (0, end, juce::dontSendNotification);
+    bar.setCurrentRange (position, visibleSize, juce::dontSendNotification);
+}
+
 void CTableView::updateScrollBars()
 {
-    const int numRows = getNumRows(), numWhole = getNumWholeRows(), width = body->getWidth();
-    const int hiddenWidth = scrollsSideways() ? juce::jmax (0, columns.getTotalWidth() - width) : 0;
-    firstVisibleRow = juce::jlimit (0, juce::jmax (0, numRows - numWhole), firstVisibleRow);
-    sidewaysPosition = juce::jlimit (0, hiddenWidth, sidewaysPosition);
-    columns.layOut (width, frozenColumns, sidewaysPosition);
-    vertical.setRangeLimits (0, juce::jmax (numRows, numWhole), juce::dontSendNotification);
-    vertical.setCurrentRange (firstVisibleRow, numWhole, juce::dontSendNotification);
-    horizontal.setRangeLimits (0, width + hiddenWidth, juce::dontSendNotification);
-    horizontal.setCurrentRange (sidewaysPosition, width, juce::dontSendNotification);
+    updateScrollBar (vertical, firstVisibleRow, getNumWholeRows(), getNumRows());
+    updateScrollBar (horizontal, sidewaysPosition, body->getWidth(), scrollsSideways() ? columns.getTotalWidth() : 0);
+    columns.layOut (body->getWidth(), frozenColumns, sidewaysPosition);
 }
 
 void CTableView::scrollBarMoved (juce::ScrollBar* bar, double start)

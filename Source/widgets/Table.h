@@ -126,6 +126,7 @@ private:
     bool openSelectedRow();
     std::optional<int> findTargetOfKey (int keyCode) const;
     bool moveByKey (const juce::KeyPress& key);
+    void moveToRow (int row, const juce::ModifierKeys& modifiers);
     void setSelection (const juce::SparseSet<int>& rows, int current);
     void requestVisibleRowsLater() { triggerAsyncUpdate(); }     // unless the range has stayed the same
 

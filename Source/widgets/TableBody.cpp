@@ -213,6 +213,7 @@ void TableBody::mouseDown (const juce::MouseEvent& event)
         table.listener->cellClicked (row, column);
 }
 
+// Tells the listener about a click below the last row, unless the row that the user meant has just left the list.
 void TableBody::reportBackgroundClick (const juce::MouseEvent& event)
 {
     const bool hasClickedRowVanished = codeOfClickedRow.isNotEmpty();
@@ -235,15 +236,15 @@ void TableBody::mouseDoubleClick (const juce::MouseEvent& event)
         table.listener->cellDoubleClicked (row, getColumnAt (event.x));
 }
 
-// Drags a row to another place in the list, once the mouse has moved far enough from where it was pressed.
+// Drags a row to another place, once the mouse has moved far enough. Beyond the edge of the list, the list scrolls.
 void TableBody::mouseDrag (const juce::MouseEvent& event)
 {
     if (! table.rowDragEnabled || event.mods.isPopupMenu() || isDragCancelled)
         return;
     if (draggedRow < 0 && std::abs (event.getDistanceFromDragStartY()) > dragThreshold)
     {
-        draggedRow = findPressedRowNow (getRowAt (event.getMouseDownY()));       // the list may have got another order since the press
-        numRowsAtDragStart = table.getNumRows();         // mouseUp drops the row only if the list still has as many
+        draggedRow = findPressedRowNow (getRowAt (event.getMouseDownY()));
+        numRowsAtDragStart = table.getNumRows();
     }
     if (draggedRow < 0)
         return;
@@ -271,14 +272,13 @@ bool TableBody::cancelDrag()
 void TableBody::mouseUp (const juce::MouseEvent&)
 {
     const int dropped = draggedRow, rowBelow = rowBelowDrop;
-    draggedRow = noRow;
-    rowBelowDrop = noRow;
+    draggedRow = rowBelowDrop = noRow;
     isDragCancelled = false;
     if (dropped >= 0 && rowBelow >= 0)
         dropRow (dropped, rowBelow);
 }
 
-// Asks the listener to move a row right above another one.
+// Asks the listener to move the dropped row to its new place, unless the list has got other rows since the user took hold of it.
 void TableBody::dropRow (int dropped, int rowBelow)
 {
     repaint();

@@ -16,8 +16,9 @@ constexpr int getDecorationWidth (CCellBase::Decoration decoration)
     return decoration == CCellBase::tag ? 2 * padding : 0;
 }
 
-void drawTick (juce::Graphics& g, juce::Rectangle<float> area)
+void drawTick (juce::Graphics& g, juce::Rectangle<float> area, juce::Colour colour)
 {
+    g.setColour (colour);
     juce::Path path;
     path.startNewSubPath (area.getRelativePoint (0.12f, 0.52f));
     path.lineTo (area.getRelativePoint (0.4f, 0.8f));
@@ -65,32 +66,37 @@ void CCellBase::paint (juce::Graphics& g, juce::Rectangle<int> area, const juce:
     }
     const bool isNumber = justification.testFlags (juce::Justification::right);
     const auto inner = area.withTrimmedRight (padding).withTrimmedLeft (isNumber ? 0 : padding);
-    const auto decorationColour = tagColour.isTransparent() ? textColour : tagColour;
     if (decoration == tick)
-    {
-        g.setColour (decorationColour);
-        drawTick (g, justification.appliedToRectangle (juce::Rectangle<int> (tickSize, tickSize), inner).toFloat());
-        return;
-    }
-    if (text.isEmpty())
-        return;
+        drawTick (g, justification.appliedToRectangle (juce::Rectangle<int> (tickSize, tickSize), inner).toFloat(), getDecorationColour());
+    else if (text.isNotEmpty())
+        paintText (g, inner, font, justification);
+}
+
+// Paints as much of the cell's text as fits, with its dot or tag.
+void CCellBase::paintText (juce::Graphics& g, juce::Rectangle<int> area, const juce::Font& font, juce::Justification justification) const
+{
     const int decorationWidth = getDecorationWidth (decoration);
-    const auto& shownText = getMeasuredText (font, juce::jmax (0, inner.getWidth() - decorationWidth));
-    if (decorationWidth == 0)
-    {
-        g.setColour (textColour);
-        shownText.draw (g, inner.toFloat(), justification);
-        return;
-    }
-    auto decorated = justification.appliedToRectangle (
-        juce::Rectangle<float> (shownText.getWidth() + (float) decorationWidth, (float) inner.getHeight()), inner.toFloat());
-    g.setColour (decorationColour);
-    if (decoration == dot)
-        g.fillEllipse (decorated.removeFromLeft ((float) decorationWidth).withWidth (dotSize).withSizeKeepingCentre (dotSize, dotSize));
-    else
-        g.fillRoundedRectangle (decorated.withSizeKeepingCentre (decorated.getWidth(), tagHeight), tagCorner);
+    const auto& shownText = getMeasuredText (font, juce::jmax (0, area.getWidth() - decorationWidth));
     g.setColour (textColour);
-    shownText.draw (g, decorated, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
+    if (decoration == none)
+        return shownText.draw (g, area.toFloat(), justification);
+    const juce::Rectangle<float> neededRoom (shownText.getWidth() + (float) decorationWidth, (float) area.getHeight());
+    paintDecoratedText (g, justification.appliedToRectangle (neededRoom, area.toFloat()), shownText);
+}
+
+// Paints a text behind a dot, or on a tag.
+void CCellBase::paintDecoratedText (juce::Graphics& g, juce::Rectangle<float> area, const TextRun& shownText) const
+{
+    g.setColour (getDecorationColour());
+    if (decoration == dot)
+    {
+        const auto areaOfDot = area.removeFromLeft (dotSize + padding).withWidth (dotSize);
+        g.fillEllipse (areaOfDot.withSizeKeepingCentre (dotSize, dotSize));
+    }
+    else
+        g.fillRoundedRectangle (area.withSizeKeepingCentre (area.getWidth(), tagHeight), tagCorner);
+    g.setColour (textColour);
+    shownText.draw (g, area, decoration == dot ? juce::Justification::centredLeft : juce::Justification::centred);
 }
 
 // Paints as many of the texts side by side as fit.

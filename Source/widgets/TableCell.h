@@ -26,6 +26,9 @@ struct CCellBase
 
 protected:
     int getPreferredWidth (const juce::Font&) const;
+    juce::Colour getDecorationColour() const { return tagColour.isTransparent() ? textColour : tagColour; }
+    void paintText (juce::Graphics&, juce::Rectangle<int> area, const juce::Font&, juce::Justification) const;
+    void paintDecoratedText (juce::Graphics&, juce::Rectangle<float> area, const TextRun& shownText) const;
 
     friend struct CCellMultiText;
     const TextRun& getMeasuredText (const juce::Font&, int maxWidth) const;

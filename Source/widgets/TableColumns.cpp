@@ -26,10 +26,7 @@ void TableColumns::setKeepingWidths (const std::vector<stTableColumn>& records, 
                 column.width = old.width;
 }
 
-const TableColumns::Column* TableColumns::find (int id) const
-{
-    return id >= 1 && id <= (int) columns.size() ? &columns[(size_t) id - 1] : nullptr;
-}
+const TableColumns::Column* TableColumns::find (int id) const { return id >= 1 && id <= (int) columns.size() ? &columns[(size_t) id - 1] : nullptr; }
 
 void TableColumns::setWidth (int id, int newWidth)
 {
@@ -67,23 +64,19 @@ void TableColumns::showSortArrow (int id, bool descending)
     }
 }
 
-// Moves a column to another place. The position tells how many visible columns shall stand before it.
+// Moves a column to another place among the visible columns. At position 0, it becomes the first of them.
 void TableColumns::move (int id, int position)
 {
     if (std::erase (order, id) == 0)
         return;
-
-    auto next = order.begin();
-    int numVisibleBefore = 0;
-    for (; next != order.end(); ++next)
-    {
-        const bool isVisible = find (*next)->has (visible);
-        if (isVisible && numVisibleBefore == position)
-            break;
-        if (isVisible)
-            ++numVisibleBefore;
-    }
-    order.insert (next, id);
+    std::vector<int> visibleColumns;
+    for (int other : order)
+        if (find (other)->has (visible))
+            visibleColumns.push_back (other);
+    if (juce::isPositiveAndBelow (position, (int) visibleColumns.size()))
+        order.insert (std::ranges::find (order, visibleColumns[(size_t) position]), id);
+    else
+        order.push_back (id);
 }
 
 // The width of the first columns together, as far as they are visible.
@@ -96,37 +89,37 @@ int TableColumns::getWidthOfFirst (size_t numColumns) const
     return sum;
 }
 
-// Places the visible columns from left to right. The first columns are frozen: they stand still while the others are scrolled sideways. If the frozen
-// columns needed more than half of the width, little would be left for the others, so that no column is frozen then.
+// Places the visible columns from left to right. The first ones are frozen, if they leave enough room: they never scroll sideways.
 void TableColumns::layOut (int availableWidth, int numFrozen, int scrollPosition)
 {
-    width = availableWidth;
+    const bool isEnoughRoomLeft = getWidthOfFirst ((size_t) numFrozen) <= availableWidth / 2;
+    if (! isEnoughRoomLeft)
+        numFrozen = 0;
     frozenWidth = getWidthOfFirst ((size_t) numFrozen);
-    const bool areFrozenTooWide = frozenWidth > availableWidth / 2;
-    if (areFrozenTooWide)
-        frozenWidth = 0;
+    width = availableWidth;
 
     places.clear();
     int x = 0;
-    for (size_t i = 0; i < order.size(); ++i)
+    for (int i = 0; i < (int) order.size(); ++i)
     {
-        const auto* column = find (order[i]);
-        const bool isFrozen = (int) i < numFrozen && ! areFrozenTooWide;
+        const auto* column = find (order[(size_t) i]);
         if (! column->has (visible))
             continue;
+        const bool isFrozen = i < numFrozen;
         places.push_back ({ column, isFrozen ? x : x - scrollPosition, isFrozen });
         x += column->width;
     }
 }
 
-// The part of a column that isn't hidden behind the frozen columns or beyond the right edge. If less than half of a number can be seen, the part is
-// empty: the rest of the number would look like another number.
+// The part of a column that is in sight. It is empty if a number would be cut in half, as its rest would look like another number.
 juce::Range<int> TableColumns::getReadablePart (const Place& place) const
 {
-    const juce::Range<int> inSight (place.frozen ? 0 : frozenWidth, width);
-    const auto part = juce::Range<int> (place.x, place.getRight()).getIntersectionWith (inSight);
-    const bool isLessThanHalf = 2 * part.getLength() < place.column->width;
-    return place.holdsNumbers() && isLessThanHalf ? juce::Range<int>() : part;
+    const int leftEdge = place.frozen ? 0 : frozenWidth;
+    const auto partInSight = juce::Range<int> (place.x, place.getRight()).getIntersectionWith ({ leftEdge, width });
+    const bool isLessThanHalf = 2 * partInSight.getLength() < place.column->width;
+    if (place.holdsNumbers() && isLessThanHalf)
+        return {};
+    return partInSight;
 }
 
 const TableColumns::Place* TableColumns::findPlace (int id) const

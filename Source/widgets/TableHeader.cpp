@@ -87,11 +87,11 @@ void TableHeader::paintDraggedColumn (juce::Graphics& g)
 // Where the dragged column would begin if it were dropped now.
 int TableHeader::findDropLine() const
 {
-    std::vector<int> possibleLines { 0 };
+    std::vector<int> edgesOfOthers { 0 };
     for (const auto& place : table.columns.getPlaces())
         if (place.column->id != pressedColumn)
-            possibleLines.push_back (place.getRight());
-    return possibleLines[(size_t) getDropPosition (mouseX)];
+            edgesOfOthers.push_back (place.getRight());
+    return edgesOfOthers[(size_t) getDropPosition (mouseX)];
 }
 
 // Finds the column whose width the user can change by dragging its right edge from here. 0: there is none.
@@ -130,11 +130,10 @@ bool TableHeader::canDropBehind (const TableColumns::Place& other, int x) const
 
 void TableHeader::setHovered (int columnId)
 {
-    if (columnId != hoveredColumn)
-    {
-        hoveredColumn = columnId;
-        repaint();
-    }
+    if (columnId == hoveredColumn)
+        return;
+    hoveredColumn = columnId;
+    repaint();
 }
 
 // The mouse shows whether a click would sort the list by the column, or a drag would change the column's width.

@@ -48,10 +48,10 @@ static Character measure (const juce::Font& font, const juce::String& character)
 {
     constexpr float height = 100;
     juce::Array<int> glyphs;
-    juce::Array<float> places;
+    juce::Array<float> startAndEnd;
     if (const auto face = font.getTypefacePtr())         // missing while the skin that knows the font isn't loaded yet
-        face->getGlyphPositions (font.getMetricsKind(), character, glyphs, places, height);
-    return glyphs.isEmpty() ? Character() : Character { glyphs[0], places.getLast() / height };
+        face->getGlyphPositions (font.getMetricsKind(), character, glyphs, startAndEnd, height);
+    return glyphs.isEmpty() ? Character() : Character { glyphs[0], startAndEnd.getLast() / height };
 }
 
 #else
