@@ -51,10 +51,7 @@ CQuotationTitleMgr::CQuotationTitleMgr()
     userCallback = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { load(); });
 }
 
-CQuotationTitleMgr::~CQuotationTitleMgr()
-{
-    clearSingletonInstance();
-}
+CQuotationTitleMgr::~CQuotationTitleMgr() { clearSingletonInstance(); }
 
 // Reads in which order the user has put the columns of each table. An order is ignored if a newer program has other columns in that table.
 void CQuotationTitleMgr::load()
@@ -148,11 +145,11 @@ bool needsValueProvider (int fieldId)
     return isCategoryWithoutQuotes || fieldId == mainForceNetOfPeriodField;
 }
 
-// The field by which a click on the column's title sorts the list; 0: none. The catalogue has ZhangSu% twice: only its second field is right.
+// The field by which a click on the column's title sorts the list. 0: the list can't be sorted by this column.
 int fieldOfColumn (const juce::String& key)
 {
-    const bool showsChangeOfFiveMinutes = key == "ZhangSu%";
-    if (showsChangeOfFiveMinutes)
+    constexpr auto columnOfFiveMinuteChange = "ZhangSu%";
+    if (key == columnOfFiveMinuteChange)
         return changeFiveMinutesField;
     const auto* column = findColumnByKey (key);
     return column != nullptr ? column->fieldId : 0;

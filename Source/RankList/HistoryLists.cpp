@@ -33,9 +33,13 @@ juce::var CQuotationWithHistory::getPageState() const
 void CQuotationWithHistory::setBlock (const juce::String& blockId, const juce::String& codeToSelect, int rowToSelect)
 {
     historyQuestion.cancel();
-    setEmptyNotice (isLive() ? noDataText : juce::String());
     if (isLive())
+    {
+        setEmptyNotice (noDataText);
         return CQuotationViewBase::setBlock (blockId, codeToSelect, rowToSelect);
+    }
+    const juce::String noNoticeWhileLoading;
+    setEmptyNotice (noNoticeWhileLoading);
     resetToTop (codeToSelect, rowToSelect);
     model->reset();
     refreshRows();
@@ -154,11 +158,11 @@ void CStarStockComponent::applyLayoutParams (const juce::var& settings)
         showInitialBlock();
 }
 
-// Lists the members of a sector that was chosen elsewhere. A page that comes back chooses one, too, but the list keeps the one that the user left.
+// Lists the members of a sector that the user has chosen in another panel.
 void CStarStockComponent::commandArrived (const ComponentCommand& command)
 {
-    const bool isPageComingBack = isReopened() && isFromOpeningPage (command);
-    if (isPageComingBack)
+    const bool isListRestored = isReopened() && isFromOpeningPage (command);
+    if (isListRestored)
         return;
     if (command.is (HubCommand::stockChosen))
         showMembers (command.getText ("Code"), command.getInt64 ("Time"));

@@ -80,23 +80,20 @@ void CLiteQuotationComponent::load()
 // Lists the shares of a watch-list group. If it is another group than before, the list scrolls to the share that the page shows.
 void CLiteQuotationComponent::showGroup (const GroupName& newGroup)
 {
-    const bool isOtherGroup = newGroup.text != group.text;
-    if (isOtherGroup)
+    if (newGroup.text != group.text)
         selectedCode.clear();                            // As nothing is selected now, the list scrolls to the share that it selects next.
     group = newGroup;
     load();
 }
 
-// Updates the list after the user has changed one of his watch-list groups.
+// Updates the list after the user has changed, renamed or deleted a watch-list group.
 void CLiteQuotationComponent::groupsChanged (WatchListChange change, const GroupName& name, const GroupName& formerName)
 {
     if (listsRecentStocks)
         return list.repaint();
-    const bool isDeleted = change == WatchListChange::deleted && name.text == group.text;
-    const bool isChanged = change == WatchListChange::changed && formerName.text == group.text;
-    if (isDeleted)
+    if (change == WatchListChange::deleted && name.text == group.text)
         showGroup (GroupName (getMyStockGroupName()));
-    else if (isChanged)
+    else if (change == WatchListChange::changed && formerName.text == group.text)
         showGroup (name);
 }
 
@@ -280,12 +277,12 @@ bool CLiteQuotationComponent::keyPressed (const juce::KeyPress& key)
     return true;
 }
 
-// The row after the security on show. If that was deleted, the next security has moved up into its row.
+// The row of the next security. If the security on show was deleted, the next one has moved up into its row.
 int CLiteQuotationComponent::findNextRow() const
 {
     const int row = list.getSelectedRow();
-    const bool wasDeleted = getStockCode() != codeOnShow;
-    return wasDeleted ? row : row + 1;
+    const bool isStillListed = codeAt (row) == codeOnShow;
+    return isStillListed ? row + 1 : row;
 }
 
 int CLiteQuotationComponent::getNumRows() { return model->getNumRows(); }

@@ -20,6 +20,15 @@ constexpr int maximumCellCount = 16;
 constexpr int minuteChart = -1;
 constexpr int getPeriodOfMenuEntry (int id) { return minuteChart + id - minuteChartId; }
 constexpr int periodsOfFourCharts[] { minuteChart, quarterHourBars, hourBars, dayBars };
+
+juce::StringArray findSecuritiesOfSameKind (const juce::String& code)
+{
+    std::vector<std::string> found;
+    v1::QZdata_GetObjList (code.toStdString(), found);
+    juce::StringArray codes;
+    codes.addArray (found.begin(), found.end());
+    return codes;
+}
 }
 
 MultiStockComponent::MultiStockComponent (const PanelContext& context) : BaseComponent (context) { setWantsKeyboardFocus (true); }
@@ -84,19 +93,19 @@ void MultiStockComponent::rebuildCells()
     repaint();
 }
 
-// Makes a small chart. It only shows what showCell tells it, whatever commands the page gets.
+// Makes one of the small charts. It has no security yet.
 std::unique_ptr<InnerPanel> MultiStockComponent::makeChart (int index)
 {
     const int period = periodOfCell (index);
     const bool isMinuteChart = period == minuteChart;
-    const juce::String kindOfChart = isMinuteChart ? "MinuteView_cell" : "KChart_cell";
+    const auto name = (isMinuteChart ? "MinuteView_cell" : "KChart_cell") + juce::String (index + 1);
     const auto settings = cellSettings.clone();
     settings.getDynamicObject()->setProperty ("isCell", true);
     if (! isMinuteChart)
         settings.getDynamicObject()->setProperty ("Period", period);
     auto chart = std::make_unique<InnerPanel> (*this);
     chart->followsOtherPanels = false;
-    const bool isMade = chart->show ({ .componentName = kindOfChart + juce::String (index + 1), .groupName = getGroupName() }, settings);
+    const bool isMade = chart->show ({ .componentName = name, .groupName = getGroupName() }, settings);
     if (isMade)
     {
         chart->get()->addMouseListener (this, true);
@@ -208,20 +217,15 @@ void MultiStockComponent::commandArrived (const ComponentCommand& command)
     tellPage();
 }
 
-// Reads from which list the user has chosen the security. A command without a list leaves the former one.
+// Remembers the list in which the user has chosen a security, so that the charts can show its other securities, too.
 void MultiStockComponent::readList (const ComponentCommand& stockChosen)
 {
     params.typeLinkage = stockChosen.getInt ("TypeLinkage");
     params.sourceLinkage = stockChosen.getText ("SourceLinkage");
     if (stockChosen.get ("StockList").isArray())
         codeList = stockChosen.getTexts ("StockList");
-    if (codeList.isEmpty())                              // as after a search: all securities of the same kind are listed
-    {
-        std::vector<std::string> codes;
-        v1::QZdata_GetObjList (stockChosen.getText ("Code").toStdString(), codes);
-        for (const auto& code : codes)
-            codeList.add (juce::String (code));
-    }
+    if (codeList.isEmpty())
+        codeList = findSecuritiesOfSameKind (stockChosen.getText ("Code"));
     else if (params.typeLinkage == ComponentParams::watchListGroup && ! showsPeriodsOfOneSecurity)
         updateListFromGroup();
 }
@@ -246,15 +250,16 @@ void MultiStockComponent::tellPage()
                             .sourceLinkage = params.sourceLinkage, .typeLinkage = params.typeLinkage });
 }
 
-// Remembers what the charts show, for when the user comes back to the page.
+// Remembers which part of the list the charts show, and which securities the user has put into single charts.
 juce::var MultiStockComponent::getPageState() const
 {
+    const juce::String sameAsInList;
     juce::Array<juce::var> usersCodes;
     for (int i = 0; i < static_cast<int> (cells.size()); ++i)
     {
         const auto& code = cells[static_cast<size_t> (i)].code;
         const bool isFromList = code == codeList[firstRow + i];
-        usersCodes.add (isFromList ? juce::String() : code);
+        usersCodes.add (isFromList ? sameAsInList : code);
     }
     return makeObject ({ { "Cells", usersCodes }, { "Period", periodId }, { "FirstRow", firstRow }, { "Selected", getStockCode() } });
 }
@@ -272,10 +277,7 @@ void MultiStockComponent::restoreCells (const juce::var& pageState)
     selectCellOf (pageState["Selected"].toString());
 }
 
-juce::String MultiStockComponent::getStockCode() const
-{
-    return cells.empty() ? juce::String() : cells[static_cast<size_t> (selectedCell)].code;
-}
+juce::String MultiStockComponent::getStockCode() const { return cells.empty() ? juce::String() : cells[static_cast<size_t> (selectedCell)].code; }
 
 juce::String MultiStockComponent::getStockName() const
 {
@@ -389,20 +391,13 @@ void MultiStockComponent::selectAlongRows (int step)
 // Selects the next chart with a security (step 1), or the one before (step -1), column by column.
 void MultiStockComponent::selectAlongColumns (int step)
 {
-    const int cellsInSquare = getColumns() * getColumns();
-    for (int number = swapRowAndColumn (selectedCell) + step; juce::isPositiveAndBelow (number, cellsInSquare); number += step)
-    {
-        const int cell = swapRowAndColumn (number);
-        if (hasSecurity (cell))
-            return select (cell);
-    }
-}
-
-// Charts are numbered row by row. This gives the number that a chart would have if they were numbered column by column, and the other way round.
-int MultiStockComponent::swapRowAndColumn (int cell) const
-{
-    const int row = cell / getColumns(), column = cell % getColumns();
-    return column * getColumns() + row;
+    juce::Array<int> columnByColumn;
+    for (int column = 0; column < getColumns(); ++column)
+        for (int row = 0; row < getColumns(); ++row)
+            columnByColumn.add (row * getColumns() + column);
+    for (int i = columnByColumn.indexOf (selectedCell) + step; juce::isPositiveAndBelow (i, columnByColumn.size()); i += step)
+        if (hasSecurity (columnByColumn[i]))
+            return select (columnByColumn[i]);
 }
 
 bool MultiStockComponent::keyPressed (const juce::KeyPress& key)

@@ -53,7 +53,6 @@ private:
     void chooseStock();
     void selectAlongRows (int step);
     void selectAlongColumns (int step);
-    int  swapRowAndColumn (int cell) const;
     bool hasSecurity (int cell) const { return cells[static_cast<size_t> (cell)].code.isNotEmpty(); }
     void openSelected();
     void showPeriodMenu (const TabEvent& tab);

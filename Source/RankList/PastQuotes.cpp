@@ -22,20 +22,30 @@ constexpr auto nameKey = "b", strongestMemberKey = "aq", volumeKey = "f", lastVo
 
 constexpr double v1::Dyna::* valuesOfTodayOnly[] { &v1::Dyna::orderRatio, &v1::Dyna::change1Minute, &v1::Dyna::change5Minutes, &v1::Dyna::speed };
 
-// Reads the prices of a past day. Values that only the quotes of today have become NaN.
-void readPrices (v1::Dyna& quote, const juce::var& values)
+// Reads a quote of a past day. Values that only the quotes of today have become NaN.
+v1::Dyna readQuote (const juce::var& values)
 {
+    constexpr int64_t unknownVolume = -1;
+    v1::Dyna quote {};
     for (const auto& [key, price] : priceFields)
         quote.*price = readDouble (values, key, std::nan (""));
     for (const auto value : valuesOfTodayOnly)
         quote.*value = std::nan ("");
+    quote.name = readText (values, nameKey).toStdString();
+    quote.leadingStock = readText (values, strongestMemberKey).toStdString();
+    quote.volume = static_cast<int64_t> (readDouble (values, volumeKey));
+    quote.lastVolume = readInt64 (values, lastVolumeKey, unknownVolume);
+    quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, risingKey)));
+    quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, fallingKey)));
+    return quote;
 }
 
-std::shared_ptr<v1::Financial> readCompanyFigures (const juce::var& values)
+std::shared_ptr<v1::Financial> readCompanyFigures (const std::string& code, const juce::var& values)
 {
     auto supplement = std::make_shared<dvex::FinSupplement>();
     supplement->primeOperationIncome = readDouble (values, "primeOperationIncome", dvex::unknown);
     auto figures = std::make_shared<v1::Financial>();
+    figures->code = code;
     figures->basicEps = readDouble (values, "basicEps", dvex::unknown);
     figures->supplement (std::move (supplement));
     return figures;
@@ -43,23 +53,12 @@ std::shared_ptr<v1::Financial> readCompanyFigures (const juce::var& values)
 
 PastQuote readPastQuote (const juce::var& row)
 {
-    constexpr int64_t unknownVolume = -1;
-    const auto values = readNested (row, "object");
-    PastQuote result { .financial = readCompanyFigures (readNested (row, "financialData")) };
-    auto& [quote, moneyFlow] = result.quote;
-    quote.code = readText (row, "stockCode").toStdString();
-    moneyFlow.code = quote.code;
-    result.financial->code = quote.code;
-    quote.name = readText (values, nameKey).toStdString();
-    quote.leadingStock = readText (values, strongestMemberKey).toStdString();
-    readPrices (quote, values);
-    quote.volume = static_cast<int64_t> (readDouble (values, volumeKey));
-    quote.lastVolume = readInt64 (values, lastVolumeKey, unknownVolume);
-    quote.rising = static_cast<uint32_t> (std::max (0, readInt (values, risingKey)));
-    quote.falling = static_cast<uint32_t> (std::max (0, readInt (values, fallingKey)));
-    moneyFlow.mainForceNet = readInt64 (row, "hugeNetData");
+    const auto code = readText (row, "stockCode").toStdString();
+    const v1::FundFlow moneyFlow { .code = code, .mainForceNet = readInt64 (row, "hugeNetData") };
+    auto quote = readQuote (readNested (row, "object"));
+    quote.code = code;
     quote.mainForceNet = static_cast<double> (moneyFlow.mainForceNet);
-    return result;
+    return { .quote = { std::move (quote), moneyFlow }, .financial = readCompanyFigures (code, readNested (row, "financialData")) };
 }
 }
 

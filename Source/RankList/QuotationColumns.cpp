@@ -10,7 +10,7 @@ void CQuotationViewBase::setTableType (int type)
     applyColumns (ColumnWidths::usual);
 }
 
-// Gives the table the columns of its type, in the order that the user has dragged them into.
+// Gives the table the columns of its type. They get their usual widths, or keep those that they have.
 void CQuotationViewBase::applyColumns (ColumnWidths widths)
 {
     auto columns = CQuotationTitleMgr::getInstance()->getColumns (tableType);
@@ -63,15 +63,19 @@ void CQuotationViewBase::setSortField (int field)
     markSortColumn();
 }
 
-// The column whose title has the sort arrow; 0: none. If several columns show the sorted field, the last click decides, or else their order.
+static bool canSortBy (const stTableColumn& column, int field)
+{
+    return (column.flags & TableColumns::sortable) != 0 && fieldOfColumn (column.key) == field;
+}
+
+// Finds the column by which the list is sorted. If several columns hold the same values, it's the one whose title the user has clicked.
 int CQuotationViewBase::findSortColumn() const
 {
     const int field = model->getRequest().sortField;
     int firstFound = 0;
     for (const auto& column : table.getView().getColumnLayout().getAll())
     {
-        const bool isSortable = (column.record.flags & TableColumns::sortable) != 0;
-        if (! isSortable || fieldOfColumn (column.record.key) != field)
+        if (! canSortBy (column.record, field))
             continue;
         if (column.record.key == clickedTitleKey)
             return column.id;
@@ -96,22 +100,19 @@ void CQuotationViewBase::sortByColumn (int columnId, bool descending)
         model->setSort (field, descending);
 }
 
-void CQuotationViewBase::setStageColumnVisible (bool visible)
-{
-    table.getView().setColumnVisible (table.getView().findKeyColumn(), visible);
-}
+void CQuotationViewBase::setStageColumnVisible (bool visible) { table.getView().setColumnVisible (table.getView().findKeyColumn(), visible); }
 
-// Sorts the list by the table's key column: the money that flowed into each share during the stage, that is the period that the user has chosen.
+// Sorts the list by the money that flowed into each share during the period that the user has chosen.
 void CQuotationViewBase::sortByStageColumn()
 {
-    const int stageColumn = table.getView().findKeyColumn();
-    if (stageColumn < 0)
+    const int moneyColumn = table.getView().findKeyColumn();
+    if (moneyColumn < 0)
         return;
     constexpr bool descending = true;
-    table.getView().showSortArrow (stageColumn, descending);
-    const bool isAlreadySorted = getColumnFieldId (stageColumn) == model->getRequest().sortField;
+    table.getView().showSortArrow (moneyColumn, descending);
+    const bool isAlreadySorted = getColumnFieldId (moneyColumn) == model->getRequest().sortField;
     if (! isAlreadySorted)
-        sortOrderChanged (stageColumn, descending);
+        sortOrderChanged (moneyColumn, descending);
 }
 
 // The user has dragged a column to another place: the order is kept for all tables of this type.

@@ -108,7 +108,7 @@ void CQuotationData::request (const BlockRequest& newRequest)
 {
     if (! showsMembersOf (newRequest.blockId))
         reset();
-    leaveBlock();
+    stopOrderUpdates();
     currentRequest = newRequest;
     firstVisibleRow = 0;
     if (showsOnlyTop())
@@ -117,14 +117,16 @@ void CQuotationData::request (const BlockRequest& newRequest)
         listMembers();
 }
 
+// Lists the members of the requested sector or index in the requested order.
 void CQuotationData::listMembers()
 {
     listKind = ListKind::block;
     const auto members = findBlock (currentRequest.blockId).members;
-    const int memberCount = static_cast<int> (members.size());
-    requestedRowCount = showsOnlyTop() ? std::min (memberCount, currentRequest.count) : memberCount;
+    requestedRowCount = static_cast<int> (members.size());
+    if (showsOnlyTop())
+        requestedRowCount = std::min (requestedRowCount, currentRequest.count);
     if (isSortedByLibrary())
-        return subscribeOrder();
+        return subscribeSortedMembers();
     rows = makeRows (members);
     putRowsInOrder();
     rows.resize (static_cast<size_t> (requestedRowCount));
@@ -132,7 +134,7 @@ void CQuotationData::listMembers()
 }
 
 // Subscribes the members of the block in their order, which changes with their quotes.
-void CQuotationData::subscribeOrder()
+void CQuotationData::subscribeSortedMembers()
 {
     orderSubscription = nullptr;
     hasOrderFailed = false;
@@ -165,14 +167,14 @@ void CQuotationData::setOrderFailed (bool hasFailedNow)
         listener->failedOrRecovered();
 }
 
-// Given securities are sorted at once. The members of a block are asked for in their new order.
+// Sorts the list by another field. The members of a sector are requested again, in their new order.
 void CQuotationData::setSort (int field, bool descending)
 {
-    const bool hasGivenSecurities = listKind != ListKind::block && ! rows.empty();
-    if (hasGivenSecurities)
-        return sortRows (field, descending);
     prepareOrder (field, descending);
-    request (currentRequest);
+    if (listKind == ListKind::block || rows.empty())
+        request (currentRequest);
+    else
+        sortRows (field, descending);
 }
 
 // Says which rows are on screen: only these get quotes.
@@ -188,7 +190,7 @@ void CQuotationData::setRange (int first, int count)
 // Lists exactly these securities in the given order.
 void CQuotationData::setStockList (const std::vector<std::string>& codes)
 {
-    leaveBlock();
+    stopOrderUpdates();
     sortsWhenQuotesArrive = false;
     rows = makeRows (codes);
     rowsChanged();
@@ -196,7 +198,7 @@ void CQuotationData::setStockList (const std::vector<std::string>& codes)
 
 void CQuotationData::setStockListSorted (const std::vector<std::string>& codes, int field, bool descending)
 {
-    leaveBlock();
+    stopOrderUpdates();
     rows = makeRows (codes);
     sortRows (field, descending);
 }
@@ -216,12 +218,12 @@ void CQuotationData::showPast (const std::vector<PastQuote>& records)
     sortRows (currentRequest.sortField, currentRequest.descending);
 }
 
-// Sorts the rows by the values that are known now. Given securities are sorted again as soon as the quotes of all rows have arrived.
+// Sorts the rows by the values that are known now, and once more when the quotes of all rows have arrived.
 void CQuotationData::sortRows (int field, bool descending)
 {
     prepareOrder (field, descending);
     putRowsInOrder();
-    sortsWhenQuotesArrive = listKind == ListKind::givenSecurities && isQuoteField (field);
+    sortsWhenQuotesArrive = needsQuotesOfAllRows();
     rowsChanged();
 }
 
@@ -243,13 +245,13 @@ bool CQuotationData::isUnknownCode (const std::string& code) const
     return subscription != quoteSubscriptions.end() && ! subscription->second->isKnownToLibrary();
 }
 
-// Takes a security out of the list, which no longer follows its block: the next order of the block would bring the security back.
+// Takes a security out of the list for good, even if the market data library would list it again.
 void CQuotationData::removeRow (const std::string& code)
 {
     const auto numRemoved = std::erase_if (rows, [&] (const v1::Minimal& row) { return row.code == code; });
     if (numRemoved == 0)
         return;
-    leaveBlock();
+    stopOrderUpdates();
     quotes.erase (code);
     updateQuotesAndFigures();
     if (listener != nullptr)
@@ -259,7 +261,7 @@ void CQuotationData::removeRow (const std::string& code)
 // Empties the list, and forgets all quotes and company figures.
 void CQuotationData::reset()
 {
-    leaveBlock();
+    stopOrderUpdates();
     sortsWhenQuotesArrive = false;
     firstVisibleRow = 0;
     rows.clear();
@@ -277,11 +279,11 @@ void CQuotationData::setActive (bool shouldBeActive)
         return;
     isActive = shouldBeActive;
     if (isSortedByLibrary())
-        subscribeOrder();
+        subscribeSortedMembers();
     updateQuotesAndFigures();
 }
 
-// Asks again for what was unknown, and for the figures of companies.
+// Asks the market data library again for all that it didn't know, and for newer figures of the companies.
 void CQuotationData::reload()
 {
     std::erase_if (securities, [] (const auto& entry) { return isUnknown (entry.second); });
@@ -451,14 +453,14 @@ void CQuotationData::numberVisibleRows()
         visibleRowOfCode.try_emplace (rows[static_cast<size_t> (row)].code, row);
 }
 
-// Subscribes the quotes of the rows on screen, or of all rows while the list waits to be sorted by them.
+// Subscribes to the quotes of the rows on screen, and ends the other subscriptions. A list that waits to be sorted needs the quotes of all rows.
 void CQuotationData::updateQuoteSubscriptions()
 {
     if (! isActive)
         return quoteSubscriptions.clear();
     if (sortsWhenQuotesArrive)
         return subscribeQuotes (rows);
-    std::erase_if (quoteSubscriptions, [this] (const auto& entry) { return ! visibleRowOfCode.contains (entry.first); });
+    std::erase_if (quoteSubscriptions, [this] (const auto& subscription) { return ! visibleRowOfCode.contains (subscription.first); });
     subscribeQuotes (getVisibleRows());
 }
 

@@ -119,10 +119,11 @@ private:
     bool showsMembersOf (const std::string& blockId) const { return listKind == ListKind::block && blockId == currentRequest.blockId; }
     void listMembers();
     bool isSortedByLibrary() const { return listKind == ListKind::block && isQuoteField (currentRequest.sortField); }
-    void subscribeOrder();
+    bool needsQuotesOfAllRows() const { return listKind == ListKind::givenSecurities && isQuoteField (currentRequest.sortField); }
+    void subscribeSortedMembers();
     void orderArrived (const norvek::FullSortResponse& response);
     void setOrderFailed (bool hasFailedNow);
-    void leaveBlock() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }
+    void stopOrderUpdates() { orderSubscription = nullptr; listKind = ListKind::givenSecurities; }
     void rowsChanged();
     void putRowsInOrder();
     bool hasValueProviderFor (int field) const;

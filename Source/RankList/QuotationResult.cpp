@@ -20,7 +20,7 @@ std::vector<std::string> sortLikeRows (const std::vector<std::string>& codes, co
 
 std::vector<std::string> CQuotationViewWithResult::getCodes() const { return ns_quote::getCodesOf (model->getAllRows()); }
 
-// Lists the shares that a search has found, at the place to which the user had scrolled before he left the page.
+// Lists the shares that a search has found. If the user comes back to the page, the list scrolls to where he left it.
 void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& codes)
 {
     const auto formerPlace = takePlaceAmong (codes);
@@ -29,17 +29,19 @@ void CQuotationViewWithResult::setResultStocks (const std::vector<std::string>& 
     showInChosenOrder (codes);
 }
 
-// Where the user left the list, and the share that he had selected, if it's among these. An empty list leaves the place to the next one.
+// Where the user had scrolled to when he left the page, and the share that he had selected, if it's still listed.
 CQuotationViewBase::Place CQuotationViewWithResult::takePlaceAmong (const std::vector<std::string>& codes)
 {
-    auto place = codes.empty() ? Place() : takePlaceToRestore (model->getRequest().blockId);
+    if (codes.empty())
+        return {};
+    auto place = takePlaceToRestore (model->getRequest().blockId);
     const bool isListed = std::ranges::find (codes, place.code.toStdString()) != codes.end();
     if (! isListed)
         place.code = {};
     return place;
 }
 
-// Lists securities before they are in order. Only when they are, one of them is selected.
+// Lists securities that aren't in order yet. None of them is selected until they are.
 void CQuotationViewWithResult::listUnsorted (const std::vector<std::string>& codes, const juce::String& codeToSelect)
 {
     resetToTop (codeToSelect);
@@ -89,7 +91,7 @@ void CQuotationViewWithResult::sortByColumn (int columnId, bool descending)
     showInChosenOrder (getCodes());
 }
 
-// Lists securities in the order that the user has chosen by a click on a column's title.
+// Lists securities in the order that the user has chosen: by their quotes, or by other figures such as a company's profit.
 void CQuotationViewWithResult::showInChosenOrder (const std::vector<std::string>& codes)
 {
     if (isSortedByQuotes())
@@ -116,7 +118,7 @@ void CQuotationViewWithResult::sortByOtherFigures (const std::vector<std::string
         model->setStockListSorted (codes, order.sortField, order.descending);
 }
 
-// Sorts securities by a figure of their quotes, such as the price. The new order may arrive later.
+// Sorts securities by their quotes, such as the price. They keep their present order until the new one has arrived.
 void CQuotationViewWithResult::sortByQuotes (const std::vector<std::string>& codes)
 {
     if (codes.empty())
@@ -137,6 +139,7 @@ void CQuotationViewWithResult::keepPresentOrder (const std::vector<std::string>&
 
 bool CQuotationViewWithResult::hasOrderArrived() const { return isOrderRequested() && sortedBlock->members->getRow (0) != nullptr; }
 
+// Whether the order that the user has chosen was requested from the market data library.
 bool CQuotationViewWithResult::isOrderRequested() const
 {
     if (sortedBlock == nullptr)
@@ -146,7 +149,7 @@ bool CQuotationViewWithResult::isOrderRequested() const
     return requested.sortField == chosen.sortField && requested.descending == chosen.descending;
 }
 
-// Requests a block of the market in the order that the user has chosen. showInOrderOfBlock is called when it arrives.
+// Requests the order that the user has chosen from the market data library, which only sorts whole sectors or markets.
 void CQuotationViewWithResult::requestOrder()
 {
     if (isOrderRequested())
