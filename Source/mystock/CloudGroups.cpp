@@ -64,7 +64,7 @@ bool CloudGroups::differsFromServer (const SyncedGroup& group) const
 {
     const auto* localGroup = findGroup (localGroups, GroupName (group.localName));
     const bool hasSameName = group.onServer.name == group.localName;
-    return localGroup == nullptr || group.areServerCodesUncertain || ! hasSameName || group.onServer.codes != localGroup->codes;
+    return localGroup == nullptr || group.wasChangedWhileSent || ! hasSameName || group.onServer.codes != localGroup->codes;
 }
 
 // Restores the user's groups with the changes that weren't sent before the program ended. If there are none, the server has all groups as they are.
@@ -78,6 +78,7 @@ void CloudGroups::restoreUnsentChanges()
         restoreGroup (storedGroup);
 }
 
+// Restores a group, and what the server had of it when the program ended.
 void CloudGroups::restoreGroup (const juce::var& storedGroup)
 {
     auto& group = addSyncedGroup (readText (storedGroup, "name"), readCopy (storedGroup[copyOnServerKey]));
@@ -92,16 +93,15 @@ void CloudGroups::markAllAsSent()
         addSyncedGroup (name.text, { name.text, codes });
 }
 
-// Stores the user's groups in his archive if the server doesn't have all his changes yet.
+// Stores the user's groups in his archive while the server lacks some of his changes. Later, they are removed from there.
 void CloudGroups::storeUnsentChanges()
 {
     auto* archive = UserSettings::getInstance();
-    const bool isAnythingUnsent = std::ranges::any_of (syncedGroups, [this] (const SyncedGroup& group) { return differsFromServer (group); });
-    if (isAnythingUnsent)
-        return archive->setValue (unsentKey, makeObject ({ { "groups", writeGroups() } }));
-    const bool wasAnythingStored = ! archive->getValue (unsentKey).isVoid();
-    if (wasAnythingStored)
-        archive->setValue (unsentKey, makeObject ({}));
+    const auto noGroups = makeObject ({});
+    if (hasUnsentChanges())
+        archive->setValue (unsentKey, makeObject ({ { "groups", writeGroups() } }));
+    else if (! archive->getValue (unsentKey).isVoid())
+        archive->setValue (unsentKey, noGroups);
 }
 
 // All groups as they are stored in the user's archive, with those that he has deleted at the end.
@@ -135,34 +135,33 @@ void CloudGroups::subscribeAndReadList()
     hasServerList = false;
     mustReadListAgain = false;
     retryOfRefused.cancel();
-    ++connectionNumber;
-    cloudWatchLists::subscribe (userId, passAnswerTo (&CloudGroups::pushArrived));
+    ignoreEarlierAnswers();
+    cloudWatchLists::subscribe (userId, passAnswerTo (&CloudGroups::reportArrived));
     cloudWatchLists::get (userId, passAnswerTo (&CloudGroups::listArrived));
 }
 
 // Gives up the connection to the server's watch lists, and opens a new one after a pause.
 void CloudGroups::reconnectLater()
 {
-    if (idBeingSent != noGroup)
+    if (isWaitingForAnswer())
         wasAnswerLost = true;
     idBeingSent = noGroup;
     hasServerList = false;
     retryOfRefused.cancel();
-    ++connectionNumber;
+    ignoreEarlierAnswers();
     cloudWatchLists::unsubscribe (userId);
     connectAgain.schedule();
 }
 
-// Makes a callback for the server, which passes the answer to a function of this class. Answers from an earlier connection are ignored.
-JsonCallback CloudGroups::passAnswerTo (void (CloudGroups::*function) (const std::string& json))
+// Makes a callback that passes the server's answer to a function of this class. Answers from an earlier connection are ignored.
+JsonCallback CloudGroups::passAnswerTo (AnswerFunction takeAnswer)
 {
-    return toMessageThread (*this, [function, number = connectionNumber]
-        (CloudGroups& self, const std::string& json, const std::string&, dvex::getter_indicator status)
+    return toMessageThread (*this, [takeAnswer, connection = connectionNumber] (CloudGroups& self, const std::string& json, const auto&, auto status)
     {
-        if (number != self.connectionNumber)
+        if (connection != self.connectionNumber)
             return;
         if (status == dvex::getter_indicator::data)
-            (self.*function) (json);
+            std::invoke (takeAnswer, self, json);
         else
             self.reconnectLater();
     });
@@ -181,72 +180,71 @@ void CloudGroups::listArrived (const std::string& json)
     mergeServerGroups (serverGroups->getProperties());
     hasServerList = true;
     onChangedElsewhere (localGroups);
-    continueSending();
+    sendChangesToServer();
 }
 
 // Takes over all groups from the server, in the server's order. The default group always comes first.
 void CloudGroups::mergeServerGroups (const juce::NamedValueSet& serverGroups)
 {
-    settleUnansweredRequests (serverGroups);
+    checkUnansweredChanges (serverGroups);
     juce::StringArray namesInOrder { getMyStockGroupName() };
-    for (const auto& [serverName, codes] : serverGroups)
+    for (const auto& serverGroup : serverGroups)
     {
-        const auto& group = mergeServerGroup (serverName.toString(), splitCodes (codes.toString()));
+        const auto& group = mergeServerGroup (serverGroup.name.toString(), splitCodes (serverGroup.value.toString()));
         namesInOrder.addIfNotAlreadyThere (group.localName, true);
     }
     sortGroups (localGroups, namesInOrder);
 }
 
 // Finds out from the server's groups which changes it has carried out without an answer.
-void CloudGroups::settleUnansweredRequests (const juce::NamedValueSet& serverGroups)
+void CloudGroups::checkUnansweredChanges (const juce::NamedValueSet& serverGroups)
 {
     for (auto& group : syncedGroups)
     {
-        group.onServer = findLatestSharedCopy (group, serverGroups);
-        group.forgetSending();
+        group.onServer = findCopyAfterLatestChange (group, serverGroups);
+        group.stopWaitingForAnswer();
     }
     forgetGroupsDeletedEverywhere();
 }
 
-// Finds the latest state of a group that this program and the server had in common. It is empty if the server no longer has the group.
-CloudGroups::ServerCopy CloudGroups::findLatestSharedCopy (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
+// Finds out what the server had of a group after the latest change from here, which it may or may not have carried out.
+CloudGroups::ServerCopy CloudGroups::findCopyAfterLatestChange (const SyncedGroup& group, const juce::NamedValueSet& serverGroups)
 {
-    const auto &former = group.onServer, &sent = group.expectedOnServer;
-    const bool keepsFormerName = hasGroup (serverGroups, former.name) && former.name != sent.name;
-    if (keepsFormerName)
-        return former;
-    if (! hasGroup (serverGroups, sent.name))
+    const auto &before = group.onServer, &expected = group.expectedOnServer;
+    const bool stillHasOldName = hasGroup (serverGroups, before.name) && before.name != expected.name;
+    if (stillHasOldName)
+        return before;
+    if (! hasGroup (serverGroups, expected.name))
         return {};
-    const bool hasSentCodes = splitCodes (serverGroups[sent.name].toString()) == sent.codes;
-    return { sent.name, hasSentCodes ? sent.codes : former.codes };
+    const bool wasCarriedOut = splitCodes (serverGroups[expected.name].toString()) == expected.codes;
+    return wasCarriedOut ? expected : ServerCopy { expected.name, before.codes };
 }
 
-// Takes over a change of a watch list that the server reports. A deletion always counts, or the group would be sent to the server as a new one.
-void CloudGroups::pushArrived (const std::string& json)
+// Takes over a change of a watch list that the server reports.
+void CloudGroups::reportArrived (const std::string& json)
 {
-    const auto push = parsePush (json);
-    const auto groupName = getNameOfChangedGroup (push.path);
-    const bool willComeWithList = ! hasServerList && push.kind != NodePush::deleted;
-    if (push.kind == NodePush::none || groupName.isEmpty() || willComeWithList)
+    const auto report = parsePush (json);
+    const auto groupName = getNameOfChangedGroup (report.path);
+    const bool wasDeleted = report.kind == NodePush::deleted;
+    const bool willComeWithList = ! hasServerList && ! wasDeleted;
+    if (groupName.isEmpty() || willComeWithList)
         return;
     if (mayReportBeOutdated (groupName))
         readListSoon();
-    if (push.kind == NodePush::deleted)
+    if (wasDeleted)
         deleteHere (groupName);
     else
-        mergeServerGroup (groupName, splitCodes (push.content));
+        mergeServerGroup (groupName, splitCodes (report.content));
     onChangedElsewhere (localGroups);
-    continueSending();
+    sendChangesToServer();
 }
 
-// Whether the server's report may be older than the latest change from here. For a group that is being sent, this doesn't matter: it is sent again.
+// Whether the server may have a newer state of a group than it has just reported.
 bool CloudGroups::mayReportBeOutdated (const juce::String& groupName)
 {
     const auto* group = findOnServer (groupName);
-    if (group != nullptr && isBeingSent (*group))
-        return false;
-    constexpr juce::uint32 longestDelay = 10'000;        // milliseconds
-    return juce::Time::getMillisecondCounter() - latestAnswerTime < longestDelay;
+    const bool willBeSentAgain = group != nullptr && isBeingSent (*group);
+    return ! willBeSentAgain && hasJustSentChange();
 }
 
 // Takes over a group from the server, and keeps what the user has changed in it.
@@ -255,17 +253,18 @@ const CloudGroups::SyncedGroup& CloudGroups::mergeServerGroup (const juce::Strin
     auto* knownGroup = findOnServer (serverName);
     auto& group = knownGroup != nullptr ? *knownGroup : connectToServerGroup (serverName);
     if (! group.isDeletedHere())
-        mergeCodes (GroupName (group.localName), group.onServer.codes, serverCodes);
+        mergeCodes (group, serverCodes);
     group.onServer = { serverName, serverCodes };
-    group.areServerCodesUncertain = isBeingSent (group);
+    group.wasChangedWhileSent = isBeingSent (group);
     return group;
 }
 
-// Takes over the codes that the server now has in a group. A group that is new to this program is added.
-void CloudGroups::mergeCodes (const GroupName& name, const juce::StringArray& formerServerCodes, const juce::StringArray& serverCodes)
+// Joins the changes that the user and the server have made to the codes of a group. A group that is new to this program is added.
+void CloudGroups::mergeCodes (const SyncedGroup& group, const juce::StringArray& serverCodes)
 {
+    const GroupName name (group.localName);
     if (auto* localGroup = findGroup (localGroups, name))
-        localGroup->codes = joinChanges (formerServerCodes, localGroup->codes, serverCodes);
+        localGroup->codes = joinChanges (group.onServer.codes, localGroup->codes, serverCodes);
     else
         localGroups.push_back ({ name, serverCodes });
 }
@@ -273,10 +272,9 @@ void CloudGroups::mergeCodes (const GroupName& name, const juce::StringArray& fo
 // Connects the user's group of this name with a group that another device has made. If the server has his group under a former name, that is deleted.
 CloudGroups::SyncedGroup& CloudGroups::connectToServerGroup (const juce::String& name)
 {
-    const auto copyUnderFormerName = findOrAddGroup (name).onServer;
-    if (copyUnderFormerName.exists())
-        deleteOnServerLater (copyUnderFormerName);
     auto& group = findOrAddGroup (name);
+    if (group.onServer.exists())
+        deleteOnServerLater (group.onServer);
     group.onServer = {};
     return group;
 }
@@ -316,18 +314,26 @@ void CloudGroups::userRenamedGroup (const GroupName& oldName, const GroupName& n
 }
 
 // Takes over the user's groups after he has changed them, and sends the changes to the server.
-void CloudGroups::userChangedGroups (const Groups& newGroups)
+void CloudGroups::userChangedGroups (const Groups& changedGroups)
 {
-    for (const auto& group : newGroups)
+    for (const auto& group : changedGroups)
         if (isNewOrChanged (group))
             findOrAddGroup (group.name.text).waitsAfterRefusal = false;
+    localGroups = changedGroups;
+    markDeletedGroups();
+    sendChangesToServer();
+}
 
-    localGroups = newGroups;
+// Marks the groups that the user has just deleted, so that they are deleted on the server, too.
+void CloudGroups::markDeletedGroups()
+{
     for (auto& group : syncedGroups)
-        if (hasJustBeenDeleted (group))
+    {
+        const bool isHere = findGroup (localGroups, GroupName (group.localName)) != nullptr;
+        if (! isHere && ! group.isDeletedHere())
             group.markDeletedHere();
+    }
     forgetGroupsDeletedEverywhere();
-    continueSending();
 }
 
 bool CloudGroups::isNewOrChanged (const MyStockGroup& group) const
@@ -336,16 +342,10 @@ bool CloudGroups::isNewOrChanged (const MyStockGroup& group) const
     return formerGroup == nullptr || formerGroup->codes != group.codes;
 }
 
-// Whether the user no longer has this group, though it isn't marked as deleted yet.
-bool CloudGroups::hasJustBeenDeleted (const SyncedGroup& group) const
-{
-    return ! group.isDeletedHere() && findGroup (localGroups, GroupName (group.localName)) == nullptr;
-}
-
 // Sends the next change of the user's groups to the server. Deletions and new names come first, as they make names free for other groups.
 void CloudGroups::sendNextChange()
 {
-    const bool isWaitingForServer = ! hasServerList || idBeingSent != noGroup;
+    const bool isWaitingForServer = ! hasServerList || isWaitingForAnswer();
     if (isWaitingForServer)
         return;
     if (mustReadListAgain)
@@ -360,10 +360,11 @@ void CloudGroups::sendNextChange()
         finishSending();
 }
 
-// Ends the sending of changes. If the answer to one of them was lost, the server's groups are read again.
+// Reads the server's groups again if the answer to a change was lost. Otherwise, only refused changes are left to be sent.
 void CloudGroups::finishSending()
 {
-    if (std::exchange (wasAnswerLost, false))
+    const bool mustReadGroupsAgain = std::exchange (wasAnswerLost, false);
+    if (mustReadGroupsAgain)
         return subscribeAndReadList();
     connectAgain.resetPause();
     planRetryOfRefused();
@@ -389,17 +390,18 @@ CloudGroups::SyncedGroup* CloudGroups::findGroupToRename()
     return group != nullptr ? group : findGroupInTheWay();
 }
 
-// Finds a group that still has a name on the server which the user has given to another group.
+// Finds a group whose name on the server is needed for another group.
 CloudGroups::SyncedGroup* CloudGroups::findGroupInTheWay()
 {
-    SyncedGroup* groupInTheWay = nullptr;
-    for (const auto& group : syncedGroups)
+    for (const auto& renamedGroup : syncedGroups | std::views::reverse)
     {
-        auto* ownerOfName = findOnServer (group.localName);
-        if (group.mustBeRenamed() && ownerOfName != nullptr && ! ownerOfName->waitsAfterRefusal)
-            groupInTheWay = ownerOfName;
+        if (! renamedGroup.mustBeRenamed())
+            continue;
+        auto* groupInTheWay = findOnServer (renamedGroup.localName);
+        if (groupInTheWay != nullptr && ! groupInTheWay->waitsAfterRefusal)
+            return groupInTheWay;
     }
-    return groupInTheWay;
+    return nullptr;
 }
 
 // Adds "~" to a name until no group has it, neither here nor on the server.
@@ -418,14 +420,14 @@ const MyStockGroup* CloudGroups::findGroupWithNewCodes()
     return nullptr;
 }
 
-// Whether to send these codes of a group to the server. A new group has to wait while another group has its name there.
+// Whether the server lacks these codes of a group, and can take them now.
 bool CloudGroups::mustSendCodes (const SyncedGroup& group, const juce::StringArray& codes)
 {
     if (group.waitsAfterRefusal)
         return false;
     if (! group.onServer.exists())
         return isFreeOnServer (group.localName);
-    return group.areServerCodesUncertain || group.onServer.codes != codes;
+    return group.wasChangedWhileSent || group.onServer.codes != codes;
 }
 
 void CloudGroups::deleteOnServer (SyncedGroup& group)
@@ -435,7 +437,7 @@ void CloudGroups::deleteOnServer (SyncedGroup& group)
     cloudWatchLists::remove (userId, encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Gives a group its new name on the server, or another name as long as that one is taken.
+// Gives a group its new name on the server. As long as another group has that name there, it gets an unused name instead.
 void CloudGroups::renameOnServer (SyncedGroup& group)
 {
     const auto newName = canGetNewName (group) ? group.localName : makeUnusedName (group.onServer.name);
@@ -443,18 +445,23 @@ void CloudGroups::renameOnServer (SyncedGroup& group)
     cloudWatchLists::rename (userId, encodeName (newName), encodeName (group.onServer.name), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
-// Sends a group's codes to the server. An empty new group is only added, as another device may have made this group with codes meanwhile.
+// Sends a group's codes to the server, which adds the group if it is new.
 void CloudGroups::sendCodes (const MyStockGroup& localGroup)
 {
     auto& group = findOrAddGroup (localGroup.name.text);
     const bool isNew = ! group.onServer.exists();
-    const auto name = isNew ? group.localName : group.onServer.name;
-    const auto callback = passAnswerTo (&CloudGroups::requestAnswered);
-    rememberRequest (group, { name, localGroup.codes });
     if (isNew && localGroup.codes.isEmpty())
-        cloudWatchLists::add (userId, encodeName (name), callback);
-    else
-        cloudWatchLists::replace (userId, encodeName (name), toStdStrings (localGroup.codes), callback);
+        return addEmptyGroup (group);
+    const auto name = isNew ? group.localName : group.onServer.name;
+    rememberRequest (group, { name, localGroup.codes });
+    cloudWatchLists::replace (userId, encodeName (name), toStdStrings (localGroup.codes), passAnswerTo (&CloudGroups::requestAnswered));
+}
+
+// Adds a group without codes to the server. If another device has just made a group of this name, that one keeps its codes.
+void CloudGroups::addEmptyGroup (SyncedGroup& group)
+{
+    rememberRequest (group, { group.localName, {} });
+    cloudWatchLists::add (userId, encodeName (group.localName), passAnswerTo (&CloudGroups::requestAnswered));
 }
 
 // Remembers which group is being changed on the server, and what it will be like there.
@@ -462,44 +469,40 @@ void CloudGroups::rememberRequest (SyncedGroup& group, const ServerCopy& expecte
 {
     idBeingSent = group.id;
     group.expectedOnServer = expectedOnServer;
-    group.areServerCodesUncertain = false;
+    group.wasChangedWhileSent = false;
 }
 
 // Notes whether the server has accepted the latest change, and sends the next one.
 void CloudGroups::requestAnswered (const std::string& json)
 {
-    auto& group = getGroupBeingSent();
-    idBeingSent = noGroup;
     latestAnswerTime = juce::Time::getMillisecondCounter();
     const bool wasAccepted = readInt (parseJson (json), "code") == 200;
+    auto& group = getGroupBeingSent();
     if (wasAccepted)
         changeAccepted (group);
     else
         getLogger().warn ("The server refused a change of the watch lists: {}", json);
-    group.expectedOnServer = {};
-    group.waitsAfterRefusal = ! wasAccepted;
+    group.endRequest (wasAccepted);
+    idBeingSent = noGroup;
     forgetGroupsDeletedEverywhere();
-    continueSending();
+    sendChangesToServer();
 }
 
-// Remembers what the server has of a group after a change. If another device has changed the group meanwhile, its codes are uncertain.
+// Remembers what the server has of a group after a change. If another device has changed a deleted group meanwhile, the list is read again.
 void CloudGroups::changeAccepted (SyncedGroup& group)
 {
     group.onServer.name = group.expectedOnServer.name;
-    if (! group.areServerCodesUncertain)
+    const bool wasDeleted = ! group.onServer.exists();
+    if (! group.wasChangedWhileSent)
         group.onServer.codes = group.expectedOnServer.codes;
-    const bool mayExistAgain = group.areServerCodesUncertain && ! group.onServer.exists();
-    if (mayExistAgain)
+    else if (wasDeleted)
         mustReadListAgain = true;
 }
 
+// Forgets the groups that neither this program nor the server has any longer.
 void CloudGroups::forgetGroupsDeletedEverywhere()
 {
-    std::erase_if (syncedGroups, [this] (const SyncedGroup& group)
-    {
-        const bool mayBeOnServer = group.onServer.exists() || group.expectedOnServer.exists() || isBeingSent (group);
-        return group.isDeletedHere() && ! mayBeOnServer;
-    });
+    std::erase_if (syncedGroups, [this] (const SyncedGroup& group) { return group.isDeletedHere() && ! mayBeOnServer (group); });
 }
 
 CloudGroups::SyncedGroup& CloudGroups::addSyncedGroup (const juce::String& localName, const ServerCopy& onServer)

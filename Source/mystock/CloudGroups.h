@@ -1,6 +1,9 @@
 // Keeps the groups of one user the same here and on the server. Changes that the server lacks are sent again, also after a restart.
 #pragma once
 
+#include <list>
+#include <ranges>
+
 #include <dvex/status.h>
 
 #include "QZ_Common/MessageThread.h"
@@ -19,7 +22,7 @@ public:
 
     // What the user of this program did. A new name has to be reported before the groups that bear it.
     void userRenamedGroup (const GroupName& oldName, const GroupName& newName);
-    void userChangedGroups (const Groups& newGroups);
+    void userChangedGroups (const Groups& changedGroups);
 
 private:
     struct ServerCopy                                    // a group as the server has it
@@ -36,13 +39,14 @@ private:
         ServerCopy onServer {};
         ServerCopy expectedOnServer {};                  // what the server will have once it has carried out the request that is on its way
         bool waitsAfterRefusal = false;                  // not sent again before the next change or the next reading of the list
-        bool areServerCodesUncertain = false;            // another device changed the group while it was being sent: who was last is unknown
+        bool wasChangedWhileSent = false;                // by another device: whose change the server got last is unknown
 
         bool isDeletedHere() const { return localName.isEmpty(); }
         bool mustBeDeleted() const { return ! waitsAfterRefusal && isDeletedHere(); }
         bool mustBeRenamed() const { return ! waitsAfterRefusal && ! isDeletedHere() && onServer.exists() && onServer.name != localName; }
         void markDeletedHere()     { localName.clear(); waitsAfterRefusal = false; }
-        void forgetSending()       { expectedOnServer = {}; waitsAfterRefusal = false; areServerCodesUncertain = false; }
+        void endRequest (bool wasAccepted) { expectedOnServer = {}; waitsAfterRefusal = ! wasAccepted; }
+        void stopWaitingForAnswer() { expectedOnServer = {}; waitsAfterRefusal = false; wasChangedWhileSent = false; }
     };
 
     void restoreUnsentChanges();
@@ -54,30 +58,34 @@ private:
     static ServerCopy readCopy (const juce::var& copy);
     static juce::var writeCopy (const ServerCopy& copy);
     bool differsFromServer (const SyncedGroup& group) const;
+    bool hasUnsentChanges() const { return std::ranges::any_of (syncedGroups, [this] (const auto& group) { return differsFromServer (group); }); }
     bool isBeingSent (const SyncedGroup& group) const { return group.id == idBeingSent; }
+    bool isWaitingForAnswer() const { return idBeingSent != noGroup; }
 
     void subscribeAndReadList();
     void reconnectLater();
+    void ignoreEarlierAnswers() { ++connectionNumber; }
     void listArrived (const std::string& json);
     void mergeServerGroups (const juce::NamedValueSet& serverGroups);
-    void settleUnansweredRequests (const juce::NamedValueSet& serverGroups);
-    static ServerCopy findLatestSharedCopy (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
-    void pushArrived (const std::string& json);
+    void checkUnansweredChanges (const juce::NamedValueSet& serverGroups);
+    static ServerCopy findCopyAfterLatestChange (const SyncedGroup& group, const juce::NamedValueSet& serverGroups);
+    void reportArrived (const std::string& json);
     void timerCallback() override { stopTimer(); readListAgain(); }
     void readListSoon() { startTimer (2000); }           // milliseconds, which begin anew with each message
     bool mayReportBeOutdated (const juce::String& groupName);
+    bool hasJustSentChange() const { return juce::Time::getMillisecondCounter() - latestAnswerTime < 10'000; }       // milliseconds
     const SyncedGroup& mergeServerGroup (const juce::String& serverName, const juce::StringArray& serverCodes);
-    void mergeCodes (const GroupName& name, const juce::StringArray& formerServerCodes, const juce::StringArray& serverCodes);
+    void mergeCodes (const SyncedGroup& group, const juce::StringArray& serverCodes);
     SyncedGroup& connectToServerGroup (const juce::String& name);
     void deleteHere (const juce::String& serverName);
     void deleteLocalGroup (SyncedGroup& group);
     void emptyDefaultGroup();
     bool isNewOrChanged (const MyStockGroup& group) const;
-    bool hasJustBeenDeleted (const SyncedGroup& group) const;
+    void markDeletedGroups();
 
     void readListAgain() { mustReadListAgain = true; sendNextChange(); }         // as soon as no request is on its way
     void sendNextChange();
-    void continueSending() { sendNextChange(); storeUnsentChanges(); }
+    void sendChangesToServer() { sendNextChange(); storeUnsentChanges(); }
     void finishSending();
     SyncedGroup* findGroupToDelete() { return findFirst (&SyncedGroup::mustBeDeleted); }
     SyncedGroup* findGroupToRename();
@@ -89,12 +97,15 @@ private:
     void deleteOnServer (SyncedGroup& group);
     void renameOnServer (SyncedGroup& group);
     void sendCodes (const MyStockGroup& localGroup);
+    void addEmptyGroup (SyncedGroup& group);
     void rememberRequest (SyncedGroup& group, const ServerCopy& expectedOnServer);
-    JsonCallback passAnswerTo (void (CloudGroups::*function) (const std::string& json));
+    using AnswerFunction = void (CloudGroups::*) (const std::string& json);
+    JsonCallback passAnswerTo (AnswerFunction takeAnswer);
     void requestAnswered (const std::string& json);
     void changeAccepted (SyncedGroup& group);
     void planRetryOfRefused();
     void forgetGroupsDeletedEverywhere();
+    bool mayBeOnServer (const SyncedGroup& group) const { return group.onServer.exists() || group.expectedOnServer.exists() || isBeingSent (group); }
 
     SyncedGroup& addSyncedGroup (const juce::String& localName, const ServerCopy& onServer);
     void deleteOnServerLater (const ServerCopy& copy) { addSyncedGroup ({}, copy); }     // as no local group has this copy
@@ -111,7 +122,7 @@ private:
     const std::string userId;
     Groups localGroups;                                  // as the user sees them in this program
     std::function<void (const Groups&)> onChangedElsewhere;
-    std::vector<SyncedGroup> syncedGroups;
+    std::list<SyncedGroup> syncedGroups;                 // in a list, references to groups stay valid when others are added
     static constexpr int noGroup = 0;
     int latestId = noGroup;
     int idBeingSent = noGroup;                           // of the group whose request waits for its answer

@@ -40,7 +40,8 @@ juce::StringArray joinChanges (const juce::StringArray& before, const juce::Stri
         return there;
     if (there == before)
         return here;
-    const auto addedHere = without (here, before), removedHere = without (before, here);
+    const auto addedHere = without (here, before);
+    const auto removedHere = without (before, here);
     const auto codes = addInFront (addedHere, without (there, removedHere));
     const bool wasSortedHere = ! haveSameOrder (here, before);
     return wasSortedHere ? sortLike (here, codes) : codes;
