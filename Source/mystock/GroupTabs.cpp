@@ -62,10 +62,7 @@ CMyStockTabBarComponent::CMyStockTabBarComponent (TabBarListener* pageListener, 
     nameEditor.addListener (this);
     addChildComponent (nameEditor);
     addMouseListener (&rightClicks, true);
-    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
-    {
-        groupChanged (change, group, previousName);
-    });
+    changes = getWatchLists().changed.subscribe (std::bind_front (&CMyStockTabBarComponent::groupChanged, this));
     userChanges = subscribeToUserChange (UserChangeStep::loadNewUser, [this] { reloadGroupTabs(); });
     lookAndFeelChanged();
 }
@@ -96,17 +93,18 @@ void CMyStockTabBarComponent::reloadGroupTabs()
 
 bool CMyStockTabBarComponent::isGroupTab (int index) const { return getTab (index).id.startsWith (groupIdPrefix); }
 
-// Each group that the user made has a tab of its own. The default group 自选股 has a fixed tab with its name. Returns -1 if there is no tab.
+static bool isTabOfGroup (const TabItem& tab, const GroupName& group)
+{
+    const bool areBothDefault = isDefaultGroup (tab.text) && isDefaultGroup (group.text);
+    return areBothDefault || tab.id.equalsIgnoreCase (groupIdPrefix + group.text);
+}
+
+// Finds the tab of a group. Returns -1 if there is none.
 int CMyStockTabBarComponent::findGroupTab (const GroupName& group) const
 {
     for (int i = 0; i < getNumTabs(); ++i)
-    {
-        const auto& tab = getTab (i);
-        const bool isOwnTab = tab.id.equalsIgnoreCase (groupIdPrefix + group.text);
-        const bool isFixedTab = isDefaultGroup (group.text) && tab.text == getMyStockGroupName();
-        if (isOwnTab || isFixedTab)
+        if (isTabOfGroup (getTab (i), group))
             return i;
-    }
     return -1;
 }
 
@@ -279,11 +277,8 @@ void CMyStockTabBarComponent::RightClicks::mouseUp (const juce::MouseEvent& even
         return;
     const auto place = event.getEventRelativeTo (&tabBar).getPosition();
     for (int i = 0; i < tabBar.getNumTabs(); ++i)
-    {
-        const bool wasTabClicked = tabBar.isGroupTab (i) && tabBar.getTabBounds (i).contains (place);
-        if (wasTabClicked)
+        if (tabBar.isGroupTab (i) && tabBar.getTabBounds (i).contains (place))
             callLater (tabBar, [&bar = tabBar, id = tabBar.getTab (i).id] { bar.showGroupTabMenu (bar.findTab (id)); });
-    }
 }
 
 // The menu of a group's tab: the group can be deleted or renamed.
@@ -306,10 +301,8 @@ void CMyStockTabBarComponent::showGroupTabMenu (int index)
     }
     else if (chosen == rename && alive != nullptr)
     {
-        const auto name = askForGroupName (group.text, [alive, group] (const juce::String& text)
-        {
-            return alive != nullptr && text != group.text && alive->isNameTaken (text);
-        });
+        const auto isTaken = [alive, group] (const auto& text) { return alive != nullptr && text != group.text && alive->isNameTaken (text); };
+        const auto name = askForGroupName (group.text, isTaken);
         if (name.isNotEmpty())
             CMyStockMgr::getInstance()->renameGroup (group, GroupName (name));
     }

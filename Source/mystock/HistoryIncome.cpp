@@ -60,11 +60,8 @@ selfStockIncome::selfStockIncome (const juce::String& code)
     info = findSecurity (code);
     const bool hasStatistics = getReasonForNoStatistics().isEmpty();
     if (hasStatistics)
-        dvex::getPastSignalResults (code.toStdString(), toMessageThread (*this, []
-            (selfStockIncome& self, const std::string& json, const std::string&, dvex::getter_indicator)
-        {
-            self.answerArrived (json);
-        }));
+        dvex::getPastSignalResults (code.toStdString(), toMessageThread (*this, [] (selfStockIncome& self, const std::string& json, auto&&...)
+                                                                         { self.answerArrived (json); }));
 }
 
 // Why there are no statistics of rises and falls for this security. Empty: there are statistics.

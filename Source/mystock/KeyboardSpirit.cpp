@@ -190,19 +190,14 @@ void keyboardspirit::mouseDoubleClick (const juce::MouseEvent& event)
 {
     const bool isInList = event.eventComponent != this;
     const int y = event.getEventRelativeTo (&list).y;
-    const bool isOnRow = isInList && list.getRowContainingPosition (1, y) >= 0;
-    if (isOnRow)
+    if (isInList && list.getRowContainingPosition (1, y) >= 0)
         pickWhenClickIsOver();
 }
 
 // The listener may destroy this list when it hears of the pick. So the toolkit first has to be done with the click.
 void keyboardspirit::pickWhenClickIsOver()
 {
-    callLater (*this, [this]
-    {
-        if (isVisible())
-            pickSelectedRow();
-    });
+    callLater (*this, [this] { if (isVisible()) pickSelectedRow(); });
 }
 
 juce::MouseCursor keyboardspirit::getMouseCursorForRow (int)
@@ -231,14 +226,13 @@ void keyboardspirit::paintListBoxItem (int index, juce::Graphics& g, int width, 
         g.fillAll (text.withAlpha (0.14f));
 
     g.setFont (makeYaHeiFont (16.0f));
-    g.setColour (text);
     auto area = juce::Rectangle<int> (width, height).reduced (margin, 0);
     if (options.showCategory)
     {
         g.setColour (text.withAlpha (0.6f));
         drawText (g, categories[(size_t) index], area.removeFromRight (40), juce::Justification::centredRight, true);
-        g.setColour (text);
     }
+    g.setColour (text);
     const int codeWidth = options.showCategory ? juce::jmax (70, width / 4) : width / 2 - margin;
     drawText (g, juce::String (row.shortCode), area.removeFromLeft (codeWidth).withTrimmedRight (4), juce::Justification::centredLeft, true);
     drawText (g, juce::String (row.name), area, juce::Justification::centredLeft, true);

@@ -20,10 +20,7 @@ MyStockComponent::MyStockComponent (const PanelContext& context)
 {
     placeholder.onAdd = [this] { addStock(); };
     addChildComponent (placeholder);
-    changes = getWatchLists().changed.subscribe ([this] (WatchListChange change, const GroupName& group, const GroupName& previousName)
-    {
-        groupChanged (change, group, previousName);
-    });
+    changes = getWatchLists().changed.subscribe (std::bind_front (&MyStockComponent::groupChanged, this));
 }
 
 // Sets up this list as the page's layout says.

@@ -220,12 +220,12 @@ WatchListResult CMyStockMgr::deleteGroup (GroupName name)
     return WatchListResult::done;
 }
 
-// Leads pages that know a group by its former name to the new one. The new name leads nowhere else, even if a group once gave it up.
+// Lets pages that know a group by its former name find it under the new one.
 static void rememberNewName (const juce::String& formerName, const juce::String& newName)
 {
-    auto& newNames = getWatchLists().newNames;
-    newNames[formerName] = newName;
-    newNames.erase (newName);
+    auto& replacedNames = getWatchLists().replacedNames;
+    replacedNames[formerName] = newName;
+    replacedNames.erase (newName);
 }
 
 WatchListResult CMyStockMgr::renameGroup (const GroupName& oldName, const GroupName& newName)
@@ -288,7 +288,7 @@ void CMyStockMgr::saveLocalCopy()
 void CMyStockMgr::reload()
 {
     cloud = nullptr;                                     // ends the connection of the former user
-    getWatchLists().newNames.clear();                    // of groups that the former user has renamed
+    getWatchLists().replacedNames.clear();               // of groups that the former user has renamed
     lastProposedNumber = 1;                            // in the name of a new group, such as 新建组1
     localKey = getLocalKey();
     loadLocalCopy();

@@ -66,7 +66,7 @@ void CSearchBar::showText (const juce::String& text)
 
 void CSearchBar::placePopup() { matchList.place (editor, { editor.getWidth(), listHeight }, false); }
 
-// Handles a key that was pressed in the search field. Returns false if the page needs the key, too.
+// Lets a key that was pressed in the search field control the list of matches. Returns false if the key is for the page.
 bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String& text)
 {
     if (key == juce::KeyPress::escapeKey)
@@ -74,8 +74,8 @@ bool CSearchBar::editorKeyPressed (const juce::KeyPress& key, const juce::String
     if (text.isEmpty())
         endShownSearch();
     const bool isArrowKey = key == juce::KeyPress::upKey || key == juce::KeyPress::downKey;
-    const bool movesInPage = isArrowKey && ! matchList.isVisible();
-    if (movesInPage)
+    const bool isForPage = isArrowKey && ! matchList.isVisible();
+    if (isForPage)
     {
         editor.giveFocusBack();
         return false;

@@ -63,7 +63,7 @@ void MyEditor::showText (const juce::String& text)
     setHighlightedRegion ({ 0, numSelected });
 }
 
-// Returns the keyboard to where the user was before the search, or else to the page. A page takes it only if none of its fields has it.
+// Returns the keyboard to where the user was before the search, or else to the page.
 void MyEditor::giveFocusBack()
 {
     const auto formerOwner = focusBeforeSearch;
@@ -82,7 +82,7 @@ juce::Component* MyEditor::findPage() const
     return bar != nullptr ? bar->getParentComponent() : nullptr;
 }
 
-// Tells the listener the text, and then the key if it controls the search. All other keys change the text.
+// Lets Return, Escape and the arrows up and down control the search. All other keys change the text.
 bool MyEditor::keyPressed (const juce::KeyPress& key)
 {
     using Key = juce::KeyPress;
@@ -95,22 +95,23 @@ bool MyEditor::keyPressed (const juce::KeyPress& key)
     reportNewText();
     if (self == nullptr)
         return true;
-    const auto text = reportedText;
-    return endsTyping ? finishTyping (key, text) : listener->editorKeyPressed (key, text);
+    return endsTyping ? finishTyping (key) : listener->editorKeyPressed (key, juce::String (reportedText));
 }
 
-// Empties the field after Return or Escape, and tells the listener the key and the typed text. False: the key is for the dialog around the field.
-bool MyEditor::finishTyping (const juce::KeyPress& key, const juce::String& typedText)
+// Empties the field after Return or Escape, and tells the listener the key and the typed text. Returns false if the key is for the dialog.
+bool MyEditor::finishTyping (const juce::KeyPress& key)
 {
     const SafePointer<MyEditor> self (this);
+    const auto typedText = reportedText;
     showText ({});
     const bool wasUsed = listener->editorKeyPressed (key, typedText);
     if (self == nullptr)
         return true;
-    const bool isKeyForDialog = keepsFocusWhenEmpty && typedText.isEmpty() && ! wasUsed;
-    if (isEmpty() && ! isListOpen())
+    const bool isInDialog = keepsFocusWhenEmpty;
+    const bool isSearchOver = isEmpty() && ! isListOpen();
+    if (isSearchOver)
         endSearch();
-    return ! isKeyForDialog;
+    return ! isInDialog || wasUsed || typedText.isNotEmpty();
 }
 
 // Returns the keyboard to where the user was before the search. In dialogs, the field keeps it.
@@ -120,7 +121,10 @@ void MyEditor::endSearch()
         giveFocusBack();
 }
 
-// Tells the listener what the user has typed, if it is new. A user who has deleted the text has ended his search.
+// The key with which the user has typed the end of a text, or deleted the text.
+static int getLatestKey (const juce::String& text) { return text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter(); }
+
+// Tells the listener what the user has typed, if it is new.
 void MyEditor::reportNewText()
 {
     const auto text = toSearchText (getText());
@@ -128,8 +132,7 @@ void MyEditor::reportNewText()
         return;
     reportedText = text;
     const SafePointer<MyEditor> self (this);
-    const int lastKey = text.isEmpty() ? juce::KeyPress::backspaceKey : (int) text.getLastCharacter();
-    listener->editorKeyPressed (juce::KeyPress (lastKey), text);
+    listener->editorKeyPressed (juce::KeyPress (getLatestKey (text)), text);
     if (self != nullptr && text.isEmpty())
         endSearch();
 }

@@ -21,7 +21,7 @@ class Lookup
 {
 public:
     // Whether some name or code begins with the text, and the security whose whole name or code the text is.
-    struct Answer { bool isBeginningOfName = false; std::optional<v1::ObjInfo> security {}; };
+    struct Answer { bool isBeginning = false; std::optional<v1::ObjInfo> security {}; };
 
     const Answer& find (const juce::String& text)
     {
@@ -40,9 +40,9 @@ private:
         {
             const bool isInMiddleOfName = juce::String (match.name).indexOfIgnoreCase (text) > 0;
             if (! isInMiddleOfName)
-                answer.isBeginningOfName = true;
-            const bool isWhole = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
-            if (isWhole && ! answer.security)
+                answer.isBeginning = true;
+            const bool isNameOrCode = isSame (match.code, text) || isSame (match.shortCode, text) || isSame (match.name, text);
+            if (isNameOrCode && ! answer.security)
                 answer.security = match;
         }
         return answer;
@@ -74,8 +74,8 @@ bool isBetween (bool (*isOfKind) (juce::juce_wchar), const std::wstring& text, s
 
 struct Word
 {
-    size_t start, end;
-    const v1::ObjInfo* security;                         // whose name or code this is as a whole
+    size_t start = 0, end = 0;
+    const v1::ObjInfo* security = nullptr;               // whose name or code this is as a whole
 };
 
 // Reads the text from `start` on, as long as some name or code begins with what was read.
@@ -89,7 +89,7 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
     {
         candidate += juce::String::charToString (text[i]);
         const auto& answer = lookup.find (candidate);
-        if (! answer.isBeginningOfName)
+        if (! answer.isBeginning)
             break;
         word.security = answer.security ? &*answer.security : nullptr;
         word.end = i + 1;
@@ -97,14 +97,21 @@ Word readWord (const std::wstring& text, size_t start, Lookup& lookup)
     return word;
 }
 
-// Whether a word names a security by itself: not 600000 in 6000001, nor the industry 银行 (banks) at the end of an unknown bank's name.
-bool namesSecurity (const Word& word, const std::wstring& text, bool followsUnknownText)
+// Whether a word is the end of an unknown company's name, such as 银行 (banks), which is also the name of an industry.
+bool isEndOfUnknownName (const std::wstring& text, const Word& word, const Word& previousWord)
 {
+    const bool isIndustry = word.security != nullptr && word.security->isIndex();
+    return isIndustry && previousWord.security == nullptr && isBetween (isChinese, text, word.start);
+}
+
+// Reads the next word of a text, and the security that it names. A part of a longer number or name doesn't name a security.
+Word readNextWord (const std::wstring& text, const Word& previousWord, Lookup& lookup)
+{
+    auto word = readWord (text, previousWord.end, lookup);
     const bool isPartOfNumber = isBetween (isDigit, text, word.end);
-    if (word.security == nullptr || isPartOfNumber)
-        return false;
-    const bool isPartOfUnknownName = followsUnknownText && isBetween (isChinese, text, word.start);
-    return ! (isPartOfUnknownName && word.security->isIndex());
+    if (isPartOfNumber || isEndOfUnknownName (text, word, previousWord))
+        word.security = nullptr;
+    return word;
 }
 
 juce::String getType (const juce::File& file) { return file.getFileExtension().toLowerCase(); }
@@ -169,16 +176,12 @@ std::vector<v1::ObjInfo> extractStocks (const juce::String& text, const IsCancel
     const std::wstring characters (text.toWideCharPointer());
     Lookup lookup;
     std::map<std::string, v1::ObjInfo> foundByCode;
-    size_t position = 0;
-    bool followsUnknownText = false;
-    while (position < characters.size() && ! (isCancelled && isCancelled()))
+    Word word;
+    while (word.end < characters.size() && ! (isCancelled && isCancelled()))
     {
-        const auto word = readWord (characters, position, lookup);
-        const bool isSecurity = namesSecurity (word, characters, followsUnknownText);
-        if (isSecurity)
+        word = readNextWord (characters, word, lookup);
+        if (word.security != nullptr)
             foundByCode.try_emplace (word.security->code, *word.security);
-        followsUnknownText = ! isSecurity;
-        position = word.end;
     }
     const auto found = std::views::values (foundByCode);
     return { found.begin(), found.end() };

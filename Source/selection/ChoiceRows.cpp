@@ -46,7 +46,7 @@ void CResizableArea::setChoicesEnabled (bool enabled)
         enable (i, enabled);
 }
 
-// The size that the row needs for its choices, if it may be `width` wide. Later lines may hold one choice more than the first.
+// The size that the row needs for its choices, if it may be `width` wide. A row with several lines is one column wider than its first line.
 juce::Point<int> CResizableArea::getSizeForWidth (int width) const
 {
     if (choices.empty() || width < columnWidth)
@@ -54,7 +54,8 @@ juce::Point<int> CResizableArea::getSizeForWidth (int width) const
     const auto choicesInLines = countChoicesInLines (width);
     const int numLines = static_cast<int> (choicesInLines.size());
     const int numColumns = numLines == 1 ? choicesInLines.front() : choicesInLines.front() + 1;
-    return { juce::jmin (firstX + numColumns * columnWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
+    const int neededWidth = firstX + numColumns * columnWidth;
+    return { juce::jmin (neededWidth, width), numLines * lineHeight + (numLines - 1) * lineGap };
 }
 
 // Wraps the choices into lines, and returns how many each line holds.
@@ -76,8 +77,7 @@ std::vector<int> CResizableArea::countChoicesInLines (int width) const
 // Places the title at the left, and beside it the choices in columns.
 void CResizableArea::resized()
 {
-    const bool hasRoomForChoices = getWidth() >= columnWidth;
-    if (! hasRoomForChoices)
+    if (getWidth() < columnWidth)
         return;
     title.setBounds (titleX, 0, titleWidth, lineHeight);
     constexpr int checkBoxIndent = 3;

@@ -178,15 +178,14 @@ std::vector<CResizableArea*> CSelectStockCondition::getRows() const
     return rows;
 }
 
-// The width that a row of choices may take. Rows are longer in panels that can include shares in special treatment (ST).
+// The width that a row of choices may take beside the buttons or the empty space at its right.
 int CSelectStockCondition::getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const
 {
-    constexpr int roomBesideShortRows = 361, roomBesideLongRows = 140;
-    const bool hasLongRows = includeSTRow != nullptr;
-    if (! hasLongRows)
-        return width - roomBesideShortRows;
-    const bool isBesideButtons = &row == getRows().front();
-    return width - (isBesideButtons ? getButtonsWidth (hasFoldButton) : roomBesideLongRows);
+    constexpr int spaceBesideShortRows = 361, spaceBesideLongRows = 140;
+    if (! hasLongRows())
+        return width - spaceBesideShortRows;
+    const bool isFirstRow = &row == getRows().front();
+    return width - (isFirstRow ? getButtonsWidth (hasFoldButton) : spaceBesideLongRows);
 }
 
 // The width of all buttons beside the first row, with the gaps between them.

@@ -60,6 +60,7 @@ public:
 
 private:
     int getRowWidth (const CResizableArea& row, int width, bool hasFoldButton) const;
+    bool hasLongRows() const { return includeSTRow != nullptr; }
     int getButtonsWidth (bool hasFoldButton) const;
     int getUnfoldedHeight (int width, bool hasFoldButton) const;
     std::vector<CResizableArea*> getRows() const;

@@ -37,16 +37,17 @@ constexpr PoolName poolNames[] { { StrategyPool::executives, "高管资金" }, {
                                  { StrategyPool::funds, "资金" }, { StrategyPool::choice, "精选" }, { StrategyPool::contested, "抢筹股票" } };
 
 // Pools of shares that one kind of funds buys. Each has two conditions, and the server has names for one or both of them.
-struct FundsPool { StrategyPool pool; ConstantText firstCondition, nameOfFirst, nameOfSecond, nameOfBoth; };
-constexpr FundsPool fundsPools[] { { StrategyPool::executives, "高管连续增持", "连续增持", "集中增持", "连续+集中" },
-                                   { StrategyPool::seats, "短期高胜率席位最新买入", "短期", "中期", "短期+中期" },
-                                   { StrategyPool::mainForce, "主力火速增持", "火速增持", "主导增持", "火速+主导" } };
+struct FundsPool { StrategyPool pool; ConstantText firstCondition, secondCondition, nameOfFirst, nameOfSecond, nameOfBoth; };
+constexpr FundsPool fundsPools[] { { StrategyPool::executives, "高管连续增持", "高管集中增持", "连续增持", "集中增持", "连续+集中" },
+                                   { StrategyPool::seats, "短期高胜率席位最新买入", "中期高胜率席位20天内买入", "短期", "中期", "短期+中期" },
+                                   { StrategyPool::mainForce, "主力火速增持", "主力主导增持", "火速增持", "主导增持", "火速+主导" } };
 
+// The name that the server has for a condition of a pool. Only the first and the second condition have another name there.
 juce::String nameOfCondition (const FundsPool& pool, const juce::String& condition)
 {
-    if (condition == "综合优选"_s)
-        return condition;
-    return pool.firstCondition == condition ? pool.nameOfFirst : pool.nameOfSecond;
+    if (pool.firstCondition == condition)
+        return pool.nameOfFirst;
+    return pool.secondCondition == condition ? pool.nameOfSecond : condition;
 }
 
 // The name that the server has for the chosen conditions of a pool.
@@ -288,8 +289,7 @@ void CFormulaHistoryRecord::paintRowBackground (juce::Graphics& g, int row, int 
 {
     const auto usualGround = row % 2 != 0 ? headerGround : juce::Colours::white;
     g.fillAll (selected ? juce::Colours::white.overlaidWith (accent.withAlpha (0.2f)) : usualGround);
-    const bool isUnderMouse = row == hover.getRow();
-    if (isUnderMouse)
+    if (row == hover.getRow())
     {
         g.setColour (accent);
         g.fillRect (0, height - 1, width, 1);

@@ -144,7 +144,7 @@ PoolData::PoolData (Pool whichPool)
 {
     auto& feed = getNoticeFeed (pool);
     notices = feed.subscribe ([this] (const std::string& json, const std::string&) { takeNotice (parsePush (json)); });
-    reconnections = feed.resumed.subscribe ([this] { updateTimeQuestion.askAgain(); });
+    reconnections = feed.resumed.subscribe ([this] { checkForMissedNotices(); });
     updateTimeQuestion.ask (getUpdateTimeRequest (pool));
 }
 
@@ -158,7 +158,7 @@ void PoolData::request (PoolRequest newRequest)
 // The connection is back: notices of the server may have been missed.
 void PoolData::reload()
 {
-    updateTimeQuestion.askAgain();
+    checkForMissedNotices();
     listQuestion.askAgain();
 }
 

@@ -54,6 +54,7 @@ private:
     void takeList (const juce::var& answer);
     void replaceEntries (const juce::Array<juce::var>& entries);
     void addEntry (const juce::var& entry);
+    void checkForMissedNotices() { updateTimeQuestion.askAgain(); }              // the answer tells whether the list is outdated
     void takeUpdateTime (const juce::var& answer);
     void takeNotice (const NodePush& notice);
     bool isNewUpdate (int64_t updateTime) const;

@@ -309,7 +309,7 @@ TEST_F (Selections, RangesAreFoldedAndForgetGroupsThatAreGone)
     EXPECT_EQ (panel.getRanges().size(), 2u);
 
     panel.setRanges ({ range ("former") });
-    getWatchLists().newNames["former"] = "mine";
+    getWatchLists().replacedNames["former"] = "mine";
     panel.dropMissingRanges();
     ASSERT_EQ (panel.getRanges().size(), 1u) << "a renamed group stays";
     EXPECT_EQ (panel.getRanges().front().name, "mine");

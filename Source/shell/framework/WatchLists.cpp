@@ -39,9 +39,9 @@ static bool isGone (const juce::String& name)
 // The present name of a group that may have been renamed, even several times, since the user left the page that shows it.
 juce::String getPresentGroupName (juce::String group)
 {
-    const auto& newNames = getWatchLists().newNames;
-    while (isGone (group) && newNames.contains (group))
-        group = newNames.at (group);
+    const auto& replacedNames = getWatchLists().replacedNames;
+    while (isGone (group) && replacedNames.contains (group))
+        group = replacedNames.at (group);
     return group;
 }
 

@@ -36,7 +36,7 @@ struct WatchLists
     std::function<bool (const juce::String& code, const GroupName& group)> isInGroup;
     std::function<WatchListResult (const juce::StringArray& codes, const GroupName& group)> addStocks, removeStocks;
     CallbackList<WatchListChange, GroupName, GroupName> changed;                 // group, previous name
-    std::map<juce::String, juce::String> newNames;                               // of renamed groups, by the former ones
+    std::map<juce::String, juce::String> replacedNames;                          // former names of groups -> their new names
 
     std::function<void()> manageGroups;
     std::function<GroupName()> chooseGroup;                                      // an empty name: cancelled
