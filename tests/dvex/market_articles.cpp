@@ -192,7 +192,7 @@ TEST_F (MarketArticles, AThesisFollowsFromTheFigures)
     using View = AnalystView;
     const auto growth = [] (const View& view) { return view.periods[0].growth(); };
     const auto former = [] (const View& view) { return view.periods[1].growth(); };
-    const auto ahead = [] (const View& view) { return view.periods[0].growth() - view.peers().growth; };
+    const auto ahead = [] (const View& view) { return view.periods[0].growth() - view.peers().medianGrowth; };
     const struct { const char* claim; std::function<bool (const View&)> isSo; } claims[] {
         { "季度利润(提速|增速升至|增长加快)", [&] (const View& view) { return growth (view) > former (view) && former (view) > 0; } },
         { "季度利润(增速降至|增长放慢|仅增)", [&] (const View& view) { return growth (view) < former (view) && growth (view) > 0; } },
