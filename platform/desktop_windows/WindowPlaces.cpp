@@ -24,7 +24,7 @@ static bool fillsScreen (juce::Rectangle<int> pixels)
     });
 }
 
-// Moves a window as the toolkit asks. While a window is being maximised, the toolkit asks for its old place, which is ignored.
+// Moves a window as the toolkit asks, but not to its old place while it is being maximised.
 void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
 {
     const auto* peer = findPeer (window);
@@ -32,18 +32,18 @@ void WindowPlaces::toolkitMoves (Window window, juce::Rectangle<int> bounds)
         return moveWindow (window, bounds);
     auto& place = places[window];
     const bool isOldPlace = place.isBeingMaximised || isToolkitCatchingUp;
-    place.isBeingMaximised = false;
     if (! isOldPlace)
         moveOrMaximise (window, bounds, peer->isFullScreen());
+    place.isBeingMaximised = false;
 }
 
-// Moves a window. If it is to fill the screen, it is maximised: otherwise the desktop would keep it above all others, like a film.
+// Moves a window, or maximises it if it is to fill the screen.
 void WindowPlaces::moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isNowMaximised)
 {
     auto& place = places[window];
     const bool staysMaximised = isNowMaximised && place.shouldBeMaximised;
     const bool willBeMaximised = staysMaximised || (fillsScreen (bounds) && canMaximise());
-    setMaximised (window, willBeMaximised);
+    setMaximised (window, willBeMaximised);              // or the desktop would keep a window that fills the screen above all others
     if (willBeMaximised)
         return;
     place.wantedPosition = bounds.getPosition();
@@ -72,8 +72,7 @@ void WindowPlaces::willOpen (Window window)
     auto& place = places[window];
     const bool opensMaximised = place.shouldBeMaximised;
     place.isOpening = true;
-    place.waitsToBeMaximised = opensMaximised;
-    place.wasMaximised = opensMaximised;
+    place.waitsToBeMaximised = place.wasMaximised = opensMaximised;
     if (isMaximised (window) != opensMaximised)
         requestMaximised (window, opensMaximised);
 }
@@ -108,21 +107,25 @@ static bool fitsEachScreen (const juce::ComponentBoundsConstrainer& limits)
     });
 }
 
-// Tells the window manager which sizes a window may have.
-void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
+static void keepSize (XSizeHints& hints)
 {
-    const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
-    if (window != nullptr && window->isResizable())
-        return addSmallestSize (peer, hints);
-    const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
-    if (canBeMaximised)
-        return;
     hints.flags |= PMinSize | PMaxSize;
     hints.min_width = hints.max_width = hints.width;
     hints.min_height = hints.max_height = hints.height;
 }
 
-// Whether a window fills the screen, or soon will. While it is being maximised, or gets its former size back, it still has the old size.
+// Tells the window manager which sizes a window may have.
+void WindowPlaces::addSizeLimits (juce::ComponentPeer& peer, XSizeHints& hints)
+{
+    const auto* window = dynamic_cast<const juce::ResizableWindow*> (&peer.getComponent());
+    const bool canBeMaximised = (peer.getStyleFlags() & juce::ComponentPeer::windowHasMaximiseButton) != 0;
+    if (window != nullptr && window->isResizable())
+        addSmallestSize (peer, hints);
+    else if (! canBeMaximised)
+        keepSize (hints);
+}
+
+// Whether a window fills the screen, or soon will.
 bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds)
 {
     const auto& place = places[getWindow (peer)];
@@ -130,12 +133,13 @@ bool WindowPlaces::willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<in
     return mayHaveOldSize ? place.shouldBeMaximised : fillsScreen (presentBounds);
 }
 
-// Tells the window manager how small a window may become. A maximised window has no limit, since it may have to fit a smaller screen later.
+// Tells the window manager how small the user may make a window.
 void WindowPlaces::addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints)
 {
     const auto* limits = peer.getConstrainer();
-    if (limits == nullptr || willFillScreen (peer, { hints.x, hints.y, hints.width, hints.height }) || ! fitsEachScreen (*limits))
-        return;
+    const juce::Rectangle presentBounds (hints.x, hints.y, hints.width, hints.height);
+    if (limits == nullptr || willFillScreen (peer, presentBounds) || ! fitsEachScreen (*limits))
+        return;                                          // a window that fills the screen may have to fit a smaller one later
     const auto scale = peer.getComponent().getDesktopScaleFactor();
     hints.flags |= PMinSize;
     hints.min_width = static_cast<int> (limits->getMinimumWidth() * scale);
@@ -159,7 +163,7 @@ void WindowPlaces::windowChanged (Window window)
     tellToolkit (window, isNowMaximised);
 }
 
-// Tells the toolkit that a window is maximised or has its former size back. It has to know this before it sees the new size.
+// Tells the toolkit that a window is maximised or has its former size back.
 void WindowPlaces::tellToolkit (Window window, bool isMaximised)
 {
     auto* peer = findPeer (window);
@@ -194,14 +198,13 @@ void WindowPlaces::rememberPositions()
 {
     forEachUnmaximised ([] (const auto& window, Place& place)
     {
-        const bool isFirstTime = ! place.userPosition.has_value();
         const bool wasMovedByUser = window.getPosition() != place.restoredPosition;
-        if (isFirstTime || wasMovedByUser)
+        if (! place.userPosition.has_value() || wasMovedByUser)
             place.userPosition = window.getPosition();
     });
 }
 
-// Called twice after a change of the screens: first to restore the windows' positions again, and then to note where they are now.
+// Restores the windows' positions again after a change of the screens, and at the next call notes where the windows are now.
 void WindowPlaces::timerCallback()
 {
     const bool isFirstCall = mustRestoreAgain;

@@ -39,7 +39,7 @@ private:
 
     void moveOrMaximise (Window window, juce::Rectangle<int> bounds, bool isNowMaximised);
     void setMaximised (Window window, bool shouldBeMaximised);
-    void tellToolkit (Window window, bool isMaximised);
+    void tellToolkit (Window window, bool isMaximised);  // before the toolkit sees the new size
     bool willFillScreen (juce::ComponentPeer& peer, juce::Rectangle<int> presentBounds);
     void addSmallestSize (juce::ComponentPeer& peer, XSizeHints& hints);
     template <typename Action> void forEachUnmaximised (Action action);

@@ -5,24 +5,25 @@
 
 #include <X11/Xlib.h>
 
-// Makes the X server ready for the toolkit, which would end the program if no window manager has ever run there. False: no server answers.
-bool platform::prepareDisplay()
+// Makes names known to the X server without which the toolkit would end the program. Usually, a window manager has done so.
+static void addNamesForToolkit (Display* display)
 {
-    // Without this, Xlib would keep an input method waiting for ever if a text field closes while the input method still has a key.
-    setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);
-
-    // The connection stays open, because a server forgets the names below when its last client leaves. While it does so, it refuses one connection.
-    static Display* display = XOpenDisplay (nullptr);
-    if (display == nullptr)
-        display = XOpenDisplay (nullptr);
-    if (display == nullptr)
-        return false;
-
-    // The toolkit takes it for granted that a window manager has made these names known.
     const char* names[] { "WM_PROTOCOLS", "WM_TAKE_FOCUS", "WM_DELETE_WINDOW", "_NET_WM_PING", "WM_CHANGE_STATE", "WM_STATE",
                           "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_WM_STATE", "_NET_WM_STATE_HIDDEN", "_NET_WM_STATE_FULLSCREEN" };
     Atom atoms[std::size (names)];
     XInternAtoms (display, const_cast<char**> (names), static_cast<int> (std::size (names)), False, atoms);
     XSync (display, False);
+}
+
+// Prepares the X server for the toolkit. False: no server answers.
+bool platform::prepareDisplay()
+{
+    setenv ("LIBX11_ENABLE_FABRICATED_ORDER", "0", 1);   // or Xlib may keep an input method waiting for ever when a text field closes
+    auto* display = XOpenDisplay (nullptr);
+    if (display == nullptr)
+        display = XOpenDisplay (nullptr);                // a server that restarts refuses the first attempt
+    if (display == nullptr)
+        return false;
+    addNamesForToolkit (display);                        // they last as long as this connection, which stays open
     return true;
 }

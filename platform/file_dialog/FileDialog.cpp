@@ -83,16 +83,17 @@ bool isNewFileDialog (Window window)
     return ! process.empty() && getParentProcess (process[0]) == getpid();
 }
 
-// Puts a window over the middle of its owner, within the screen. Window managers don't do this for the file dialogs of GTK 4.
+// Puts a window over the middle of its owner, but not beyond the edges of the screen.
 void centreOver (Window window, Window owner)
 {
     XWindowAttributes inner {}, outer {};
     if (XGetWindowAttributes (getDisplay(), window, &inner) == 0 || XGetWindowAttributes (getDisplay(), owner, &outer) == 0)
         return;
-    int x = (outer.width - inner.width) / 2, y = (outer.height - inner.height) / 2;
+    int ownerX = 0, ownerY = 0;
     Window unused {};
-    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, x, y, &x, &y, &unused))
+    if (! XTranslateCoordinates (getDisplay(), owner, outer.root, 0, 0, &ownerX, &ownerY, &unused))
         return;
+    const int x = ownerX + (outer.width - inner.width) / 2, y = ownerY + (outer.height - inner.height) / 2;
     const int widthWithFrame = inner.x + inner.width, heightWithTitleBar = inner.y + inner.height;
     const int largestX = WidthOfScreen (outer.screen) - widthWithFrame, largestY = HeightOfScreen (outer.screen) - heightWithTitleBar;
     XMoveWindow (getDisplay(), window, std::max (0, std::min (x, largestX)), std::max (0, std::min (y, largestY)));
@@ -107,7 +108,7 @@ bool keepFileDialogAbove (const juce::Component& owner)
     if (ownerPeer == nullptr || fileDialog == windows.end())
         return false;
     setOwner (*fileDialog, getWindow (*ownerPeer));
-    centreOver (*fileDialog, getWindow (*ownerPeer));
+    centreOver (*fileDialog, getWindow (*ownerPeer));    // window managers don't do this for the file dialogs of GTK 4
     XFlush (getDisplay());
     return true;
 }
@@ -176,8 +177,7 @@ void FileDialog::timerCallback()
     }
     stopTimer();
     const auto output = dialogProcess.readAllProcessOutput().trimCharactersAtEnd ("\n");
-    const bool isPath = output.startsWithChar ('/');
-    if (isPath)
+    if (output.startsWithChar ('/'))
         callBack (std::move (onChosen), juce::File (output));
 }
 }

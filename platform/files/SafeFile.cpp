@@ -89,14 +89,14 @@ safe_file::Reading safe_file::read (const std::string& path, std::string& conten
     return error == 0 ? Reading::done : Reading::failed;
 }
 
-// Renames the old file if it is damaged. False, with errno: it is still there.
+// Renames a damaged file, so that it isn't overwritten. False, with errno: that has failed.
 static bool keepIfDamaged (const std::string& path, bool isDamaged)
 {
     const bool mustBeKept = isDamaged || isDamagedFile (path);
     return ! mustBeKept || safe_file::setAside (path) || errno == ENOENT;
 }
 
-// Replaces a file only once its new content is on the disk. A damaged old file is renamed and kept. False, with errno: the old file is still there.
+// Replaces a file only once its new content is on the disk. False, with errno: the old file is still there.
 bool safe_file::replace (const std::string& path, std::string_view content, int mode, bool isOldFileDamaged)
 {
     std::error_code ignored;

@@ -49,13 +49,13 @@ struct HelperProcess::Process
         return error == 0;
     }
 
-    // Waits until the helper has ended. Its id is released last, since another process may get it then, which must not be killed.
+    // Waits until the helper has ended, and then lets the system give its id to another process.
     void waitForEnd()
     {
         waitForExit (id);
         const std::lock_guard lock (mutex);
         hasEnded = true;
-        releaseProcessId (id);
+        releaseProcessId (id);                           // not earlier, or the other thread could kill the next process with this id
         ended.notify_all();
     }
 

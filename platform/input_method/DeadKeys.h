@@ -1,8 +1,6 @@
 // Signs that take two keys or more: on some keyboards " is a dead key and the space bar, é the same key and e. The toolkit ignores dead keys.
 #pragma once
 
-#include <optional>
-
 #include <X11/keysym.h>
 
 #include "platform/desktop_windows/WindowManager.h"
@@ -16,23 +14,22 @@ class DeadKeys
 public:
     explicit DeadKeys (Window anyWindow) : window (anyWindow) {}
 
-    // Takes the keys of a sign, and returns the sign with the last key: é after ' and e. Nothing: the key belongs to no sign, and counts by itself.
-    std::optional<juce::String> take (XEvent press)
+    // Takes the keys of a sign, as ' and e of é, and writes the sign when its last key has come. False: this key belongs to no sign.
+    bool take (XEvent press, juce::String& sign)
     {
         KeySym key = NoSymbol;
         XLookupString (&press.xkey, nullptr, 0, &key, nullptr);
         if (context == nullptr && beginsSign (key))
             openContext();
         const int eventsBefore = XQLength (getDisplay());
-        const bool belongsToSign = context != nullptr && XFilterEvent (&press, window) != 0;
-        if (! belongsToSign)
-            return {};
-        const auto formerKey = latestKey;
-        latestKey = key;
-        const bool hasXlibSentSign = XQLength (getDisplay()) != eventsBefore;
-        if (hasXlibSentSign)
-            return readSign();
-        return endsWithoutSign (formerKey, key) ? std::nullopt : std::optional (juce::String());
+        const bool isTaken = context != nullptr && XFilterEvent (&press, window) != 0;
+        if (! isTaken)
+            return false;
+        const auto formerKey = std::exchange (latestKey, key);
+        const bool isSignComplete = XQLength (getDisplay()) != eventsBefore;
+        if (isSignComplete)
+            sign = readSign();
+        return isSignComplete || ! endsWithoutSign (formerKey, key);
     }
 
 private:

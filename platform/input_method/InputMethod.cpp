@@ -15,7 +15,7 @@ namespace platform
 
 namespace
 {
-constexpr Window noWindow = 0;
+constexpr Window noWindow = 0, noProperty = 0;
 
 // Limits how long the program waits for an answer of the input method.
 class AnswerLimit final : private juce::HighResolutionTimer
@@ -24,7 +24,7 @@ public:
     explicit AnswerLimit (Window anyWindow) : hiddenWindow (anyWindow) {}
     ~AnswerLimit() override { stopTimer(); }
 
-    // Calls a function that waits for the input method. After some seconds, a timer ends the wait, and the result is false.
+    // Calls a function that waits for the input method. False: the method hasn't answered in time.
     template <typename Function> bool call (Function function)
     {
         startCounting();
@@ -34,14 +34,13 @@ public:
     }
 
 private:
-    // The timer goes on running, because a new thread for each key would take longer.
     void startCounting()
     {
         const std::scoped_lock lock (mutex);
         isWaiting = true;
         secondsWaited = 0;
         if (! isTimerRunning())
-            startTimer (1000);
+            startTimer (1000);                           // goes on running, because a new thread for each key would take longer
     }
 
     void stopCounting() { const std::scoped_lock lock (mutex); isWaiting = false; }
@@ -57,10 +56,10 @@ private:
             sendInvalidAnswers();
     }
 
-    // Makes Xlib stop waiting, by answers that it can't read. They need a connection of their own, since the usual one is waiting.
+    // Makes Xlib stop waiting for the input method, by sending it answers that it can't read.
     void sendInvalidAnswers() const
     {
-        auto* connection = XOpenDisplay (nullptr);
+        auto* connection = XOpenDisplay (nullptr);       // the usual connection is waiting
         if (connection == nullptr)
             return;
         constexpr auto answerToConnecting = "_XIM_XCONNECT", otherAnswer = "_XIM_PROTOCOL";
@@ -119,7 +118,7 @@ struct InputMethod::Bridge : private juce::Timer
             return result;
         if (isFromUser (*event))
             noteUse();
-        watchMethodWindow (*event);
+        watchMethod (*event);
         if (isKey (*event))
             makeTextOf (*event);
         else if (method != nullptr && showToMethod (*event))
@@ -127,7 +126,7 @@ struct InputMethod::Bridge : private juce::Timer
         return result;
     }
 
-    // Makes text of a key, by the input method or else by dead keys. The event is emptied then.
+    // Lets the input method or else the dead keys make text of a key.
     void makeTextOf (XEvent& event)
     {
         if (method != nullptr)
@@ -148,18 +147,19 @@ struct InputMethod::Bridge : private juce::Timer
     // Whether an event holds text from the input method. Such text comes as a key without a number.
     static bool isTextOfMethod (const XEvent& event) { return event.type == keyPress && event.xkey.keycode == 0; }
 
-    // Connects with the input method when it has answered askForLanguages(), and notices when it closes.
-    void watchMethodWindow (const XEvent& event)
+    // Connects with the input method once it has answered, and notices when it closes.
+    void watchMethod (const XEvent& event)
     {
-        const bool isAnswer = event.type == SelectionNotify && event.xselection.requestor == hiddenWindow && event.xselection.property != noWindow;
-        if (isAnswer && method == nullptr)
+        if (method == nullptr && isAnswer (event.xselection))
             connect();
-        const bool hasMethodClosed = event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow;
-        if (hasMethodClosed)
+        if (isEndOfMethod (event))
             allowNextAttempt();
     }
 
-    // Lets the input method make text of a key. The toolkit still sees each released key, or it would believe that Shift is down.
+    bool isEndOfMethod (const XEvent& event) const { return event.type == DestroyNotify && event.xdestroywindow.window == askedMethodWindow; }
+    bool isAnswer (const XSelectionEvent& e) const { return e.type == SelectionNotify && e.requestor == hiddenWindow && e.property != noProperty; }
+
+    // Lets the input method make text of a key, if the user is in a text field.
     void offerToMethod (XEvent& event)
     {
         tellFocus();
@@ -167,7 +167,7 @@ struct InputMethod::Bridge : private juce::Timer
             return;
         lastKeyTime = juce::Time::getMillisecondCounter();
         const bool isTaken = showToMethod (event);
-        if (isTaken && event.type == keyPress)
+        if (isTaken && event.type == keyPress)           // without released keys, the toolkit would believe that Shift is down
             hideFromToolkit (event);
         else if (isTextOfMethod (event))
             insertText (event);
@@ -179,33 +179,34 @@ struct InputMethod::Bridge : private juce::Timer
         event = {};
     }
 
-    // Returns whether the input method takes an event. Xlib may hide the first key of a text field from the method, so that key is shown twice.
+    // Returns whether the input method takes an event. For the first key in a text field, Xlib may need a second attempt.
     bool showToMethod (XEvent& event)
     {
         const bool isFirstKey = isNewField && isKey (event) && event.xkey.keycode != 0;
         if (isFirstKey)
             isNewField = false;
         const auto window = isKey (event) ? contextWindow : noWindow;
+        const int attempts = isFirstKey ? 2 : 1;
         bool isTaken = false;
-        callWithTimeLimit ([&] { isTaken = XFilterEvent (&event, window) != 0 || (isFirstKey && XFilterEvent (&event, window) != 0); });
+        callWithTimeLimit ([&] { for (int i = 0; i < attempts && ! isTaken; ++i) isTaken = XFilterEvent (&event, window) != 0; });
         return isTaken;
     }
 
-    // Puts signs that take several keys, as é does, into the focused text: in passwords and fields for numbers and codes, too.
+    // Puts signs that take several keys, as é does, into the focused text, also into passwords.
     void offerToDeadKeys (XEvent& event)
     {
         auto* target = dynamic_cast<juce::TextInputTarget*> (juce::Component::getCurrentlyFocusedComponent());
         if (target == nullptr || ! target->isTextInputActive())
             return;
-        const auto sign = deadKeys.take (event);
-        if (! sign.has_value())
+        juce::String sign;
+        if (! deadKeys.take (event, sign))
             return;
         hideFromToolkit (event);
-        if (sign->isNotEmpty())
-            target->insertTextAtCaret (*sign);
+        if (sign.isNotEmpty())
+            target->insertTextAtCaret (sign);
     }
 
-    // Types the key that has opened a text field into that field, by way of the input method. False: that isn't possible.
+    // Types the latest key once more, into the text field that it has opened. False: that isn't possible.
     bool repeatKey()
     {
         const bool isInTextField = findEditorForInputMethod (juce::Component::getCurrentlyFocusedComponent()) != nullptr;
@@ -255,7 +256,7 @@ struct InputMethod::Bridge : private juce::Timer
         event = {};
     }
 
-    // Keeps the input method informed. It learns the place of the caret only in a pause of typing, or keys could change their order.
+    // Keeps the input method informed about the text field in which the user types.
     void timerCallback() override
     {
         handleWaitingEvents();
@@ -264,7 +265,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (method == nullptr && mayTypeSoon)
             lookForMethod();
         tellFocus();
-        if (! isTyping())
+        if (! isTyping())                                // or keys could change their order
             tellPlaceOfCaret();
     }
 
@@ -313,7 +314,7 @@ struct InputMethod::Bridge : private juce::Timer
         if (methodWindow == noWindow || methodWindow == askedMethodWindow)
             return;
         askedMethodWindow = methodWindow;
-        XSelectInput (display, methodWindow, StructureNotifyMask);
+        XSelectInput (display, methodWindow, StructureNotifyMask);       // tells when the method closes
         askForLanguages (methodId);
     }
 
@@ -331,7 +332,7 @@ struct InputMethod::Bridge : private juce::Timer
         XConvertSelection (display, methodId, languages, languages, hiddenWindow, CurrentTime);
     }
 
-    // Connects with the input method.
+    // Connects with the input method, and asks Xlib to report when the method closes.
     void connect()
     {
         const ScopedUtf8Locale locale;
@@ -339,8 +340,8 @@ struct InputMethod::Bridge : private juce::Timer
         callWithTimeLimit ([this] { method = XOpenIM (display, nullptr, nullptr, nullptr); });
         if (method == nullptr)
             return;
-        XIMCallback callWhenClosed { nullptr, methodEnded };
-        callWithTimeLimit ([&] { XSetIMValues (method, XNDestroyCallback, &callWhenClosed, nullptr); });
+        static XIMCallback callWhenClosed { nullptr, methodEnded };
+        callWithTimeLimit ([this] { XSetIMValues (method, XNDestroyCallback, &callWhenClosed, nullptr); });
     }
 
     // Called by Xlib, which has freed the input method and its contexts itself.
@@ -372,7 +373,7 @@ struct InputMethod::Bridge : private juce::Timer
 
     void leaveContext() const { if (context != nullptr) XUnsetICFocus (context); }
 
-    // Each window has a context of its own, in which the input method remembers whether the user types Chinese in that window.
+    // Tells the input method that the user is in a text field of this window.
     void enterContext (Window window)
     {
         const bool isOpen = context != nullptr && contextWindow == window;
@@ -400,6 +401,7 @@ struct InputMethod::Bridge : private juce::Timer
         });
     }
 
+    // Each window has a context of its own, in which the input method remembers whether the user types Chinese there.
     XIC getContext (Window window)
     {
         if (contexts[window] == nullptr)
@@ -434,13 +436,12 @@ struct InputMethod::Bridge : private juce::Timer
         auto* peer = focused != nullptr ? focused->getPeer() : nullptr;
         if (editor == nullptr || peer == nullptr)
             return {};
-        const auto caret = peer->getComponent().getLocalArea (focused, editor->getCaretRectangleForCharIndex (editor->getCaretPosition()));
-        return (caret.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
+        const auto caretInEditor = editor->getCaretRectangleForCharIndex (editor->getCaretPosition());
+        const auto caretInWindow = peer->getComponent().getLocalArea (focused, caretInEditor);
+        return (caretInWindow.getBottomLeft().toFloat() * focused->getDesktopScaleFactor()).roundToInt();
     }
 
-    static constexpr juce::uint32 lookInterval = 1000;
-    static constexpr juce::uint32 typingPause = 150;
-    static constexpr juce::uint32 awayAfter = 2000;      // without a user there is little to wait for
+    static constexpr juce::uint32 lookInterval = 1000, typingPause = 150, awayAfter = 2000;      // milliseconds
     static constexpr int usualInterval = 30, restingInterval = 250, pauseAfterSilence = 60'000;
     static inline Bridge* instance = nullptr;
 

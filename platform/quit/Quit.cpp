@@ -3,7 +3,7 @@
 #include <juce_events/juce_events.h>
 #include <sys/eventfd.h>
 
-// Ends the program. The toolkit may overlook a single quit() after a dialog, so this calls it again and again until the program ends.
+// Has the message loop call quit() again and again until the program ends, because a single call may be overlooked after a dialog.
 void platform::quitProgram()
 {
     static const int alwaysReadable = eventfd (1, EFD_CLOEXEC | EFD_NONBLOCK);

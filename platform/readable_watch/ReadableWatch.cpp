@@ -46,7 +46,7 @@ public:
     JUCE_DECLARE_SINGLETON (Watches, false)
 
 private:
-    // Lets the message loop call many callbacks at once, so that its list of them is large enough for good. It must not grow during a callback.
+    // Enlarges the message loop's list of callbacks for good, because the list must not grow while one of them runs.
     static void reserveRoomInCallbackList()
     {
         std::array<int, 16> descriptors {};
@@ -60,6 +60,7 @@ private:
         }
     }
 
+    // Adds a callback that does nothing, for a new descriptor that can always be read.
     static int addReadableDescriptor()
     {
         const int descriptor = eventfd (1, EFD_CLOEXEC);

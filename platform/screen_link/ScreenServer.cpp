@@ -90,16 +90,14 @@ void setPointerShape (rfbScreenInfoPtr vncServer, const PointerShape& shape)
 char* pixelsOf (SharedScreen& screen) { return reinterpret_cast<char*> (screen.getPixels()); }
 SharedScreen& screenOf (rfbClientPtr viewer) { return *static_cast<SharedScreen*> (viewer->screen->screenData); }
 
-// Prepares the VNC library to show a screen. The screen and the passwords must exist as long as the result does.
+// Prepares the VNC library to show a screen to viewers who know one of the passwords.
 rfbScreenInfoPtr makeVncServer (SharedScreen& screen, char** passwords)
 {
     auto* vncServer = rfbGetScreen (nullptr, nullptr, screen.getWidth(), screen.getHeight(), bitsPerColour, coloursPerPixel, bytesPerPixel);
     vncServer->screenData = &screen;
     vncServer->frameBuffer = pixelsOf (screen);
-    constexpr int noNetwork = 0;
-    vncServer->port = noNetwork;
-    vncServer->ipv6port = noNetwork;
-    vncServer->authPasswdData = passwords;
+    vncServer->port = vncServer->ipv6port = 0;           // not over the network
+    vncServer->authPasswdData = passwords;               // not copied
     vncServer->passwordCheck = rfbCheckPasswordByList;
     vncServer->ptrAddEvent = [] (int buttons, int x, int y, rfbClientPtr viewer)
     {

@@ -89,14 +89,14 @@ private:
         XWindowAttributes attributes;
         if (XGetWindowAttributes (display, window, &attributes) == 0 || attributes.map_state != IsViewable)
             return;
-        if (isCover (attributes))
+        if (hidesAll (attributes))
             clearPicture();
-        if (attributes.c_class != InputOnly)
+        else if (attributes.c_class != InputOnly)
             copyToPicture (window, attributes);
     }
 
     // GNOME hides minimised windows below an invisible window that covers the screen.
-    bool isCover (const XWindowAttributes& window) const { return window.c_class == InputOnly && window.width >= width && window.height >= height; }
+    bool hidesAll (const XWindowAttributes& window) const { return window.c_class == InputOnly && window.width >= width && window.height >= height; }
 
     void copyToPicture (Window window, const XWindowAttributes& attributes)
     {
@@ -125,7 +125,7 @@ public:
         takesMouseAndKeys (withMouseAndKeys), isWayland (isOwnDisplay && std::getenv ("WAYLAND_DISPLAY") != nullptr)
     {
         if (! isOwnDisplay)
-            surviveEndOf (display, hasDisplayEnded);
+            surviveEndOf (display, isDisplayLost);
     }
 
     ~XScreen() override
@@ -135,22 +135,18 @@ public:
         XCloseDisplay (display);
     }
 
-    // Has the X server report all changes of the screen from now on, and takes the first picture. False: the X server can't do all that is needed.
+    // Has the X server report all changes of the screen from now on, and takes the first picture. False: the X server can't do that.
     bool start()
     {
-        int unused = 0;
-        if (! XShmQueryExtension (display) || ! XDamageQueryExtension (display, &firstDamageEvent, &unused)
-            || ! XFixesQueryExtension (display, &firstFixesEvent, &unused)
-            || (takesMouseAndKeys && ! XTestQueryExtension (display, &unused, &unused, &unused, &unused)))
+        if (! canReportChanges() || (takesMouseAndKeys && ! canMoveMouseAndPressKeys()))
             return false;
-        constexpr long changesOfSize = StructureNotifyMask;
-        XSelectInput (display, root, changesOfSize);
+        XSelectInput (display, root, StructureNotifyMask);
         XFixesSelectCursorInput (display, root, XFixesDisplayCursorNotifyMask);
         damage = XDamageCreate (display, root, XDamageReportBoundingBox);
         return takePicture (DisplayWidth (display, DefaultScreen (display)), DisplayHeight (display, DefaultScreen (display)));
     }
 
-    bool isLost() const override { return hasDisplayEnded; }
+    bool isLost() const override { return isDisplayLost; }
     int getWidth() const override { return width; }
     int getHeight() const override { return height; }
     uint32_t* getPixels() override { return reinterpret_cast<uint32_t*> (memory.shmaddr); }
@@ -159,13 +155,12 @@ public:
     ScreenArea refresh() override
     {
         const auto changes = readEvents();
-        if (hasDisplayEnded)
+        if (isDisplayLost)
             return {};
         const bool hasNewSize = changes.width != width || changes.height != height;
         if (hasNewSize)
             return changeSize (changes.width, changes.height);
-        const bool isChangedAreaKnown = ! isWayland;
-        return isChangedAreaKnown ? copyArea (findPartOnScreen (changes.changedArea)) : copyAllAndCompare();
+        return isWayland ? copyAllAndCompare() : copyArea (findPartOnScreen (changes.changedArea));
     }
 
     // The shape of the mouse pointer, if it has changed since the last call.
@@ -227,6 +222,15 @@ private:
     struct HeldKey { KeyCode code; bool withShift; };
     struct ScreenChanges { ScreenArea changedArea; int width, height; };
 
+    bool canReportChanges()
+    {
+        int unused = 0;
+        return XShmQueryExtension (display) && XDamageQueryExtension (display, &firstDamageEvent, &unused)
+               && XFixesQueryExtension (display, &firstFixesEvent, &unused);
+    }
+
+    bool canMoveMouseAndPressKeys() const { int unused = 0; return XTestQueryExtension (display, &unused, &unused, &unused, &unused); }
+
     // Reads what the X server has reported since the last call: the area that has changed, and the present size of the screen.
     ScreenChanges readEvents()
     {
@@ -267,7 +271,7 @@ private:
     ScreenArea changeSize (int newWidth, int newHeight)
     {
         endPicture();
-        hasDisplayEnded = ! takePicture (newWidth, newHeight);
+        isDisplayLost = ! takePicture (newWidth, newHeight);
         return { 0, 0, newWidth, newHeight };
     }
 
@@ -332,7 +336,7 @@ private:
     // Lets an unused key type a character that the keyboard lacks, such as a Chinese one. Returns 0 if no key is unused.
     KeyCode addToKeyboard (uint32_t symbol)
     {
-        const auto key = takeSpareKey();
+        const auto key = chooseUnusedKey();
         if (key == 0)
             return 0;
         setSymbol (key, symbol);
@@ -341,19 +345,19 @@ private:
         return key;
     }
 
-    // The spare keys take turns, so that programs have time to notice what a key types.
-    KeyCode takeSpareKey()
+    // Chooses the unused key that was chosen longest ago. Returns 0 if no key is unused.
+    KeyCode chooseUnusedKey()
     {
-        if (spareKeys.empty())
-            spareKeys = findSpareKeys();
-        if (spareKeys.empty())
+        if (unusedKeys.empty())
+            unusedKeys = findUnusedKeys();
+        if (unusedKeys.empty())
             return 0;
-        std::rotate (spareKeys.begin(), spareKeys.begin() + 1, spareKeys.end());
-        return spareKeys.back();
+        std::rotate (unusedKeys.begin(), unusedKeys.begin() + 1, unusedKeys.end());
+        return unusedKeys.back();
     }
 
     // Finds some keys that type nothing on this keyboard.
-    std::vector<KeyCode> findSpareKeys() const
+    std::vector<KeyCode> findUnusedKeys() const
     {
         constexpr size_t enoughKeys = 12;
         std::vector<KeyCode> found;
@@ -482,7 +486,7 @@ private:
     Display* const display;
     const Window root;
     const bool takesMouseAndKeys, isWayland;
-    std::atomic<bool> hasDisplayEnded { false };         // or can't be shown any more
+    std::atomic<bool> isDisplayLost { false };           // it has ended, or can't be shown any more
     int firstDamageEvent = 0, firstFixesEvent = 0;       // numbers that the X server has given to the events of these extensions
     Damage damage = 0;
 
@@ -495,8 +499,8 @@ private:
 
     int heldButtons = 0;
     std::map<uint32_t, HeldKey> heldKeys;                // by symbol
-    std::vector<KeyCode> spareKeys;                      // the one that was used longest ago is the first
-    std::set<KeyCode> changedKeys;                       // spare keys that type something at present
+    std::vector<KeyCode> unusedKeys;                     // in turn, so that programs have time to notice what a key types
+    std::set<KeyCode> changedKeys;                       // unused keys that type something at present
 };
 }
 

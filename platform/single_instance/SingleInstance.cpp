@@ -67,10 +67,10 @@ std::vector<int> findProcessesOf (const juce::File& program)
     return processes;
 }
 
-enum class FolderLock { ours, ofAnotherCopy, none };
+enum class FolderLock { ours, ofAnotherCopy, none };     // none: copies that can't write there may run side by side
 
-// Locks the program's folder until the program ends, unless another copy has. Copies that can't write there may run side by side.
-static FolderLock lockRunFolder()
+// Locks the program's folder until the program ends, unless another copy of the program has locked it.
+static FolderLock tryToLockRunFolder()
 {
     const auto path = runFolder().getFullPathName();
     static const int folder = open (path.toRawUTF8(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -86,19 +86,17 @@ static FolderLock lockRunFolder()
 static bool doesAnotherCopyKeepLock()
 {
     constexpr int longestWait = 1000, pause = 20;        // milliseconds
-    for (int waited = 0; waited < longestWait && lockRunFolder() == FolderLock::ofAnotherCopy; waited += pause)
+    for (int waited = 0; waited < longestWait && tryToLockRunFolder() == FolderLock::ofAnotherCopy; waited += pause)
         juce::Thread::sleep (pause);
-    return lockRunFolder() == FolderLock::ofAnotherCopy;
+    return tryToLockRunFolder() == FolderLock::ofAnotherCopy;
 }
 
 // Whether another copy of the program runs, started by this user or by another one.
 bool isAnotherInstanceRunning()
 {
-    const bool isOnlyCopy = lockRunFolder() == FolderLock::ours;
-    if (isOnlyCopy)
+    if (tryToLockRunFolder() == FolderLock::ours)
         return false;
-    const bool hasThisUserStartedCopy = ! findProcessesOf (thisProgram()).empty();
-    return hasThisUserStartedCopy || doesAnotherCopyKeepLock();
+    return ! findProcessesOf (thisProgram()).empty() || doesAnotherCopyKeepLock();
 }
 
 // Asks processes to quit, and kills those that still run after this time. False: some can't be ended.
