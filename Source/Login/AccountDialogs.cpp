@@ -39,21 +39,12 @@ private:
 class RegisterForm final : public AccountForm
 {
 public:
-    explicit RegisterForm (bool backToHome) : AccountForm ("立即注册"_s), flow (backToHome)
+    explicit RegisterForm (bool backToHome) : AccountForm ("立即注册"_s), loginFlow (backToHome)
     {
         phone.getEditor().setInputRestrictions (11, "0123456789");
-        makeLink (haveAccount);
-        haveAccount.onClick = [this] { endDialog (*this, wantsLogin); };
-        makeLink (agreement);
-        agreement.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
-        lastRow.addAndMakeVisible (consent);
-        lastRow.addAndMakeVisible (agreement);
-        lastRow.addAndMakeVisible (haveAccount);
         addFields ({ &phone, &code, &password, &repeated });
-        fieldsByRefusal = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
-        consent.onReturnKey = repeated.getEditor().onReturnKey;
-        consent.onClick = [this] { showError ({}); };    // An error may have asked the user to tick this box.
-        addRow (lastRow, 30);
+        fieldsToCorrect = { { takenPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
+        addConsentAndLinks();
     }
 
     void resized() override
@@ -65,6 +56,21 @@ public:
     }
 
 private:
+    // Adds the box by which the user accepts the terms of use, a link to these terms, and a link to the login.
+    void addConsentAndLinks()
+    {
+        consent.onClick = [this] { showError ({}); };    // An error may have asked the user to tick this box.
+        consent.onReturnKey = [this] { button.onClick(); };
+        makeLink (agreement);
+        agreement.onClick = [] { WebDialog::getInstance()->showUrl ("#addr#/agreement?style=white", BaseAddress::none, "用户协议"_s); };
+        makeLink (haveAccount);
+        haveAccount.onClick = [this] { endDialog (*this, wantsLogin); };
+        lastRow.addAndMakeVisible (consent);
+        lastRow.addAndMakeVisible (agreement);
+        lastRow.addAndMakeVisible (haveAccount);
+        addRow (lastRow, 30);
+    }
+
     void submit() override
     {
         if (! checkPhone (phone) || ! checkCode (code) || ! checkNewPassword (password, repeated))
@@ -73,7 +79,7 @@ private:
             return showError ("请先阅读并同意用户协议"_s);
         setBusy (true);
         const RequestFields content { { "phone", phone.getText() }, { "code", code.getText() }, { "password", password.getPassword() } };
-        flow.signIn ({ .requestId = registerRequest, .fields = content, .type = LoginType::password }, [this] (const LoginFlow::Result& result)
+        loginFlow.signIn ({ .requestId = registerRequest, .fields = content, .type = LoginType::password }, [this] (const LoginFlow::Result& result)
         {
             setBusy (false);
             if (result.ok)
@@ -83,7 +89,7 @@ private:
         });
     }
 
-    LoginFlow flow;
+    LoginFlow loginFlow;
     FormField phone { "手机号"_s };
     CodeField code { phone, CodeField::Purpose::registration };
     FormField password { "密码（6到20个字符）"_s, true }, repeated { "再次输入密码"_s, true };
@@ -101,7 +107,7 @@ public:
     using AccountForm::AccountForm;
 
 protected:
-    // Sends what the user has typed. Even if he has closed the form meanwhile, he is told that his password was changed.
+    // Sends what the user has typed. If he closes the form before the answer comes, a notice confirms his new password.
     void send (int request, const RequestFields& content)
     {
         setBusy (true);
@@ -135,7 +141,7 @@ public:
     {
         phone.getEditor().setInputRestrictions (11, "0123456789");
         addFields ({ &phone, &code, &password, &repeated });
-        fieldsByRefusal = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
+        fieldsToCorrect = { { unknownPhone, &phone }, { wrongCode, &code }, { unsuitablePassword, &password } };
     }
 
 private:
@@ -156,7 +162,7 @@ public:
     ChangeForm() : RequestForm ("确 定"_s)
     {
         addFields ({ &old, &password, &repeated });
-        fieldsByRefusal = { { wrongPassword, &old }, { unsuitablePassword, &password } };
+        fieldsToCorrect = { { wrongPassword, &old }, { unsuitablePassword, &password } };
     }
 
 private:
@@ -183,7 +189,7 @@ public:
         skip.onClick = [this] { endDialog (*this, dialogCancel); };
         lastRow.addAndMakeVisible (skip);
         addFields ({ &phone, &code });
-        fieldsByRefusal = { { takenPhone, &phone }, { wrongCode, &code } };
+        fieldsToCorrect = { { takenPhone, &phone }, { wrongCode, &code } };
         addRow (lastRow, 24);
     }
 

@@ -328,8 +328,8 @@ void AccountForm::setBusy (bool isNowBusy)
 void AccountForm::showRefusal (int code, const juce::String& message)
 {
     showError (message);
-    const auto wrongField = fieldsByRefusal.find (code);
-    if (wrongField == fieldsByRefusal.end())
+    const auto wrongField = fieldsToCorrect.find (code);
+    if (wrongField == fieldsToCorrect.end())
         return;
     for (auto* field : fields)
         field->getEditor().setHighlightedRegion ({});

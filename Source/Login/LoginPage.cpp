@@ -118,7 +118,7 @@ public:
             phone.setText (user->phone);
         phone.getEditor().setInputRestrictions (11, "0123456789");
         addFields ({ &phone, &code });
-        fieldsByRefusal = { { unknownPhone, &phone }, { wrongCode, &code } };
+        fieldsToCorrect = { { unknownPhone, &phone }, { wrongCode, &code } };
         autoLogin.getToggleStateValue().referTo (page.passwordForm->getAutoLogin());         // The boxes of both forms are ticked together.
         autoLogin.onReturnKey = code.getEditor().onReturnKey;
         addRow (autoLogin, 30);

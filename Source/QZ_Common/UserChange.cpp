@@ -23,6 +23,8 @@ struct Change
 {
     std::optional<UserRecord> newUser;                   // none: the visitor 游客
     bool backToHome = true;
+
+    juce::String getUserName() const { return newUser ? newUser->userName : juce::String(); }    // the visitor has none
 };
 
 std::optional<Change> pendingChange;
@@ -44,17 +46,15 @@ void recordUserType()
         Analytics::getInstance()->registerProperties ({ { "all_user_type", juce::String (UserTypeNames[index]) } });
 }
 
-// Whether the current user signs in once more.
-bool isForSameUser (const Change& change)
+// Whether the user stays the same, for example because he has signed in once more.
+bool keepsCurrentUser (const Change& change)
 {
-    const juce::String nameOfVisitor;
-    const auto newName = change.newUser ? change.newUser->userName : nameOfVisitor;
     const auto* currentUser = CUserMgr::getInstance()->getCurrentUser();
-    return currentUser != nullptr && currentUser->userName == newName;
+    return currentUser != nullptr && currentUser->userName == change.getUserName();
 }
 
 // Whether the current user has to leave for another one.
-bool replacesSomebody (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && ! isForSameUser (change); }
+bool replacesCurrentUser (const Change& change) { return CUserMgr::getInstance()->getCurrentUser() != nullptr && ! keepsCurrentUser (change); }
 
 // Lets all parts of the program load what belongs to the current user.
 void loadUserData()
@@ -74,31 +74,37 @@ void tellStatisticsWhoUsesProgram()
         Analytics::getInstance()->login (users.getUserId());
 }
 
-// Puts the new user in the place of the current one, with his own settings.
-void switchUser (const Change& change)
+// Signs in the new user, or signs out the current one.
+void signInOrOut (const Change& change)
 {
-    const bool isSameUser = isForSameUser (change);
-    if (replacesSomebody (change))
-        getCallbacks (UserChangeStep::endSubscriptions).call();
     if (change.newUser)
         CUserMgr::getInstance()->signIn (*change.newUser);
     else
         CUserMgr::getInstance()->signOut();
     recordUserType();
-    if (! isSameUser)
-        UserSettings::getInstance()->load();
 }
+
+// Puts the new user in the place of the current one, with his own settings.
+void switchUser (const Change& change)
+{
+    if (keepsCurrentUser (change))
+        return signInOrOut (change);
+    if (replacesCurrentUser (change))
+        getCallbacks (UserChangeStep::endSubscriptions).call();
+    signInOrOut (change);
+    UserSettings::getInstance()->load();
+}
+
+// Connects the program to the market for a visitor. Other users are connected when they sign in.
+void connectVisitor (const Change& change) { if (! change.newUser) connectMarketForCurrentUser(); }
 
 // Changes the user, and updates the whole program for the new one.
 void carryOutPendingChange()
 {
-    const auto change = *pendingChange;
-    pendingChange.reset();
+    const auto change = *std::exchange (pendingChange, {});
     switchUser (change);
     loadUserData();
-    const bool hasLoginConnectedMarket = change.newUser.has_value();
-    if (! hasLoginConnectedMarket)
-        connectMarketForCurrentUser();
+    connectVisitor (change);
     tellStatisticsWhoUsesProgram();
     signInCallbacks.call (change.backToHome);
 }
@@ -113,11 +119,11 @@ void closeDialogsAndMenus()
 }
 
 // Whether another user wants to take over, but windows of the current user are still open.
-bool mustWaitForWindows() { return replacesSomebody (*pendingChange) && (UserChangeBlocker::isActive() || isDialogOrMenuOpen()); }
+bool mustWaitForWindows() { return replacesCurrentUser (*pendingChange) && (UserChangeBlocker::isActive() || isDialogOrMenuOpen()); }
 
 void continueUserChange();
 
-// Closes the current user's dialogs and menus, and goes on with the change of user. A window with unsaved work goes on itself when it closes.
+// Closes the current user's dialogs and menus, and goes on with the change of user. Both wait until he has finished unsaved work.
 void closeWindowsAndContinue()
 {
     const bool isWorkUnsaved = UserChangeBlocker::isActive();
@@ -127,19 +133,21 @@ void closeWindowsAndContinue()
     callAfterDelay (timeToClose, &continueUserChange);
 }
 
-// Goes on with a change of user that had to wait. It asks once for a connection to the market, and does without if there is none.
+// Connects the program to the market for the new user, and goes on with the change of user, also if there is no connection.
+void connectMarketAndContinue() { connectMarket (pendingChange->newUser->userId, [] (bool) { continueUserChange(); }); }
+bool mustConnectMarket() { return pendingChange->newUser && ! isMarketUser (pendingChange->newUser->userId); }
+
+// Goes on with a change of user that had to wait.
 void continueUserChange()
 {
     if (! pendingChange)
         return;
     if (mustWaitForWindows())
-        return closeWindowsAndContinue();
-    const auto& newUser = pendingChange->newUser;
-    const bool hasAskedForConnection = ! newUser || isMarketUser (newUser->userId);
-    if (hasAskedForConnection)
-        carryOutPendingChange();
+        closeWindowsAndContinue();
+    else if (mustConnectMarket())
+        connectMarketAndContinue();
     else
-        connectMarket (newUser->userId, [] (bool) { continueUserChange(); });
+        carryOutPendingChange();
 }
 
 // Changes the user at once, or when the dialogs of the current user have closed. Until then, further changes are ignored.
@@ -166,7 +174,7 @@ void changeUser (const UserRecord& user, bool backToHome) { startUserChange ({ u
 void changeToVisitor() { startUserChange ({}); }
 
 bool cancelUserChange() { return std::exchange (pendingChange, {}).has_value(); }
-bool isUserChanging() { return pendingChange && numBlockers == 0 && replacesSomebody (*pendingChange); }
+bool isUserChanging() { return pendingChange && numBlockers == 0 && replacesCurrentUser (*pendingChange); }
 
 UserChangeBlocker::UserChangeBlocker() { ++numBlockers; }
 

@@ -173,15 +173,15 @@ void CUserMgr::signOut()
     saveUserList();
 }
 
-// The secret store has the tokens of users who want to be signed in automatically, and no others.
+// Stores the user's token if he wants to be signed in automatically. Otherwise, his stored token is removed.
 void CUserMgr::updateStoredToken (const UserRecord& user)
 {
     const auto token = user.autoLogin ? user.token : juce::String();
-    const std::pair nameAndToken (user.userName, token);
-    const bool isUpToDate = nameAndToken == storedToken;
+    const bool isUpToDate = userOfStoredToken == user.userName && storedToken == token;
     if (user.userName.isEmpty() || isUpToDate)
         return;
-    storedToken = nameAndToken;
+    userOfStoredToken = user.userName;
+    storedToken = token;
     if (token.isNotEmpty())
         storeSecret (user.userName, token);
     else

@@ -39,20 +39,18 @@ public:
 
     UserRecord* getCurrentUser();                        // the visitor's too; null: nobody
     juce::String getUserId() const { return getUserOrNobody().userId; }
+    juce::String getUserName() const { return getUserOrNobody().userName; }
     juce::String getToken() const { return getUserOrNobody().token; }
     void setToken (const juce::String& token);
     int getUserLevel() const;                            // without 0x400; 1 when nobody is signed in
     void setUserLevel (int level);
 
-    // Login code calls changeUser (UserChange.h), which does this and everything that has to happen around it.
-    void signIn (const UserRecord& user);
+    void signIn (const UserRecord& user);                // called by changeUser (UserChange.h), which does all that has to happen around it
     void signOut();                                      // leaves the visitor 游客
 
-    // The remembered users, the latest first, without their tokens.
-    const std::vector<UserRecord>& getUsers() const { return users; }
+    const std::vector<UserRecord>& getUsers() const { return users; }            // those remembered, the latest first, without their tokens
 
-    // Asks the server whether the latest user's kept token still holds. True: the record is ready for changeUser.
-    // False: no automatic login, no secret store, or the token was refused. Answers once.
+    // Asks the server whether the latest user can be signed in by his stored token. If so, the record is ready for changeUser.
     void resumeLogin (std::function<void (bool accepted, const UserRecord& user)> onAnswer);
 
     juce::String getDeviceId() const { return deviceId; }
@@ -85,7 +83,7 @@ private:
     UserRecord visitor;
     std::vector<UserRecord> users;                       // the first is the current one when somebody is signed in
     juce::String deviceId;
-    std::pair<juce::String, juce::String> storedToken;   // user name and what the secret store holds for him
+    juce::String userOfStoredToken, storedToken;         // what the secret store holds for the latest user; empty: nothing
     juce::String refusedToken;                           // the server refused this token: askServer doesn't send it again
     CallbackList<int, int> levelCallbacks;
     CallbackList<> tokenCallbacks;

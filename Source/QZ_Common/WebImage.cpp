@@ -51,7 +51,7 @@ bool decodeInTime (GdkPixbufLoader* loader, std::string_view content, size_t pie
 }
 
 // Decodes a picture with GTK's library. Callers make sure that it isn't too large, because some versions of the library don't.
-juce::Image decodeWithGtk (const char* format, std::string_view content, size_t pieceLength)
+juce::Image decodeWithGtk (const char* format, std::string_view content, size_t pieceLength = usualPieceLength)
 {
     const std::unique_ptr<GdkPixbufLoader, void (*) (void*)> loader (gdk_pixbuf_loader_new_with_type (format, nullptr), g_object_unref);
     if (loader == nullptr)
@@ -65,12 +65,12 @@ juce::Image decodeWithGtk (const char* format, std::string_view content, size_t 
                       gdk_pixbuf_get_rowstride (picture), gdk_pixbuf_get_n_channels (picture));
 }
 
-// Whether a chunk of a PNG belongs to the picture, unlike texts, for example. The chunk's name follows its length.
+// Whether a chunk of a PNG belongs to the picture, unlike texts, for example. A chunk begins with four bytes for its length and four for its name.
 bool isPartOfPicture (std::string_view chunk)
 {
-    constexpr std::string_view pictureChunks = "IHDR gAMA PLTE tRNS IDAT IEND";
+    constexpr std::string_view namesInPicture = "IHDR gAMA PLTE tRNS IDAT IEND";
     const auto name = chunk.substr (4, 4);
-    return pictureChunks.find (name) != pictureChunks.npos;
+    return namesInPicture.find (name) != std::string_view::npos;
 }
 
 // Removes the texts from a PNG. Even in a short file, they could make libpng take gigabytes of memory.
@@ -100,7 +100,7 @@ juce::Image readPixels (png_image& png)
     return makeImage (rows.data(), (int) png.width, (int) png.height, (int) PNG_IMAGE_ROW_STRIDE (png), 4);
 }
 
-// Decodes a PNG with libpng, or with GTK's library if libpng would make the picture too light.
+// Decodes a PNG. Only pictures with 16 bits per colour are decoded by GTK's library, because libpng would make them too light.
 juce::Image readPng (std::string_view content)
 {
     const auto picture = removeTextsFromPng (content);
@@ -110,13 +110,14 @@ juce::Image readPng (std::string_view content)
     if (! png_image_begin_read_from_memory (&png, picture.data(), picture.size()) || isTooLarge (png.width, png.height))
         return {};
     const bool has16BitsPerColour = (png.format & PNG_FORMAT_FLAG_LINEAR) != 0;
-    return has16BitsPerColour ? decodeWithGtk ("png", picture, usualPieceLength) : readPixels (png);
+    return has16BitsPerColour ? decodeWithGtk ("png", picture) : readPixels (png);
 }
 
 // A JPEG consists of segments. Each begins with the byte 0xff and its kind. Most kinds have their length in the next two bytes.
 juce::uint8 getKind (std::string_view segment) { return segment[0] == '\xff' ? static_cast<juce::uint8> (segment[1]) : 0; }
 bool hasLength (juce::uint8 kind) { return kind >= 0xc0 && kind != 0xff && (kind < 0xd0 || kind > 0xd9); }
 int readNumber (std::string_view segment, size_t place) { return juce::ByteOrder::bigEndianShort (&segment[place]); }
+size_t getLength (std::string_view segment) { return hasLength (getKind (segment)) ? 2 + static_cast<size_t> (readNumber (segment, 2)) : 1; }
 
 // Whether this kind of JPEG segment contains the height and width of the picture.
 bool hasPictureSize (juce::uint8 kind) { return kind >= 0xc0 && kind < 0xd0 && kind != 0xc4 && kind != 0xc8 && kind != 0xcc; }
@@ -124,15 +125,13 @@ bool hasPictureSize (juce::uint8 kind) { return kind >= 0xc0 && kind < 0xd0 && k
 // Finds the segment of a JPEG that contains the height and width of the picture. Empty: there is none.
 std::string_view findPictureSize (std::string_view jpeg)
 {
-    constexpr size_t signatureLength = 2, lengthWithSize = 9;
+    constexpr size_t signatureLength = 2, shortestWithSize = 9;
     jpeg.remove_prefix (signatureLength);
-    while (jpeg.size() >= lengthWithSize)
+    while (jpeg.size() >= shortestWithSize)
     {
-        const auto kind = getKind (jpeg);
-        if (hasPictureSize (kind))
+        if (hasPictureSize (getKind (jpeg)))
             return jpeg;
-        const size_t segmentLength = hasLength (kind) ? 2 + static_cast<size_t> (readNumber (jpeg, 2)) : 1;
-        jpeg.remove_prefix (std::min (segmentLength, jpeg.size()));
+        jpeg.remove_prefix (std::min (getLength (jpeg), jpeg.size()));
     }
     return {};
 }
@@ -153,7 +152,7 @@ juce::Image readGif (std::string_view content)
     if (content.size() < headerLength)
         return {};
     const auto width = juce::ByteOrder::littleEndianShort (&content[widthPlace]), height = juce::ByteOrder::littleEndianShort (&content[heightPlace]);
-    return isTooLarge (width, height) ? juce::Image() : decodeWithGtk ("gif", content, usualPieceLength);
+    return isTooLarge (width, height) ? juce::Image() : decodeWithGtk ("gif", content);
 }
 
 // A PNG or JPEG that was cut off is no error to its reader, so their end is looked for.

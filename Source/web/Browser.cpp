@@ -20,9 +20,9 @@
 
 namespace
 {
-constexpr int sendInterval = 5, coverInterval = 100;     // milliseconds
+constexpr int timeUntilSendingAgain = 5, timeUntilNextSearchForMenus = 100;     // milliseconds
 constexpr juce::uint32 shortestTimeBetweenCrashes = 60000;       // milliseconds
-const char* const loadAddress = "qzAddress=";
+const char* const showAddress = "qzAddress=";
 const char* const showText = "qzLoadString=";
 const char* const showBlankPage = "qzAddress=about:blank";
 constexpr auto noSuchFile = ";0;", fileFollows = ";1;";       // answers to a page that needs a file
@@ -43,17 +43,19 @@ juce::String listTrustedServers()
     return names.joinIntoString (",");
 }
 
-// Whether clicks go through the middle of this area of a component. Then the component counts as transparent.
-bool isTransparent (juce::Component& component, juce::Rectangle<int> area)
+// Whether the user sees this area of the browser through a component in front of it. This is so if his clicks go through the component, too.
+bool isSeenThrough (juce::Component& component, const juce::Component& browser, juce::Rectangle<int> area)
 {
-    return ! component.isOpaque() && ! component.hitTest (area.getCentreX(), area.getCentreY());
+    const auto centre = component.getLocalArea (&browser, area).getCentre();
+    return ! component.isOpaque() && ! component.hitTest (centre.x, centre.y);
 }
 
 // The part of the browser that can't be seen because of a component in front of it.
 juce::Rectangle<int> findPartCoveredBy (juce::Component& component, const juce::Component& browser)
 {
-    const auto sharedArea = browser.getLocalArea (&component, component.getLocalBounds()).getIntersection (browser.getLocalBounds());
-    if (sharedArea.isEmpty() || ! component.isVisible() || isTransparent (component, component.getLocalArea (&browser, sharedArea)))
+    const auto componentArea = browser.getLocalArea (&component, component.getLocalBounds());
+    const auto sharedArea = componentArea.getIntersection (browser.getLocalBounds());
+    if (sharedArea.isEmpty() || ! component.isVisible() || isSeenThrough (component, browser, sharedArea))
         return {};
     return sharedArea;
 }
@@ -173,7 +175,7 @@ void CCefBrowser::sendBytes (const std::string& message)
         return;
     host->process->channel.send ({ .browserId = pageId, .text = message });
     if (hasUnsentMessages())
-        startTimer (sendInterval);
+        startTimer (timeUntilSendingAgain);
 }
 
 // Handles what the program that shows the page has sent, and replaces this program if it has ended.
@@ -181,10 +183,10 @@ void CCefBrowser::readHostMessages()
 {
     const juce::WeakReference<Host> sender (host.get());
     std::vector<platform::ChannelMessage> messages;
-    const bool hasEnded = ! sender->process->channel.receive (messages);
+    const bool isRunning = sender->process->channel.receive (messages);
     deliverMessages (messages, this);
-    const bool isStillNeeded = sender != nullptr;
-    if (hasEnded && isStillNeeded)
+    const bool hasMessageClosedPage = sender == nullptr;
+    if (! isRunning && ! hasMessageClosedPage)
         replaceHost();
 }
 
@@ -204,7 +206,7 @@ void CCefBrowser::endHost()
     embeddedPage = nullptr;
     pageWindow = 0;
     host = nullptr;
-    waitingForPageSince = {};
+    stopWaitingForPage();
     setVideoFillsScreen (false);
 }
 
@@ -233,12 +235,11 @@ void CCefBrowser::restorePage()
     show (pageCommand);
 }
 
-// Reacts to what has happened in the web page. While a new page loads, the user can still use the former one.
+// Reacts to what has happened in the web page.
 void CCefBrowser::handleHostMessage (const HostMessage& message)
 {
-    const bool hasNewPageAnswered = message.pageId == pageId;
-    if (hasNewPageAnswered)
-        waitingForPageSince = {};
+    if (message.pageId == pageId)
+        stopWaitingForPage();
     const auto event = message.text.upToFirstOccurrenceOf ("=", false, false);
     const auto value = message.text.fromFirstOccurrenceOf ("=", false, false);
     if (event == windowOpened)
@@ -321,11 +322,13 @@ void CCefBrowser::sendFile (const juce::String& url, const std::string& number, 
     sendBytes ("qzFetched=" + number + (exists ? fileFollows + content : noSuchFile));
 }
 
+// Shows the page with this address. If it is on show already, it is loaded again only with loadAlways.
 void CCefBrowser::loadURL (const juce::String& url, Loading loading)
 {
-    const bool isShown = host != nullptr && pageCommand == loadAddress + url;
-    if (url.isNotEmpty() && (loading == loadAlways || ! isShown))
-        show (loadAddress + url);
+    const auto command = showAddress + url;
+    const bool isOnShow = isRunning() && pageCommand == command;
+    if (url.isNotEmpty() && (loading == loadAlways || ! isOnShow))
+        show (command);
 }
 
 void CCefBrowser::loadString (const juce::String& html)
@@ -346,12 +349,11 @@ void CCefBrowser::show (const juce::String& newPageCommand)
     sendPageCommand (pageCommand);
 }
 
-// Asks the program that shows web pages for another page. If the page doesn't come within a minute, the program counts as hanging.
+// Asks the program that shows web pages for another page. Each page has a number, so that its messages can be told from those of the former page.
 void CCefBrowser::sendPageCommand (const juce::String& command)
 {
+    startWaitingForPage();
     pageId = getNextPageId (pageId);
-    if (host != nullptr && ! waitingForPageSince)
-        waitingForPageSince = juce::Time::getMillisecondCounter();
     send ("qzBrowserId=" + juce::String (pageId));
     send (command);
 }
@@ -429,7 +431,7 @@ void CCefBrowser::showEmbeddedPage()
     embeddedPage->updateEmbeddedBounds();
     cutOutHiddenParts();
     if (! isTimerRunning())
-        startTimer (coverInterval);
+        startTimer (timeUntilNextSearchForMenus);
 }
 
 // Hides the web page, and paints what lay behind it, which the toolkit doesn't do by itself.
@@ -445,7 +447,7 @@ void CCefBrowser::removePageFromSight()
 bool CCefBrowser::isPageInSight() const { return embeddedPage != nullptr && embeddedPage->getParentComponent() == this; }
 bool CCefBrowser::hasUnsentMessages() const { return host != nullptr && host->process->channel.hasUnsent(); }
 
-// Sends messages that had to wait, and lets menus that have opened appear in front of the web page.
+// Sends messages that had to wait, and cuts out the parts of the web page that menus have hidden since.
 void CCefBrowser::timerCallback()
 {
     if (hasUnsentMessages())
@@ -453,9 +455,9 @@ void CCefBrowser::timerCallback()
     if (isPageInSight())
         cutOutHiddenParts();
     if (hasUnsentMessages())
-        startTimer (sendInterval);
+        startTimer (timeUntilSendingAgain);
     else if (isPageInSight())
-        startTimer (coverInterval);
+        startTimer (timeUntilNextSearchForMenus);
     else
         stopTimer();
 }

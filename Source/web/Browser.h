@@ -1,5 +1,4 @@
-// Browser objects: components that show a web page. The page itself lives in a program of its own (browser_host/), one per
-// browser, so a page that breaks never takes the terminal with it.
+// Components that show a web page. Each page lives in a program of its own (browser_host/), so that it can't break the terminal.
 #pragma once
 
 #include <memory>
@@ -123,6 +122,8 @@ private:
     void show (const juce::String& newPageCommand);
     void sendPageCommand (const juce::String& command);
     void sendSkin();
+    void startWaitingForPage() { if (host != nullptr && ! waitingForPageSince) waitingForPageSince = juce::Time::getMillisecondCounter(); }
+    void stopWaitingForPage() { waitingForPageSince = {}; }
     bool isHostHanging() const;
     bool hasUnsentMessages() const;
     void readHostMessages();

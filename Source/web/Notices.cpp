@@ -56,7 +56,7 @@ juce::String agreementHtml()
 
 JUCE_IMPLEMENT_SINGLETON (MessagePostDialog)
 
-// Puts the window on the desktop once more, because the base class has done so without the flags of this class.
+// Opens the window anew in the style of a notice, and follows its animations, because it closes after the last one.
 MessagePostDialog::MessagePostDialog() : WebWindow ("MessagePostDialog", noticeBrowser, closeButton)
 {
     addToDesktop();

@@ -31,15 +31,15 @@ void PageView::setBrowser (BaseBrowser* newBrowser)
     resized();
 }
 
-// Loads a page, which stays on show if it is only loaded again.
+// Loads a page. If it is on show already, it is loaded again only with loadAlways.
 void PageView::load (const juce::String& url, Loading loading)
 {
     if (url.isEmpty() || browser == nullptr)
         return;
-    if (url != openedAddress)
-        isPageOnShow = false;
-    if (isPageOnShow && loading == loadUnlessShown)
+    const bool isThisPageOnShow = isPageOnShow && url == openedAddress;
+    if (isThisPageOnShow && loading == loadUnlessShown)
         return;
+    isPageOnShow = isThisPageOnShow;
     openedAddress = url;
     startWaiting();
     browser->loadURL (url, loading);
@@ -69,8 +69,7 @@ void PageView::startWaiting()
     retry.cancel();
     waitingTime = 0;
     failed = false;
-    failureNotice.setVisible (false);
-    loadAgainButton.setVisible (false);
+    setFailureVisible (false);
     startTimer (waitingStep);
 }
 
@@ -113,29 +112,23 @@ void PageView::hostMessageArrived (const HostMessage& message)
 
 void PageView::showPage()
 {
-    stopTimer();
+    stopWaiting();
     retry.cancel();                                      // The page may have come after it had counted as failed.
     isPageOnShow = true;
-    spinner.stopLoading();
-    spinner.setVisible (false);
-    failureNotice.setVisible (false);
-    loadAgainButton.setVisible (false);
+    setFailureVisible (false);
     browser->setVisible (true);
 }
 
 // Says that the page can't be loaded, and offers a button to load it again. After a pause, the program tries by itself.
 void PageView::showFailure()
 {
-    stopTimer();
+    stopWaiting();
     retry.schedule();
     isPageOnShow = false;
     failed = true;
-    spinner.stopLoading();
-    spinner.setVisible (false);
     if (browser != nullptr)
         browser->setVisible (false);
-    failureNotice.setVisible (true);
-    loadAgainButton.setVisible (true);
+    setFailureVisible (true);
 }
 
 void PageView::resized()
@@ -145,11 +138,10 @@ void PageView::resized()
         browser->setBounds (area);
     spinner.setBounds (area);
     failureNotice.setBounds (area);
-    // The button lies below the text of the notice. In a low panel it moves up, so that it can be seen.
     const int belowText = area.getCentreY() + 110;
-    const int lowestPlace = area.getBottom() - 20;
+    const int lowestVisiblePlace = area.getBottom() - 20;
     const juce::Rectangle<int> buttonSize (100, 28);
-    loadAgainButton.setBounds (buttonSize.withCentre ({ area.getCentreX(), juce::jmin (belowText, lowestPlace) }));
+    loadAgainButton.setBounds (buttonSize.withCentre ({ area.getCentreX(), juce::jmin (belowText, lowestVisiblePlace) }));
 }
 
 void PageView::paint (juce::Graphics& g) { g.fillAll (findColour (skin::window::background)); }

@@ -28,6 +28,8 @@ private:
     void loadOpenedAddress() { load (openedAddress, loadAlways); }
     void tryAgain();
     void startWaiting();
+    void stopWaiting() { stopTimer(), spinner.stopLoading(); }
+    void setFailureVisible (bool visible) { failureNotice.setVisible (visible), loadAgainButton.setVisible (visible); }
     void showFailure();
     void showPage();
     void timerCallback() override;

@@ -58,7 +58,7 @@ static juce::String removePlaceholders (juce::String url)
     return url;
 }
 
-// Fills in the placeholders of an address, such as #stock# for the code of a share. Only the program's own servers learn who the user is.
+// Fills in the placeholders of an address. Only our own servers learn who the user is. The result is empty if he has to sign in for the page.
 juce::String expandUrl (const juce::String& address, const juce::String& code)
 {
     const auto url = fillInServer (address).replace ("#stock#", code.isNotEmpty() ? code : juce::String ("0"))

@@ -24,14 +24,11 @@ namespace
 // A ranking has the same name whatever share is on show, and whether the user chose it ("user=1") or it opened by itself.
 juce::String nameOfPage (const juce::String& url, const juce::String& code) { return url.replace ("#stock#", code).replace ("&user=0", "&user=1"); }
 
-juce::String nameOfUser()
-{
-    const auto* user = CUserMgr::getInstance()->getCurrentUser();
-    return user != nullptr ? user->userName : juce::String();
-}
+// Whether a page was left with choices that another user has made in it.
+bool hasChoicesOfOtherUser (const juce::var& visit) { return visit["WebState"] != "" && visit["WebUser"] != CUserMgr::getInstance()->getUserName(); }
 
 // The number by which a browser knows a key that means something to any web page, such as Page Down, alone or with Shift. 0: another key.
-int findNumberForBrowser (const juce::KeyPress& key)
+int findX11KeySymbol (const juce::KeyPress& key)
 {
     static const std::map<int, int> numbers {
         { juce::KeyPress::downKey, 0xff54 },     { juce::KeyPress::upKey, 0xff52 },
@@ -100,17 +97,16 @@ void Web_Component::setUrlTemplate (const juce::String& newUrl)
     showPage();
 }
 
-// Shows the panel's page, as soon as the panel itself can be seen.
+// Shows the page of this panel now, or later if the panel can't be seen yet.
 void Web_Component::showPage (Loading loading)
 {
-    isWaitingToBeSeen = ! isShowing();
-    if (isWaitingToBeSeen || urlTemplate.isEmpty())
+    mustShowPageLater = ! isShowing();
+    if (mustShowPageLater || urlTemplate.isEmpty())
         return;
     const auto address = expandUrl (urlTemplate, params.code);
     if (loading == loadAlways || address != shownAddress)
         loadPage (address, loading);
-    shownAddress = address;
-    userOfPage = nameOfUser();
+    userOfPage = CUserMgr::getInstance()->getUserName();
 }
 
 // Loads a page, and leads the user to the place where he has left it.
@@ -122,17 +118,17 @@ void Web_Component::loadPage (const juce::String& address, Loading loading)
     sendUserData (*browser);
     view.load (addState (address, stateKeptByPage), loading);
     dayOfPage = getBeijingDayNumber (dvex::marketTime());
+    shownAddress = address;
 }
 
-// Where the user was when this page closed, or nothing if he hasn't come back to it.
+// Where the user was in this page before it closed. Nothing: a page is open already, or he hasn't been there.
 juce::var Web_Component::findLastVisit() const
 {
-    const bool isOpening = shownAddress.isEmpty();
+    const bool isPageOpen = shownAddress.isNotEmpty();
     const bool isSamePage = stateToRestore["WebPage"] == nameOfPage (urlTemplate, params.code);
-    const bool isSameUser = stateToRestore["WebUser"] == nameOfUser();
-    const bool isPersonal = stateToRestore["WebState"].toString().isNotEmpty();
-    const bool mayRestore = isOpening && isSamePage && (isSameUser || ! isPersonal);
-    return mayRestore ? stateToRestore : juce::var();
+    if (isPageOpen || ! isSamePage || hasChoicesOfOtherUser (stateToRestore))
+        return {};
+    return stateToRestore;
 }
 
 // Pages with figures of the day load again when another day has begun.
@@ -156,7 +152,7 @@ void Web_Component::lookAndFeelChanged()
 // Reacts to what happens in the browser, or does what the web page asks for.
 void Web_Component::hostMessageArrived (const HostMessage& message)
 {
-    if (isLeaving)
+    if (isGoingBack)
         return;
     view.hostMessageArrived (message);
     if (message.text == page_events::loading)
@@ -179,7 +175,7 @@ void Web_Component::forgetFormerPage()
     market.cancelRequests();
 }
 
-// After a click into the page, no link is marked there any more. The panel takes the keyboard, unless the click has opened another window.
+// Gives the panel the keyboard after a click into the page, unless the click has opened another window.
 void Web_Component::pageClicked()
 {
     isLinkMarked = false;
@@ -197,24 +193,25 @@ void Web_Component::focusLost (FocusChangeType)
     browser->unmarkLink();
 }
 
-// Leads the user back to where he came from. A panel beside the main one does this only after he has pressed Escape there.
+// Leads the user back to where he came from. A page beside the main one can do this only if he has pressed Escape in it.
 void Web_Component::leave()
 {
     const bool mayLeave = isMainModule || hasPressedEscape;
     hasPressedEscape = false;
     if (! mayLeave || findMainContentComponent (*this) == nullptr)
         return;
-    isLeaving = true;
+    isGoingBack = true;
     callLater (*this, [this] { goBackInMainWindow(); });
 }
 
+// Goes back in the main window, which usually closes this panel.
 void Web_Component::goBackInMainWindow()
 {
-    const SafePointer self (this);
+    const SafePointer panel (this);
     if (auto* main = findMainContentComponent (*this))
         main->goBack();
-    if (self != nullptr)
-        isLeaving = false;
+    if (panel != nullptr)
+        isGoingBack = false;
 }
 
 void Web_Component::commandArrived (const ComponentCommand& command)
@@ -236,7 +233,7 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// Updates the page after a user has signed in.
+// Shows the page to another user. Most pages have to load again for him.
 void Web_Component::userChanged()
 {
     sendUserData (*browser);
@@ -333,7 +330,7 @@ void Web_Component::sendToPage (const juce::KeyPress& key)
 {
     if (key.isKeyCode (juce::KeyPress::tabKey))
         isLinkMarked = true;
-    browser->pressKey (findNumberForBrowser (key), key.getModifiers().isShiftDown());
+    browser->pressKey (findX11KeySymbol (key), key.getModifiers().isShiftDown());
 }
 
 bool Web_Component::isAboutStock() const
@@ -347,11 +344,11 @@ bool Web_Component::isList() const { return urlTemplate.contains ("#takesReturn#
 // Whether a key has an effect in the web page.
 bool Web_Component::isForPage (const juce::KeyPress& key) const
 {
-    const bool isKeyOfWebPages = findNumberForBrowser (key) != 0;
+    const bool isKeyOfWebPages = findX11KeySymbol (key) != 0;
     if (! isKeyOfWebPages || ! view.isLoaded())
         return false;
     if (key.isKeyCode (juce::KeyPress::tabKey))
-        return hasKeyboardFocus (false);
+        return canMarkLink();
     if (key.isKeyCode (juce::KeyPress::returnKey))
         return canOpenLink();
     return true;
@@ -366,7 +363,7 @@ void Web_Component::resized()
     view.setBounds (minimizeMode == minimized ? area.withHeight (0) : area);
 }
 
-// Remembers the share that is marked in a list. Any other page is about one share, which the other panels show, too.
+// Remembers the share that the user has marked in a list. The share of any other page appears in the other panels, too.
 void Web_Component::setStockLinkage (const juce::String& code)
 {
     if (isList())
@@ -383,7 +380,7 @@ void Web_Component::setStockLinkage (const juce::String& code)
 void Web_Component::rememberStockOfPage (const juce::String& code)
 {
     if (! params.stockList.contains (code))
-        forgetSourceList();
+        forgetListForPageDown();
     params.code = code;
     shownAddress = expandUrl (urlTemplate, code);
 }
@@ -391,7 +388,7 @@ void Web_Component::rememberStockOfPage (const juce::String& code)
 // Whether the user has chosen another share in the page. While the panel is hidden, its page may still be about the former share.
 bool Web_Component::hasUserGoneOnTo (const juce::String& code) const
 {
-    return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! isWaitingToBeSeen;
+    return isMainModule && urlTemplate.contains ("#stock#") && code != params.code && ! mustShowPageLater;
 }
 
 // Shows the share or sector in the chart beside the page, so that the page stays open. False: there is no chart beside the page.

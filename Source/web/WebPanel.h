@@ -1,5 +1,4 @@
-// The panel that shows a web page. It follows the security on show, pages through a list by keyboard, and gives its page
-// what it asks for: the user, the watch list, bars and prices.
+// The panel that shows a web page, and gives this page what it asks for: the user, the watch list, bars and prices.
 #pragma once
 
 #include "QZ_Common/CallbackList.h"
@@ -50,8 +49,9 @@ private:
     bool isList() const;
     bool isForPage (const juce::KeyPress& key) const;
     bool isListLineMarked() const;
+    bool canMarkLink() const { return hasKeyboardFocus (false); }
     bool canOpenLink() const { return isLinkMarked || isListLineMarked(); }
-    bool canGoBack() const { return view.isLoaded() && ! isLeaving; }
+    bool canGoBack() const { return view.isLoaded() && ! isGoingBack; }
     bool hasFieldsToTypeIn() const { return isMainModule && returnLeadsToFields; }
     bool showNeighbourStock (int step);
     void sendToPage (const juce::KeyPress& key);
@@ -65,7 +65,7 @@ private:
     void forgetFormerPage();
     bool staysOpenAtSignIn() const { return urlTemplate.contains ("#staysAtSignIn#"); }
     void rememberStockOfPage (const juce::String& code);
-    void forgetSourceList() { params = {}; }
+    void forgetListForPageDown() { params = {}; }
     void watchListChanged();
     bool showInChartBeside (StockView chart, const juce::String& code);          // false: there is none
     void leave();
@@ -79,11 +79,11 @@ private:
     juce::var stateToRestore { getStateToRestore() };    // from getPageState, for the first page that loads
     juce::StringArray tabUrls;
     int64_t dayOfPage = 0;                               // when the page was loaded
-    bool isLeaving = false;
+    bool isGoingBack = false;
     bool returnLeadsToFields = false;                    // where the user can type
     bool hasPressedEscape = false;                       // since the page was loaded
     bool isLinkMarked = false;                           // Tab has led to a link, which Return opens
-    bool isWaitingToBeSeen = false;                      // then the panel loads its page
+    bool mustShowPageLater = false;                      // then the panel loads its page
     CallbackHandle watchListCallback;
-    PlaceWatcher placeWatcher { *this, [this] { if (isWaitingToBeSeen) showPage(); } };
+    PlaceWatcher placeWatcher { *this, [this] { if (mustShowPageLater) showPage(); } };
 };

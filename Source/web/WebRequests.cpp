@@ -237,11 +237,11 @@ juce::StringArray PageRequest::list (int index) const
 
 Web_Base::Web_Base() : userChangeCallback (subscribeToUserChange (UserChangeStep::endSubscriptions, [this] { userLeaves(); })) {}
 
-// Prepares the page for another user. Only a visitor who signs in keeps what he has typed there.
+// Prepares the page for another user. What a visitor has typed there is kept while he signs in.
 void Web_Base::userLeaves()
 {
     isPageOfFormerUser = true;
-    if (CUserMgr::getInstance()->isSignedIn())
+    if (! CUserMgr::getInstance()->isVisitor())
         setHasUnsentText (false);
 }
 

@@ -151,7 +151,7 @@ void WebWindow::closeWindow()
     windowClosed();
 }
 
-// Prepares a closed window for the next time: without a page, and in its usual size. After setFullScreen (false), it would stay invisible on Wayland.
+// Prepares a closed window for the next time: without a page, and in its usual size.
 void WebWindow::resetClosedWindow()
 {
     if (isVisible())
@@ -159,10 +159,7 @@ void WebWindow::resetClosedWindow()
     if (browser != nullptr)
         endBrowser();
     if (isFullScreen())
-    {
-        removeFromDesktop();
-        addToDesktop();
-    }
+        returnToUsualSize();
 }
 
 void WebWindow::endBrowser()
@@ -182,7 +179,7 @@ void WebWindow::focusGained (FocusChangeType)
     browser->grabKeyboardFocus();
 }
 
-// Sends the user's keys to the page. This works only after the window manager has activated the window, which may take seconds.
+// Sends the user's keys to the page. The window manager may take seconds to allow this, so it is tried several times.
 static void sendKeysWhenActive (juce::Component& page)
 {
     for (const int milliseconds : { 100, 300, 1000, 3000 })

@@ -57,6 +57,7 @@ private:
     void endBrowser();
     void pageCompleted();
     void resetClosedWindow();
+    void returnToUsualSize() { removeFromDesktop(); addToDesktop(); }            // after setFullScreen (false), Wayland wouldn't show the window
 
     const uint32_t browserId;
     PageView view;
