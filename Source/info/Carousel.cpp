@@ -65,12 +65,11 @@ public:
 CSellComponent::CSellComponent() : cache (userFolder().getChildFile ("carousel"))
 {
     setMouseClickGrabsKeyboardFocus (false);
-    const auto keptAdverts = readElements (UserSettings::getInstance()->getValue (archiveKey));
-    if (! keptAdverts.isEmpty())
+    const auto advertsOfLastTime = readElements (UserSettings::getInstance()->getValue (archiveKey));
+    if (! advertsOfLastTime.isEmpty())
     {
-        const auto& first = keptAdverts[0];
-        const auto address = readText (first, addressKey);
-        olderAdvert = { .address = address, .link = readText (first, linkKey), .image = cache.find (address) };
+        const auto address = readText (advertsOfLastTime[0], addressKey);
+        olderAdvert = { .address = address, .link = readText (advertsOfLastTime[0], linkKey), .image = cache.find (address) };
     }
     setSize (200, 300);
     data.listener = this;
@@ -105,18 +104,20 @@ std::vector<CSellComponent::Advert> CSellComponent::readAdverts (const juce::var
     return result;
 }
 
-// Adds an older advert, which is shown until the picture of the new one has been downloaded.
-void CSellComponent::addPlaceholderFor (const Advert& newAdvert)
+// Shows an older advert, if there is one, until the picture of the new advert has been downloaded.
+void CSellComponent::showOlderAdvertBefore (const Advert& newAdvert)
 {
+    if (! olderAdvert.image.isValid())
+        return;
     auto placeholder = olderAdvert;
     placeholder.replacedBy = newAdvert.address;
     adverts.push_back (placeholder);
 }
 
+// Downloads the picture of a new advert.
 void CSellComponent::fetchPicture (const Advert& advert)
 {
-    if (olderAdvert.image.isValid())
-        addPlaceholderFor (advert);
+    showOlderAdvertBefore (advert);
     ++runningDownloads;
     cache.fetch (advert.address, [self = SafePointer (this), advert] (const juce::Image& image)
     {

@@ -32,7 +32,7 @@ private:
 
     void dataArrived() override;
     std::vector<Advert> readAdverts (const juce::var& answer) const;
-    void addPlaceholderFor (const Advert& newAdvert);
+    void showOlderAdvertBefore (const Advert& newAdvert);
     void fetchPicture (const Advert& advert);
     void pictureArrived (const Advert& newAdvert);
     void rememberAdverts() const;

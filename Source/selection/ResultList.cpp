@@ -118,16 +118,17 @@ template <typename Base> struct WithWholeTitles : Base
         auto& shownTable = this->getTable().getView();
         const auto& columns = shownTable.getColumnLayout().getAll();
         const auto paperColumn = std::ranges::find_if (columns, [] (const auto& column) { return column.record.key == researchPaperColumn; });
-        if (paperColumn == columns.end() || paperColumn->width != automaticWidth)
+        if (paperColumn == columns.end() || hasUserChosenWidth (*paperColumn))
             return;
         constexpr int tableFrame = 2, leastWidth = 270, largestWidth = 450;
-        const int widthOfColumns = shownTable.getColumnLayout().getTotalWidth();
-        const int freeWidth = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness - widthOfColumns;
-        automaticWidth = juce::jlimit (leastWidth, largestWidth, automaticWidth + freeWidth);
+        const int widthOfOthers = shownTable.getColumnLayout().getTotalWidth() - paperColumn->width;
+        const int widthOfAll = shownTable.getWidth() - tableFrame - CTableView::scrollBarThickness;
+        automaticWidth = juce::jlimit (leastWidth, largestWidth, widthOfAll - widthOfOthers);
         shownTable.setDefaultColumnWidth (paperColumn->id, automaticWidth);
     }
 
 private:
+    bool hasUserChosenWidth (const TableColumns::Column& paperColumn) const { return paperColumn.width != automaticWidth; }
     static constexpr const char* researchPaperColumn = "YanBaoBiaoTi";
     int automaticWidth = 270;                            // of that column
 };
@@ -282,17 +283,16 @@ void CSelectStockResult::selectionEnded (const ComponentCommand& command)
     showStocks (foundCodes);
 }
 
-// Shows the list as the user left it, without the shares that he had removed. If nothing was found, all this waits for his next visit.
+// Shows the list as the user left it, without the shares that he had removed.
 void CSelectStockResult::restoreList()
 {
-    if (foundCodes.empty())
-        return showStocks ({});
-    isFormerListAwaited = false;
     const auto formerState = getStateToRestore();
     const auto removedCodes = readTexts (formerState["Removed"]);
     auto codes = foundCodes;
     std::erase_if (codes, [&] (const auto& code) { return removedCodes.contains (juce::String (code)); });
-    view->restoreListState (formerState["List"]);
+    isFormerListAwaited = foundCodes.empty();
+    if (! isFormerListAwaited)
+        view->restoreListState (formerState["List"]);
     showStocks (codes);
 }
 
@@ -302,8 +302,7 @@ juce::var CSelectStockResult::getPageState() const
     const auto formerState = getStateToRestore();
     if (isFormerListAwaited)
         return makeObject ({ { "List", formerState["List"] }, { "Removed", formerState["Removed"] } });
-    const bool hasResult = kind == ListKind::conditions && ! isSelectionRunning() && view->getModel().getNumRows() > 0;
-    if (! hasResult)
+    if (kind != ListKind::conditions || ! showsShares())
         return {};
     return makeObject ({ { "List", view->getListState() }, { "Removed", findRemovedCodes() } });
 }
@@ -372,8 +371,7 @@ void CSelectStockResult::writeLastResult()
 bool CSelectStockResult::keyPressed (const juce::KeyPress& key)
 {
     const bool opensShare = key == juce::KeyPress (juce::KeyPress::returnKey) || key == juce::KeyPress (juce::KeyPress::F5Key);
-    const bool showsShares = ! isSelectionRunning() && view->getModel().getNumRows() > 0;
-    if (opensShare && ! showsShares)
+    if (opensShare && ! showsShares())
         return true;
     return BaseComponent::keyPressed (key);
 }
@@ -394,6 +392,7 @@ void CExtendSelectStockResult::setFundsType (int type)
     if (type != fundsType)
     {
         fundsType = type;
+        historyButtonText = fundsLists[type].pastResultsTitle;
         showHistoryButton();
         getShareList().setTableType (fundsLists[type].tableType);
     }
@@ -407,13 +406,11 @@ void CExtendSelectStockResult::offerPastResults (std::function<PastResultsSource
     showHistoryButton();
 }
 
-// Shows the button that opens the window of past results. It names the funds, if the list is about only one kind of them.
+// Shows the button that opens the window of past results.
 void CExtendSelectStockResult::showHistoryButton()
 {
-    const bool isAboutOneKindOfFunds = fundsType >= 0;
-    const juce::String buttonText = isAboutOneKindOfFunds ? fundsLists[fundsType].pastResultsTitle : "历史表现";
     const auto windowTitle = isAboutFunds (kind) ? "资金揭秘"_s : "策略精选"_s;
-    getHead().setHistoryButton (buttonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });
+    getHead().setHistoryButton (historyButtonText, [this, windowTitle] { openPastResults (getPastResultsSource(), windowTitle); });
 }
 
 // Opens the window of past results of a pool, with a tip on which shares they contain.

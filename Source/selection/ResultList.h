@@ -1,5 +1,4 @@
-// A list of picked shares with its head: a spinner while the library looks for them, and a word when there are none. The kind
-// says which columns it has and how it starts out.
+// A list of picked shares with its head: a spinner while the library looks for them, and a word when there are none.
 #pragma once
 
 #include "RankList/ResultList.h"
@@ -17,9 +16,7 @@ public:
     explicit CSelectStockResult (const PanelContext& context, ListKind kind = ListKind::conditions);
     ~CSelectStockResult() override;
 
-    // refreshList: a selection has started, whose shares are then shown from the top. Without refreshList, showStocks brings the same list,
-    // only newer: the user keeps his place, unless `fromTop`.
-    void refreshList();
+    void refreshList();                                  // a selection has started: its shares are then shown from the top
     void showStocks (const std::vector<std::string>& codes, bool fromTop = false);
     void showFailure();
     void clearResults();
@@ -53,6 +50,7 @@ private:
     void restoreList();
     juce::Array<juce::var> findRemovedCodes() const;
     bool isSelectionRunning() const { return cover.isVisible(); }
+    bool showsShares() const { return ! isSelectionRunning() && view->getModel().getNumRows() > 0; }
     void uncoverList();
     void showRows (const std::vector<std::string>& codes);
     void updateCount();
@@ -101,6 +99,7 @@ private:
 
     std::function<PastResultsSource()> getPastResultsSource;
     int fundsType = -1;
+    juce::String historyButtonText = "历史表现"_s;
     FundsTable purchases;
 };
 

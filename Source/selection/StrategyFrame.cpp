@@ -5,11 +5,8 @@
 #include "QZ_Common/UsageRecords.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int sidebarWidth = 120, entryHeight = 36;
-constexpr const char* sidebarName = "siderBar";
-}
+static constexpr int sidebarWidth = 120, entryHeight = 36;
+static constexpr const char* sidebarName = "siderBar";
 
 // A page with a sidebar, whose entries open sub-pages such as strategies and rankings.
 TeacherSelector::TeacherSelector (const PanelContext& context, const juce::String& itsTitle)
@@ -28,7 +25,7 @@ TeacherSelector::~TeacherSelector()
     usageRecords->leaveAllPages();
 }
 
-// Remembers how the user left each sub-page, so that it opens in the same state. The one that he saw last is stored apart from the others.
+// Reads how the user left each sub-page, so that it opens in the same state. The one that he saw last is stored apart from the others.
 void TeacherSelector::restoreSubPageStates (const juce::var& pageState)
 {
     if (auto* states = pageState["pages"].getDynamicObject())
@@ -67,7 +64,7 @@ void TeacherSelector::createSidebar()
     addAndMakeVisible (*sidebar);
 }
 
-// Fills the sidebar, and opens the sub-page with this number. If the number is negative, the first sub-page opens.
+// Fills the sidebar, which opens the sub-page with this number. If the number is negative, it opens the first sub-page.
 void TeacherSelector::openSubPage (int number, const juce::var& sidebarSettings)
 {
     opensFirstSubPage = number < 0;
@@ -110,14 +107,17 @@ void TeacherSelector::entryChosen (const juce::String& subPage, const juce::Stri
     loadSubPage (subPage, subPageStates[entryId]);
 }
 
-// Shows a page beside the sidebar. Its web address tells whether the user has opened it himself, unless it is an advert.
+// Shows a page beside the sidebar. A web page learns from its address whether the user has opened it himself.
 void TeacherSelector::loadSubPage (const juce::String& name, const juce::var& state, const juce::String& advertAddress)
 {
     if (name.isEmpty())
         return;
-    const auto changeAddress = [advertAddress, isOpenedByUser = ! opensFirstSubPage] (juce::String& address)
+    const juce::String isOpenedByUser = opensFirstSubPage ? "0" : "1";
+    const auto changeAddress = [advertAddress, isOpenedByUser] (juce::String& address)
     {
-        address = advertAddress.isNotEmpty() ? advertAddress : address.replace ("#switch#", isOpenedByUser ? "1" : "0");
+        address = address.replace ("#switch#", isOpenedByUser);
+        if (advertAddress.isNotEmpty())
+            address = advertAddress;
     };
     page.showPage ({ .name = name + ".json", .groupName = getGroupName(), .entryTitle = sidebar->getSelectedTitle(),
                      .openingOptions = state, .urlFilter = changeAddress });

@@ -10,10 +10,7 @@
 #include "widgets/Bubble.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int footerHeight = 96;
-}
+static constexpr int footerHeight = 96;
 
 CBasicSelectStock::CBasicSelectStock (const PanelContext& context) : CBasicSelectStock (context, combine_condition_mgr::getInstance()) {}
 
@@ -38,7 +35,7 @@ CBasicSelectStock::CBasicSelectStock (const PanelContext& context, combine_condi
     restorePageState (getStateToRestore()["Panels"][juce::Identifier (getComponentName())]);     // the page keeps the states of all its panels
 }
 
-CBasicSelectStock::~CBasicSelectStock() { closeNameBox(); }
+CBasicSelectStock::~CBasicSelectStock() { closeBox (nameBox); }
 
 // Range, conditions and options, and the entry that is marked in the tree: kept for when the user comes back to the page.
 juce::var CBasicSelectStock::getPageState() const
@@ -49,9 +46,8 @@ juce::var CBasicSelectStock::getPageState() const
     for (const auto& condition : selectedConditions.getConditions())
         conditions.add (conditionToJson (condition));
 
-    const auto marked = conditionTree.getSelection();
-    const auto position = makeObject ({ { "conditionName", marked.text }, { "isOpen", marked.isOpen },
-                                        { "conditionParentName", marked.parentText } });
+    const auto entry = conditionTree.getSelection();
+    const auto position = makeObject ({ { "conditionName", entry.text }, { "isOpen", entry.isOpen }, { "conditionParentName", entry.parentText } });
     return makeObject ({ { "range", ranges }, { "condition", position }, { "isAllSatisfy", selectedConditions.isAllSatisfy() },
                          { "isIncludeST", selectedConditions.isIncludeST() }, { "conditionSel", conditions } });
 }
@@ -169,8 +165,6 @@ void CBasicSelectStock::onSaveCombinationClicked()
                                                              .outline = findColour (skin::selection::dialogOutline), .inset = 16 });
 }
 
-void CBasicSelectStock::closeNameBox() { closeBox (nameBox); }
-
 // The groups and conditions that come with the program: the user can't give their names to his combinations.
 bool CBasicSelectStock::isSystemName (const juce::String& name) const
 {
@@ -218,7 +212,7 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
     if (isStored (combination))
     {
         showNotice ("保持组合中已存在所选条件"_s);
-        return closeNameBox();
+        return closeBox (nameBox);
     }
 
     const SafePointer self (this);
@@ -227,7 +221,7 @@ void CBasicSelectStock::onCombinationNameEntered (const juce::String& name)
     if (self == nullptr)                                 // the page was closed while the question was open
         return;
     if (storeCombination (combination, name))
-        closeNameBox();
+        closeBox (nameBox);
     else
         showInfoTip ("保存失败"_s);
 }

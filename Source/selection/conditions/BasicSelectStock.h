@@ -37,7 +37,6 @@ private:
     juce::String getKeyFor (const juce::String& name) const;
     juce::String getKeyOfOwnGroup() const;
     bool storeCombination (select_stock_combine_condition combination, const juce::String& name);
-    void closeNameBox();
     void showNotice (const juce::String& text);
 
     combine_condition_mgr& combinationStore;

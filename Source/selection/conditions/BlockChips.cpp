@@ -48,20 +48,20 @@ void BlockChips::addClearLink (juce::Component& link)
 int BlockChips::placeInRows (int width)
 {
     constexpr int rowHeight = 30;
-    int x = layout.left, y = layout.top, countInRow = 0;
+    int column = 0, endOfLastChip = layout.left, y = layout.top;
     for (auto* chip : getChipsAndLink())
     {
-        x = std::max (x, getColumnX (countInRow, width));
-        const bool isRowFull = countInRow > 0 && x + chip->getWidth() >= width;
+        int x = std::max (getColumnX (column, width), endOfLastChip);
+        const bool isRowFull = column > 0 && x + chip->getWidth() >= width;
         if (isRowFull)
         {
+            column = 0;
             x = layout.left;
             y += rowHeight;
-            countInRow = 0;
         }
         chip->setTopLeftPosition (x, y);
-        x = chip->getRight() + layout.gap;
-        ++countInRow;
+        endOfLastChip = chip->getRight() + layout.gap;
+        ++column;
     }
     return y + rowHeight;
 }

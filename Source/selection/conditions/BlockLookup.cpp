@@ -134,7 +134,7 @@ void CBlockLookComponent::editorFocusLost()
     note.setVisible (false);
 }
 
-// Uses the keys that are for the list of matches. The toolkit reports typed text later than keys, so the list may first need the latest text.
+// Passes the keys on to the list of matches. If nothing was found, Return marks the text, so that the user can type another one.
 void CBlockLookComponent::editorKeyPressed (const juce::KeyPress& key)
 {
     if (editor.getText() != searchedText)

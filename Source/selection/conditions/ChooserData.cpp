@@ -29,12 +29,13 @@ bool rangeExists (const v1::stBlock& range)
     return isWatchList || isExchangeBlock (range);
 }
 
-// Returns a range of shares that was chosen earlier. If it is a watch list, the user may have renamed it since.
+// Returns a range of shares that the user chose earlier. If he has renamed it since, its new name is also its new id.
 v1::stBlock getPresentRange (const juce::String& id, const juce::String& name)
 {
     const auto presentId = getPresentGroupName (id);
-    const bool isRenamedWatchList = presentId != id;
-    return isRenamedWatchList ? makeWatchList (presentId) : makeRange (id.toStdString(), name.toStdString());
+    const bool wasRenamed = presentId != id;
+    const auto presentName = wasRenamed ? presentId : name;
+    return makeRange (presentId.toStdString(), presentName.toStdString());
 }
 
 namespace block_chooser
@@ -69,10 +70,7 @@ std::vector<juce::String> readTexts (const juce::File& file)
     return texts;
 }
 
-auto withId (const std::string& id)
-{
-    return [&id] (const v1::stBlock& block) { return block.id == id; };
-}
+auto withId (const std::string& id) { return [&id] (const v1::stBlock& block) { return block.id == id; }; }
 }
 
 // Collects the blocks that the block chooser offers. Those that the user had chosen before are chosen again, if they still exist.

@@ -6,10 +6,7 @@
 #include "widgets/Fonts.h"
 #include "widgets/SkinColourIds.h"
 
-namespace
-{
-constexpr int rowHeight = 60, optionsHeight = 80;
-}
+static constexpr int rowHeight = 60, optionsHeight = 80;
 
 // The row of a chosen condition. A cross beside its group removes the condition. A click on its description opens a box with its values.
 CSelectedListItem::CSelectedListItem (const st_condition& condition, juce::Colour textColour)
@@ -134,8 +131,7 @@ void CConditionSelected::remove (const juce::String& name)
     showConditions();
 }
 
-// Makes a row for each condition. The condition that was added last stands on top. A click on the cross of a row removes the condition, but only when
-// the click is over: the row is deleted with its condition.
+// Makes a row for each condition. The condition that was added last stands on top.
 void CConditionSelected::showConditions()
 {
     rows.clear();

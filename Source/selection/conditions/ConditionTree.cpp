@@ -167,10 +167,10 @@ void CConditionStock::choose (const CTreeListItem& item)
 void CConditionStock::showParameterBox (const st_condition& condition, const CTreeListItem& entry)
 {
     const auto treeOnScreen = tree.getScreenBounds();
-    const auto entryOnScreen = treeOnScreen.withTop (treeOnScreen.getY() + entry.getItemPosition (true).getY()).withHeight (tree.rowHeight);
-    const bool opensUpwards = entryOnScreen.getY() >= treeOnScreen.getCentreY();
-    const CallOut besideEntry { .target = entryOnScreen, .placement = opensUpwards ? CallOut::rightHigher : CallOut::rightLower };
-    parameterCallOut = openParameterBox (*this, condition, besideEntry, onConditionChosen);
+    const auto entryOnScreen = treeOnScreen.withHeight (tree.rowHeight).translated (0, entry.getItemPosition (true).getY());
+    const bool isInLowerHalf = entryOnScreen.getY() >= treeOnScreen.getCentreY();
+    const auto placement = isInLowerHalf ? CallOut::rightHigher : CallOut::rightLower;
+    parameterCallOut = openParameterBox (*this, condition, { .target = entryOnScreen, .placement = placement }, onConditionChosen);
 }
 
 // Only the user's own combinations have a menu, which can remove them.

@@ -23,39 +23,35 @@ struct CParamBoxCharacterRestriction : juce::TextEditor::InputFilter
 {
     explicit CParamBoxCharacterRestriction (int decimalDigits) : decimals (decimalDigits) {}
 
-    // Returns what replaces the marked text when the user types. If a field refuses the point of "80.5", it refuses the 5, too.
+    // Returns the typed text if the field can take it. If the field refuses the point of "80.5", it also refuses the 5, and doesn't show 805.
     juce::String filterNewText (juce::TextEditor& editor, const juce::String& typedText) override
     {
         const bool followsRefusedPoint = isBehindRefusedPoint (editor);
         caretBehindRefusedPoint.reset();
-        if (typedText.isEmpty())
-            return {};
-        if (followsRefusedPoint)
-            return refuseWithNextDigits (editor);
-        const auto newText = isPoint (typedText) ? juce::String (".") : typedText;
-        const auto allowedText = findAllowedPart (newText, editor);
-        if (allowedText.isNotEmpty())
+        const auto allowedText = followsRefusedPoint ? juce::String() : findAllowedPart (typedText, editor);
+        if (allowedText.isNotEmpty() || typedText.isEmpty())
             return allowedText;
-        const bool isFirstPoint = newText == "." && ! isBehindPoint (editor);
-        return isFirstPoint ? refuseWithNextDigits (editor) : refuse (editor);
+        if (followsRefusedPoint || isFirstPoint (typedText, editor))
+            refuseNextDigits (editor);
+        const auto unchangedText = editor.getHighlightedText();
+        return unchangedText;
     }
 
 private:
     static bool isPoint (const juce::String& text) { return text == "." || text == "," || text == "。"_s; }
 
-    static bool isBehindPoint (const juce::TextEditor& editor)
+    // Has the user typed a point that doesn't follow another point?
+    static bool isFirstPoint (const juce::String& typedText, const juce::TextEditor& editor)
     {
-        return editor.getText().substring (0, editor.getHighlightedRegion().getStart()).endsWithChar ('.');
+        const auto textBefore = editor.getText().substring (0, editor.getHighlightedRegion().getStart());
+        return isPoint (typedText) && ! textBefore.endsWithChar ('.');
     }
 
-    // Leaves the text as it is: the marked text replaces itself.
-    static juce::String refuse (const juce::TextEditor& editor) { return editor.getHighlightedText(); }
-
-    juce::String refuseWithNextDigits (const juce::TextEditor& editor)
+    // Refuses the digits that the user types next at this place.
+    void refuseNextDigits (const juce::TextEditor& editor)
     {
         caretBehindRefusedPoint = editor.getHighlightedRegion().getEnd();
         timeOfRefusal = juce::Time::getMillisecondCounter();
-        return refuse (editor);
     }
 
     // Does the user go on typing where a point was refused? After a pause, he has seen that the point is missing, and may type digits again.
@@ -65,17 +61,21 @@ private:
         return caretBehindRefusedPoint == editor.getHighlightedRegion().getStart() && juce::Time::getMillisecondCounter() - timeOfRefusal < pause;
     }
 
-    // The part of a typed or pasted text that the field can take. Empty: the field would no longer contain a number.
-    juce::String findAllowedPart (const juce::String& newText, const juce::TextEditor& editor) const
+    // Returns the part of a typed or pasted text with which the field still contains a number, or else nothing.
+    juce::String findAllowedPart (const juce::String& typedText, const juce::TextEditor& editor) const
     {
         constexpr int maxLength = 20;
-        auto number = newText.retainCharacters ("-0123456789.");
-        if (decimals <= 0)
-            number = number.upToFirstOccurrenceOf (".", false, false);
-        number = cutToLimit (number, editor, maxLength);
+        const auto newText = cutToLimit (removeOtherCharacters (typedText), editor, maxLength);
         const auto marked = editor.getHighlightedRegion();
-        const auto wholeText = editor.getText().replaceSection (marked.getStart(), marked.getLength(), number);
-        return isNumber (wholeText) ? number : juce::String();
+        const auto wholeText = editor.getText().replaceSection (marked.getStart(), marked.getLength(), newText);
+        return isNumber (wholeText) ? newText : juce::String();
+    }
+
+    // Removes what can't belong to a number, and the decimals if the figure has none.
+    juce::String removeOtherCharacters (const juce::String& typedText) const
+    {
+        const auto number = isPoint (typedText) ? juce::String (".") : typedText.retainCharacters ("-0123456789.");
+        return decimals > 0 ? number : number.upToFirstOccurrenceOf (".", false, false);
     }
 
     // Is a text of digits, points and minus signs a number, with no more decimals than the figure has?
@@ -142,7 +142,7 @@ bool ConditionForm::keyPressed (const juce::KeyPress& key)
 // Puts the cursor into the first field, once the form is on the screen.
 void ConditionForm::parentHierarchyChanged() { callLater (*this, [this] { if (isShowing()) focusFirstField(); }); }
 
-// Puts the cursor into the first field. It stays there, even if the window manager gives the keyboard to the box around the form only later.
+// Puts the cursor into the first field. The box around the form can't take the keyboard away from it.
 void ConditionForm::focusFirstField()
 {
     if (auto* box = getParentComponent())

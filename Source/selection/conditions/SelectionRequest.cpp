@@ -11,7 +11,7 @@
 namespace
 {
 constexpr const char* neverFulfilled = "NONE>0";         // the exchange has no such figure
-constexpr const char *allShares = "qz_1_sec_8", *shanghai = "SHind365", *shenzhen = "SZI00051";
+constexpr const char *wholeMarket = "qz_1_sec_8", *shanghai = "SHind365", *shenzhen = "SZI00051";
 constexpr const char *shanghaiStarMarket = "qz_1_sec_101", *shenzhenSmallCompanies = "SZI00052", *shenzhenChiNext = "SZI00131";
 
 // The exchange reads numbers without an exponent.
@@ -27,7 +27,7 @@ bool isKeyWord (const juce::String& text)
     return text.isNotEmpty() && text.containsOnly ("abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
 }
 
-// Values between these two limits give `number` when they are rounded. Halves are rounded away from zero: 2.5 gives 3.
+// Values between these two limits are rounded to `number`. For 3, the limits lie just below 2.5, which is rounded to 3, and 3.5, which isn't.
 std::pair<double, double> getLimitsBeforeRounding (double number, int decimals)
 {
     const double half = 0.5 * std::pow (10.0, -std::clamp (decimals, 0, 6)), tiny = 1e-6 * half;
@@ -55,31 +55,24 @@ std::string makeTerm (const st_condition& condition)
     const auto keyWord = condition.keyWord.toStdString();
     const auto above = [&] (double value) { return keyWord + ">" + numberText (value * condition.unit); };
     const auto below = [&] (double value) { return keyWord + "<" + numberText (value * condition.unit); };
+    const auto between = [&] (std::pair<double, double> limits) { return above (limits.first) + " and " + below (limits.second); };
     switch (static_cast<Comparison> (condition.varType))
     {
         case Comparison::above: return above (condition.firstValue);
         case Comparison::below: return below (condition.firstValue);
-        case Comparison::equal:
-        {
-            const auto [low, high] = getLimitsBeforeRounding (condition.firstValue, condition.decimalDigits);
-            return above (low) + " and " + below (high);
-        }
-        case Comparison::between:
-        {
-            const auto [low, high] = std::minmax (condition.firstValue, condition.secondValue);
-            return above (low) + " and " + below (high);
-        }
+        case Comparison::equal: return between (getLimitsBeforeRounding (condition.firstValue, condition.decimalDigits));
+        case Comparison::between: return between (std::minmax (condition.firstValue, condition.secondValue));
         case Comparison::none: default: return neverFulfilled;
     }
 }
 
 // Removes blocks whose shares all belong to another chosen block.
-void removeContainedBlocks (std::vector<std::string>& blocks)
+void removeBlocksWithinOthers (std::vector<std::string>& blocks)
 {
     const auto isChosen = [&] (const char* id) { return std::ranges::find (blocks, id) != blocks.end(); };
-    const bool containsAllShares = isChosen (allShares) || (isChosen (shanghai) && isChosen (shenzhen));
-    if (containsAllShares)
-        blocks = { allShares };
+    const bool isWholeMarketChosen = isChosen (wholeMarket) || (isChosen (shanghai) && isChosen (shenzhen));
+    if (isWholeMarketChosen)
+        blocks = { wholeMarket };
     if (isChosen (shanghai))
         std::erase (blocks, shanghaiStarMarket);
     if (isChosen (shenzhen))
@@ -103,46 +96,43 @@ std::string makeFilterText (const std::vector<st_condition>& conditions, bool al
     return terms.joinIntoString (allSatisfy ? " and " : " or ").toStdString();
 }
 
-// What a selection looks through: blocks of the exchange, and the shares in the user's watch lists. If he has chosen no range, it is all shares.
+// Splits the ranges that the user has chosen into blocks of the exchange, and the stocks of his watch lists.
 SelectionRange resolveRange (const std::vector<v1::stBlock>& ranges)
 {
+    if (ranges.empty())
+        return { .blocks = { wholeMarket } };
     const auto watchLists = getWatchListGroups();
     SelectionRange result;
     for (const auto& range : ranges)
     {
         const auto watchList = std::ranges::find (watchLists, juce::String (range.id), &GroupName::text);
-        const bool isBlock = watchList == watchLists.end();
-        if (isBlock)
-        {
+        const bool isWatchList = watchList != watchLists.end();
+        if (isWatchList)
+            for (const auto& code : getStocksOfGroup (*watchList))
+                result.stocks.push_back (code.toStdString());
+        else
             result.blocks.push_back (range.id);
-            continue;
-        }
-        for (const auto& code : getStocksOfGroup (*watchList))
-            result.stocks.push_back (code.toStdString());
     }
-    if (ranges.empty())
-        result.blocks = { allShares };
-    removeContainedBlocks (result.blocks);
+    removeBlocksWithinOthers (result.blocks);
     return result;
 }
 
 // Asks the exchange for the shares that fulfil the user's conditions.
 void CBasicSelectStockData::runFilter (SelectionRange range, std::string filterText, bool includeST)
 {
+    includesST = includeST;
     filter::Condi conditions;
     conditions.conditionText = std::move (filterText);
     const auto questionId = juce::Uuid().toString().toStdString();
-    const int number = request.startNew();
-    const auto takeAnswer = [number, includeST] (CBasicSelectStockData& data, const std::string& /*questionId*/,
-                                                 const std::vector<std::string>& shares, dvex::getter_indicator status)
-    {
-        if (! data.request.isLatest (number))
-            return;
-        if (status == dvex::getter_indicator::failed)
-            return runCallback (data.onFailure);
-        data.result = includeST ? shares : withoutST (shares);
-        runCallback (data.onSelectResult);
-    };
     filter::QZdata_f10Filter (questionId, std::move (range.blocks), std::move (conditions), std::move (range.stocks),
-                              toMessageThread (*this, takeAnswer));
+                              passOnLatest (*this, request, &CBasicSelectStockData::takeAnswer));
+}
+
+// Keeps the shares that the exchange has found, and tells the page.
+void CBasicSelectStockData::takeAnswer (const std::string& /*questionId*/, const std::vector<std::string>& shares, dvex::getter_indicator status)
+{
+    if (status == dvex::getter_indicator::failed)
+        return runCallback (onFailure);
+    result = includesST ? shares : withoutST (shares);
+    runCallback (onSelectResult);
 }

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include <dvex/records.h>
+#include <dvex/status.h>
 
 #include "QZ_Common/MessageThread.h"
 #include "selection/conditions/Conditions.h"
@@ -22,6 +23,9 @@ public:
     std::function<void()> onSelectResult, onFailure;     // after a failure the former result is still there
 
 private:
+    void takeAnswer (const std::string& questionId, const std::vector<std::string>& shares, dvex::getter_indicator status);
+
+    bool includesST = false;                             // ST: in special treatment
     std::vector<std::string> result;
     RequestNumber request;
 

@@ -53,7 +53,6 @@ CFundsRevealed::CFundsRevealed (const PanelContext& context)
 }
 
 // Creates the list of shares that the chosen investors buy, and below it the list of shares that several kinds of investors buy.
-// A list without the keyboard selects a share by itself when new shares come. This doesn't count as use.
 void CFundsRevealed::createLists()
 {
     upperList = showListIn (upperPanel, { .componentName = getComponentName() + "Funds", .groupName = pageTitle }, ListKind::fundsRevealed);
@@ -62,12 +61,13 @@ void CFundsRevealed::createLists()
     for (auto* list : { upperList, lowerList })
         showSelectionInOtherPanels (*this, list->getShareList(), [this, list]
         {
-            if (list->hasKeyboardFocus (true))
+            const bool isSelectedByUser = list->hasKeyboardFocus (true);
+            if (isSelectedByUser)
                 lastUsedList = list;
         });
 
     lowerList->getHead().setCaption (lowerTitle);
-    lowerList->onFundsTopChanged = [this] (bool) { markChoice(); requestLowerList(); };
+    lowerList->onFundsTopChanged = [this] (bool) { showUserChoice(); requestLowerList(); };
     offerPastResults();
 }
 
@@ -77,9 +77,9 @@ void CFundsRevealed::offerPastResults()
     lowerList->offerPastResults ([] { return PastResultsSource { .pool = sharePools::StrategyPool::contested }; });
     upperList->offerPastResults ([this]
     {
-        const int kind = userChoice.kind;
-        return PastResultsSource { .pool = static_cast<sharePools::StrategyPool> (kind),
-                                   .conditions = CAppendCondition::getNamesOfChosen (kind, userChoice.conditions[kind]) };
+        const auto poolOfKind = static_cast<sharePools::StrategyPool> (userChoice.kind);
+        const auto conditionNames = CAppendCondition::getNamesOfChosen (userChoice.kind, userChoice.conditions[userChoice.kind]);
+        return PastResultsSource { .pool = poolOfKind, .conditions = conditionNames };
     });
 }
 
@@ -181,37 +181,39 @@ void CFundsRevealed::reloadData()
     lowerPool.reload();
 }
 
-// Shows what another kind of investors buys. False: there is no such kind.
+// Shows what another kind of investors buys. Returns false if there is no kind with this name.
 bool CFundsRevealed::chooseKind (const juce::String& name)
 {
     const auto* chosenKind = findRow (fundsKinds, &FundsKind::name, name);
     if (chosenKind == nullptr)
         return false;
     userChoice.kind = chosenKind->number;
-    endServerChoice();
-    requestChosenFunds();
+    letUserChooseConditions();
+    requestForUpperList();
     return true;
 }
 
 // Lets the user choose the conditions himself again, where he had left this to the server.
-void CFundsRevealed::endServerChoice()
+void CFundsRevealed::letUserChooseConditions()
 {
     for (auto& conditionsOfKind : userChoice.conditions)
         if (conditionsOfKind.serverChooses)
             conditionsOfKind = {};
 }
 
-// Takes over the conditions that the user has changed.
+// Takes over the conditions that the user has changed. If he lets the server choose the shares, all his own conditions are cleared.
 void CFundsRevealed::changeConditions (const CAppendCondition::State& state)
 {
+    auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
     if (state.serverChooses)
     {
-        userChoice = { .kind = userChoice.kind };
-        userChoice.conditions[userChoice.kind].serverChooses = true;
+        userChoice.signal.clear();
+        std::ranges::fill (userChoice.conditions, CAppendCondition::State());
+        conditionsOfKind.serverChooses = true;
     }
     else
-        userChoice.conditions[userChoice.kind] = state;
-    requestChosenFunds();
+        conditionsOfKind = state;
+    requestForUpperList();
 }
 
 // Clears the chosen signal, if the user confirms this.
@@ -226,8 +228,8 @@ void CFundsRevealed::clearSignal()
     request();
 }
 
-// Updates the upper list after the user has chosen other conditions.
-void CFundsRevealed::requestChosenFunds()
+// Asks for the shares that the user wants to see in the upper list. His next keys are for this list.
+void CFundsRevealed::requestForUpperList()
 {
     lastUsedList = upperList;
     if (hasKeyboardFocus (true))
@@ -238,7 +240,7 @@ void CFundsRevealed::requestChosenFunds()
 // Asks for the shares that meet the user's choice.
 void CFundsRevealed::request()
 {
-    markChoice();
+    showUserChoice();
     upperList->setFundsType (userChoice.kind);
     upperList->refreshList();
     const auto wanted = buildRequest();
@@ -251,14 +253,14 @@ void CFundsRevealed::request()
 void CFundsRevealed::requestLowerList()
 {
     const auto& head = lowerList->getHead();
-    const bool areLargestFirst = head.isFundsTopOn() || ! head.isFundsTopShown();
-    lowerList->keepServerOrder (areLargestFirst);
+    const bool isSwitchedOff = head.isFundsTopShown() && ! head.isFundsTopOn();
+    lowerList->keepServerOrder (! isSwitchedOff);
     lowerList->refreshList();
     lowerPool.request (buildRequest());
 }
 
-// Marks what the user has chosen.
-void CFundsRevealed::markChoice()
+// Shows in the buttons what the user has chosen.
+void CFundsRevealed::showUserChoice()
 {
     const auto& conditionsOfKind = userChoice.conditions[userChoice.kind];
     signals.setSelectedConditions (userChoice.signal);
@@ -273,10 +275,13 @@ PoolRequest CFundsRevealed::buildRequest() const
     for (int kind = 0; kind < kinds; ++kind)
     {
         const auto& chosen = userChoice.conditions[kind];
-        const bool isConditionOn[] { chosen.first, chosen.second, chosen.serverChooses };
-        for (int condition = 0; condition < 3; ++condition)
-            if (isConditionOn[condition])
-                wanted.fundConditions[kind].push_back (condition);
+        auto& numbersForServer = wanted.fundConditions[kind];
+        if (chosen.first)
+            numbersForServer.push_back (0);
+        if (chosen.second)
+            numbersForServer.push_back (1);
+        if (chosen.serverChooses)
+            numbersForServer.push_back (2);
     }
     return wanted;
 }

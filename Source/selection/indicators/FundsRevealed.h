@@ -39,11 +39,11 @@ private:
     void restoreChoice (const juce::var& state);
     void fillSidebar (const juce::var& settings);
     bool chooseKind (const juce::String& name);
-    void endServerChoice();
+    void letUserChooseConditions();
     void changeConditions (const CAppendCondition::State& state);
     void clearSignal();
-    void markChoice();
-    void requestChosenFunds();
+    void showUserChoice();
+    void requestForUpperList();
     void request();
     void requestLowerList();
     PoolRequest buildRequest() const;

@@ -32,6 +32,15 @@ std::vector<IndicatorGroup> getAllIndicators()
              { "下跌状态"_s, { { "20044", "趋势反转"_s }, { "20045", "背离反弹"_s } } } };
 }
 
+// Reads the conditions that the user had confirmed when he left the page. At first, shares of the whole market are listed.
+SelectStockChoices readConditions (const juce::var& pageState)
+{
+    SelectStockChoices choices { .ranges = readTexts (pageState["range"]), .includeST = readBool (pageState, "isIncludeSt") };
+    if (choices.ranges.isEmpty())
+        choices.ranges.add (wholeMarket);
+    return choices;
+}
+
 const auto historyTip = "1、盘中展示昨日收盘股票，昨日收盘股票的区间涨幅和振幅信息会在当日收盘后更新；\n2、进入历史表现的股票均为当前股池收盘的股票再经过塔恩特殊算法计算进入当前历史表现。"_s;
 }
 
@@ -84,24 +93,25 @@ void CFormulaSelectStock::leaveUsagePage()
     records->leaveAllPages();
 }
 
+// Opens the page. It lists all indicators, unless the settings name a single one.
 void CFormulaSelectStock::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const auto onlyIndicator = readText (settings, "signalFormula");
-    if (onlyIndicator.isEmpty())
+    const IndicatorItem singleIndicator { .neededRight = settings.getProperty ("formulaId", "0"), .name = readText (settings, "signalFormula") };
+    if (singleIndicator.name.isEmpty())
         indicators.setVisible (true);
     else
-        indicatorGroups = { { .items = { { .neededRight = settings.getProperty ("formulaId", "0"), .name = onlyIndicator } } } };
+        indicatorGroups = { IndicatorGroup { .items = { singleIndicator } } };
 
     stateOfLastVisit = getStateToRestore();
     callbacks.push_back (Function_Mgr::getInstance()->subscribeToNewRights ([this] { offerIndicators(); }));
     offerIndicators();
     if (readBool (settings, "shareButton"))
-        offerActivity();
+        offerActivityToTrialUsers();
 }
 
 // Shows trial users a button for a current activity.
-void CFormulaSelectStock::offerActivity()
+void CFormulaSelectStock::offerActivityToTrialUsers()
 {
     if (eventId.isEmpty() || ! isTrialUser())
         return;
@@ -190,13 +200,10 @@ void CFormulaSelectStock::showIndicator (const juce::String& indicator)
     showExplanation();
     historyButton.setEnabled (true);
 
-    SelectStockChoices choices { .ranges = readTexts (stateOfLastVisit["range"]), .includeST = readBool (stateOfLastVisit, "isIncludeSt") };
-    if (choices.ranges.isEmpty())
-        choices.ranges.add (wholeMarket);
-    conditions.setCommittedChoices (choices);
+    const auto formerState = std::exchange (stateOfLastVisit, {});
+    conditions.setCommittedChoices (readConditions (formerState));
     requestShares();
-    results->getShareList().restoreListState (stateOfLastVisit["List"]);
-    stateOfLastVisit = juce::var();
+    results->getShareList().restoreListState (formerState["List"]);
 }
 
 void CFormulaSelectStock::showExplanation()
@@ -216,23 +223,29 @@ void CFormulaSelectStock::showNoIndicator()
     historyButton.setEnabled (false);
 }
 
-// Asks for the shares that show the signal of the indicator today, but didn't show it on the days before.
+// Asks for the shares that show a new signal of the indicator today.
 void CFormulaSelectStock::requestShares()
 {
     if (shownIndicator.isEmpty())
         return;
+    const int daysBeforeNewSignal = shownIndicator == "多头启动"_s ? 6 : 10;
+    const auto choices = getChoicesWithRange();
+    results->keepServerOrder (true);
+    results->refreshList();
+    shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
+                      .daysWithoutSignal = daysBeforeNewSignal });
+}
 
+// Returns the conditions that the user has chosen. If he has chosen no range of shares, the former range is chosen again.
+SelectStockChoices CFormulaSelectStock::getChoicesWithRange()
+{
     auto choices = conditions.getChoices();
     if (choices.ranges.isEmpty())
     {
         choices.ranges = conditions.getCommittedChoices().ranges;
         conditions.setChoices (choices);
     }
-
-    results->keepServerOrder (true);                     // The server sends the shares first that the main force buys most.
-    results->refreshList();
-    shares.request ({ .signal = shownIndicator, .blocks = toStdStrings (choices.ranges), .includesST = choices.includeST,
-                      .daysWithoutSignal = shownIndicator == "多头启动"_s ? 6 : 10 });
+    return choices;
 }
 
 // Looks for shares in the whole market again.

@@ -24,7 +24,7 @@ private:
     BaseComponent* getMainInnerPanel() const override { return results; }
     void createButtons();
     void offerIndicators();
-    void offerActivity();
+    void offerActivityToTrialUsers();
     std::vector<IndicatorGroup> findListedIndicators() const;
     bool isUsable (const juce::String& indicator) const;
     void chooseIndicator (const juce::String& indicator);
@@ -33,6 +33,7 @@ private:
     void showExplanation();
     void showNoIndicator();
     void requestShares();
+    SelectStockChoices getChoicesWithRange();
     void restoreDefault();
     void showOrHideActivity();
     void leaveUsagePage();

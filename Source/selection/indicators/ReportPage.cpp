@@ -48,26 +48,26 @@ juce::var ReportComponent::getPageState() const
     return state;
 }
 
-// Offers the tabs that the user may see. The page on show stays if he may still use it.
+// Offers the tabs that the user may see. If he may no longer use the tab on show, another one opens.
 void ReportComponent::showTabs (int tabOfLastVisit)
 {
     if (tabBar == nullptr)
         return;
     tabBar->setTabs (findVisibleTabs());
-    const bool canPageStay = isUsable (shownTab);
-    if (canPageStay)
-        return tabBar->selectTabByName (shownTab);
-    selectTabIfUsable (tabOfLastVisit);
-    showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
+    if (isUsable (shownTab))
+        tabBar->selectTabByName (shownTab);
+    else
+        openAnotherTab (tabOfLastVisit);
 }
 
-void ReportComponent::selectTabIfUsable (int index)
+// Opens the tab of the user's last visit if he may still use it, or else the tab that the bar has selected.
+void ReportComponent::openAnotherTab (int tabOfLastVisit)
 {
-    if (! juce::isPositiveAndBelow (index, tabBar->getNumTabs()))
-        return;
-    const auto id = findVisibleTabs()[static_cast<size_t> (index)].id;
-    if (isUsable (id))
-        tabBar->selectTabByName (id);
+    const auto tabs = findVisibleTabs();
+    const bool isStillThere = juce::isPositiveAndBelow (tabOfLastVisit, tabBar->getNumTabs());
+    if (isStillThere && isUsable (tabs[static_cast<size_t> (tabOfLastVisit)].id))
+        tabBar->selectTabByName (tabs[static_cast<size_t> (tabOfLastVisit)].id);
+    showTab (tabBar->getCurrentTabName(), tabBar->getCurrentIndex());
 }
 
 std::vector<TabItem> ReportComponent::findVisibleTabs() const
@@ -89,6 +89,9 @@ void ReportComponent::tabChanged (const TabEvent& tab)
     tabBar->selectTabByName (shownTab);
 }
 
+// The address of a web page that has new figures each day, and in which the Return key opens what is marked.
+static juce::String getAddressOfTab (int index) { return "#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#"; }
+
 // Loads the web page of a tab, unless the user has no right to it.
 void ReportComponent::showTab (const juce::String& id, int index)
 {
@@ -98,8 +101,7 @@ void ReportComponent::showTab (const juce::String& id, int index)
     const auto makePage = [] (const PanelContext& context) { return std::make_unique<Web_Component> (context); };
     if (! webPage)
         webPage.show ({ .componentName = "WebBrowser_2", .groupName = "研报策略"_s, .stateToRestore = getStateToRestore() }, {}, makePage);
-    const auto address = "#addr#/newYbcl/" + juce::String (index) + "#newEachDay##takesReturn#";
-    static_cast<Web_Component*> (webPage.get())->setUrlTemplate (address);
+    static_cast<Web_Component*> (webPage.get())->setUrlTemplate (getAddressOfTab (index));
     resized();
 }
 

@@ -244,11 +244,13 @@ JsonCallback SelectStockGroupMgr::changeWhenAccepted (std::function<void (const 
     });
 }
 
+// Stores a new combination of conditions at the server. When the server has accepted it, it is added to the list here.
 void SelectStockGroupMgr::add (const juce::String& name, const SelectStockChoices& conditions, OnSaved onSaved, OnRefused onRefused)
 {
     const auto addToList = [this, name, conditions, onSaved] (const juce::var& answer)
     {
-        const Combination combination { .key = readText (answer["data"], "key"), .name = name, .conditions = conditions };
+        const auto keyFromServer = readText (answer["data"], "key");
+        const Combination combination { .key = keyFromServer, .name = name, .conditions = conditions };
         addOrReplace (combination);
         listChanged.call();
         runCallback (onSaved, combination.getEntryId());
