@@ -175,7 +175,7 @@ void Web_Component::forgetFormerPage()
     market.cancelRequests();
 }
 
-// Gives the panel the keyboard after a click into the page, unless the click has opened another window.
+// After a click into the page, no link is marked there. The panel gets the keyboard, unless the click has opened another window.
 void Web_Component::pageClicked()
 {
     isLinkMarked = false;
@@ -233,7 +233,7 @@ void Web_Component::showChosenStock (const ComponentCommand& command)
     showPage();
 }
 
-// Shows the page to another user. Most pages have to load again for him.
+// Shows the page to another user. Most pages load again for him, but some stay open.
 void Web_Component::userChanged()
 {
     sendUserData (*browser);
@@ -325,7 +325,7 @@ bool Web_Component::showNeighbourStock (int step)
     return true;
 }
 
-// Gives a key to the web page. Tab marks the next link there.
+// Gives a key to the web page. Tab marks the next link there, and Shift with Tab the previous one.
 void Web_Component::sendToPage (const juce::KeyPress& key)
 {
     if (key.isKeyCode (juce::KeyPress::tabKey))

@@ -151,7 +151,7 @@ void WebWindow::closeWindow()
     windowClosed();
 }
 
-// Prepares a closed window for the next time: without a page, and in its usual size.
+// Prepares a closed window for the next time, unless it is open again already: without a page, and in its usual size.
 void WebWindow::resetClosedWindow()
 {
     if (isVisible())
