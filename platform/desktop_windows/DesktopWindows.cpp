@@ -562,7 +562,7 @@ void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fill
 void DesktopWindows::ignoreRestOfDoubleClick()
 {
     if (Interceptor::instance != nullptr)
-        Interceptor::instance->doubleClicks.ignoreSecondClick();
+        Interceptor::instance->doubleClicks.ignoreRepeats();
 }
 
 bool DesktopWindows::isOpen (const juce::Component& component)

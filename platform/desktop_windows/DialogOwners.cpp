@@ -8,10 +8,12 @@
 namespace platform
 {
 
-// The desktop's file dialog is the only window of another program that belongs to windows of this one.
+// Whether a window with an owner in this program is the desktop's file dialog: the toolkit has made all others.
+static bool isFileDialog (Window window) { return findPeer (window) == nullptr; }
+
 static bool isOpenFileDialog (Window window)
 {
-    return findPeer (window) == nullptr && std::ranges::count (getWindowsFrontToBack(), window) != 0 && ! isMinimised (window);
+    return isFileDialog (window) && std::ranges::count (getWindowsFrontToBack(), window) != 0 && ! isMinimised (window);
 }
 
 // The file dialog that was opened from a window, or else the window itself.
@@ -25,19 +27,19 @@ static Window findFileDialogOr (Window window)
 
 void DialogOwners::windowUsed (Window window)
 {
-    std::erase (usedWindows, window);
-    usedWindows.push_back (window);
+    std::erase (windowsInOrderOfUse, window);
+    windowsInOrderOfUse.push_back (window);
 }
 
 // The window that the user was in last, of those that are still open and take keys; 0: there is none.
 Window DialogOwners::getLastUsedWindow()
 {
-    std::erase_if (usedWindows, [] (Window window)
+    std::erase_if (windowsInOrderOfUse, [] (Window window)
     {
         auto* peer = findPeer (window);
         return peer == nullptr || ! peer->getComponent().isVisible() || ! takesKeys (*peer);
     });
-    return usedWindows.empty() ? 0 : usedWindows.back();
+    return windowsInOrderOfUse.empty() ? 0 : windowsInOrderOfUse.back();
 }
 
 static bool waitsForAnswer (juce::ComponentPeer& peer) { return peer.getComponent().isCurrentlyModal (false); }
@@ -58,50 +60,49 @@ bool DialogOwners::isMinimisedWithOwner (Window window)
     return false;
 }
 
-// Whether a dialog may belong to this window, and so always lie above it. Two dialogs mostly stand side by side: the user may close either first.
-bool DialogOwners::canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog)
+// Whether a dialog should always lie above this window.
+bool DialogOwners::shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window)
 {
+    if (isMinimised (getWindow (window)))
+        return false;
     if (! isDialog (window) || waitsForAnswer (dialog))
         return true;
-    const bool hasOpenedDialog = (isLogin (window) || waitsForAnswer (window)) && getWindow (window) == getLastUsedWindow();
-    const bool coversDialog = window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
-    return hasOpenedDialog || (isLogin (window) && coversDialog);
+    const bool hasOpenedDialog = waitsForUser (window) && getWindow (window) == getLastUsedWindow();
+    const bool isHiddenByLogin = isLogin (window) && window.getComponent().getScreenBounds().contains (dialog.getComponent().getScreenBounds());
+    return hasOpenedDialog || isHiddenByLogin;
 }
 
-// The program's windows. The toolkit lists new ones in front of those that always stay on top, which isn't so on the screen.
-static std::vector<juce::Component*> getToolkitWindowsFrontToBack()
+// The program's open windows, those that always stay on top first.
+static std::vector<juce::ComponentPeer*> getOpenWindowsFrontToBack()
 {
     const auto& desktop = juce::Desktop::getInstance();
-    std::vector<juce::Component*> windows;
+    std::vector<juce::ComponentPeer*> windows;
     for (int i = desktop.getNumComponents(); --i >= 0;)
-        windows.push_back (desktop.getComponent (i));
-    std::ranges::stable_partition (windows, &juce::Component::isAlwaysOnTop);
+        if (auto* window = desktop.getComponent (i)->getPeer(); window != nullptr && isOpenWindow (*window))
+            windows.push_back (window);
+    std::ranges::stable_partition (windows, [] (auto* window) { return window->getComponent().isAlwaysOnTop(); });
     return windows;
 }
 
-// The foremost window that a dialog can belong to, or 0. If the desktop's file dialog is open above that window, it is the file dialog.
+// The foremost window above which a dialog should lie, or the file dialog that was opened from that window; 0: there is none.
 Window DialogOwners::findOwner (juce::ComponentPeer& dialog)
 {
-    for (auto* component : getToolkitWindowsFrontToBack())
-    {
-        auto* peer = component->getPeer();
-        const bool isOpen = peer != nullptr && isOpenWindow (*peer) && ! isMinimised (getWindow (*peer));
-        if (isOpen && canOwn (*peer, dialog) && ! belongsTo (getWindow (*peer), getWindow (dialog)))
-            return findFileDialogOr (getWindow (*peer));
-    }
+    for (auto* window : getOpenWindowsFrontToBack())
+        if (shouldLieAbove (dialog, *window) && ! belongsTo (getWindow (*window), getWindow (dialog)))
+            return findFileDialogOr (getWindow (*window));
     return 0;
 }
 
-// Tells the window manager which window an opening dialog belongs to.
+// Lets an opening dialog belong to the window that it was opened from.
 void DialogOwners::chooseOwner (juce::ComponentPeer& openingWindow)
 {
     const auto window = getWindow (openingWindow);
-    std::erase (usedWindows, window);                    // it can't have been opened from itself
+    std::erase (windowsInOrderOfUse, window);
     setOwner (window, isDialog (openingWindow) ? findOwner (openingWindow) : 0);
-    windowUsed (window);
+    windowsInOrderOfUse.push_back (window);
 }
 
-// Puts an open dialog in front of the window in which the user has asked for it again.
+// Lets an open dialog belong to the window in which the user has asked for it again, and no longer the other way round.
 void DialogOwners::moveToWindowInUse (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), windowInUse = getLastUsedWindow();
@@ -109,31 +110,32 @@ void DialogOwners::moveToWindowInUse (juce::ComponentPeer& dialog)
     if (! canMove || windowInUse == window)
         return;
     const bool belongsToDialog = windowInUse != 0 && getOwner (windowInUse) == window;
-    if (belongsToDialog)                                 // two windows can't belong to each other
+    if (belongsToDialog)
         setOwner (windowInUse, getOwner (window));
     chooseOwner (dialog);
 }
 
-// Some window managers don't look at the order again when an open window gets another owner.
-static void moveAboveNewOwner (Window window, Window owner)
+// Keeps an open window above another one, which becomes its owner.
+static void keepAbove (Window window, Window owner)
 {
     putAbove (window, owner);
     setOwner (window, owner);
 }
 
-// Whether the window that a dialog belongs to was closed, or minimised together with the dialog. If that is a dialog, too, both come back together.
+// Whether a dialog needs another owner, because its own was closed, or minimised together with the dialog.
 static bool hasLostOwner (juce::ComponentPeer& dialog)
 {
     const auto window = getWindow (dialog), owner = getOwner (window);
+    if (isOpenFileDialog (owner))
+        return false;
     auto* ownerPeer = findPeer (owner);
-    if (ownerPeer == nullptr)
-        return ! isOpenFileDialog (owner);
-    if (! ownerPeer->getComponent().isVisible())
+    if (ownerPeer == nullptr || ! ownerPeer->getComponent().isVisible())
         return true;
-    return ! isDialog (*ownerPeer) && isMinimised (owner) && isMinimised (window);
+    const bool comesBackWithOwner = isDialog (*ownerPeer);
+    return ! comesBackWithOwner && isMinimised (owner) && isMinimised (window);
 }
 
-// Shows a dialog that was minimised with its owner. Some window managers bring it back alone only after the program has minimised it, too.
+// Shows a dialog again. Some window managers do this only for a dialog that the program itself has minimised.
 static void bringBack (Window dialog)
 {
     if (isMinimised (dialog))
@@ -147,7 +149,7 @@ void DialogOwners::replaceOwner (juce::ComponentPeer& dialog)
     const auto owner = findOwner (dialog);
     if (owner == 0)
         return;
-    moveAboveNewOwner (getWindow (dialog), owner);
+    keepAbove (getWindow (dialog), owner);
     bringBack (getWindow (dialog));
 }
 
@@ -178,7 +180,7 @@ void DialogOwners::updateOwners()
     }
 }
 
-// Keeps the login above the program's other windows: it belongs to the foremost of them.
+// Keeps the login window above the program's other windows, unless one of them must be answered first.
 void DialogOwners::keepLoginInFront() const
 {
     const auto* peer = loginWindow != nullptr && loginWindow->isVisible() ? loginWindow->getPeer() : nullptr;
@@ -186,31 +188,29 @@ void DialogOwners::keepLoginInFront() const
         return;
     const auto login = getWindow (*peer), windowInFront = findWindowInFrontOf (login);
     if (windowInFront != 0)
-        moveAboveNewOwner (login, windowInFront);
+        keepAbove (login, windowInFront);
 }
 
 // Whether a window may get the keyboard when another one closes: the user was there last, or it waits for him.
 bool DialogOwners::mayGetKeyboard (Window window)
 {
-    auto* peer = findPeer (window);
-    const bool isFileDialog = peer == nullptr;
-    const bool waitsForUser = isFileDialog || waitsForAnswer (*peer) || isLogin (*peer);
-    return waitsForUser || window == getLastUsedWindow();
+    return isFileDialog (window) || window == getLastUsedWindow() || waitsForUser (*findPeer (window));
 }
 
 static bool isOnScreen (Window window) { return getMapState (window) == IsViewable && ! isMinimised (window); }
-static bool isOtherProgramInUse (Window window) { return ! isOfThisProgram (window) && ! staysOnTop (window); }
 
-// The window that gets the keyboard when another one closes; 0: the window manager decides.
+// The foremost window that may get the keyboard when another one closes; 0: there is none, or another program is in front of it.
 Window DialogOwners::findNextActiveWindow (Window closingWindow)
 {
     for (const auto window : getWindowsFrontToBack())
     {
         if (window == closingWindow || ! isOnScreen (window))
             continue;
-        if (isOfThisProgram (window) && mayGetKeyboard (window))
+        const bool isOwnWindow = isOfThisProgram (window);
+        if (isOwnWindow && mayGetKeyboard (window))
             return window;
-        if (isOtherProgramInUse (window))
+        const bool isOtherProgramInFront = ! isOwnWindow && ! staysOnTop (window);
+        if (isOtherProgramInFront)
             return 0;
     }
     return 0;

@@ -1,5 +1,4 @@
-// Which window each dialog belongs to. The window manager does the rest: it keeps a dialog above its owner, and minimises and restores
-// both together. Also which window gets the keyboard when another closes.
+// Which window owns each dialog: the dialog lies above it, and is minimised with it. Also which window gets the keyboard when another closes.
 #pragma once
 
 #include <vector>
@@ -25,13 +24,14 @@ public:
     juce::Component::SafePointer<juce::Component> loginWindow;                   // always in front of the program's other windows
 
 private:
-    bool canOwn (juce::ComponentPeer& window, juce::ComponentPeer& dialog);
+    bool shouldLieAbove (juce::ComponentPeer& dialog, juce::ComponentPeer& window);
     bool isLogin (juce::ComponentPeer& window) const { return &window.getComponent() == loginWindow; }
+    bool waitsForUser (juce::ComponentPeer& window) const { return isLogin (window) || window.getComponent().isCurrentlyModal (false); }
     Window findOwner (juce::ComponentPeer& dialog);
     void replaceOwner (juce::ComponentPeer& dialog);
     void keepLoginInFront() const;
 
-    std::vector<Window> usedWindows;                     // the latest one last
+    std::vector<Window> windowsInOrderOfUse;             // the latest one last
 };
 
 }

@@ -19,27 +19,29 @@ public:
     }
 
     static bool isWheel (const XButtonEvent& click) { return click.button > Button3; }
-    void ignoreSecondClick() { ignoresSecondClick = ! isWheel (latestClick); }   // if it makes a double click with the latest one
+    void ignoreRepeats() { areRepeatsIgnored = ! isWheel (latestClick); }    // clicks that soon follow the latest one
 
-    // Notes a click on a web page. The click may open a window, so the second half of a double click is ignored.
+    // Makes a double click on a web page count as one click, because the first may open a window under the mouse.
     void pageClicked (Time time)
     {
         const auto mouse = getMousePosition();
         latestClick = { .time = time, .x_root = mouse.x, .y_root = mouse.y, .button = Button1 };
-        ignoresSecondClick = true;
+        ignoreRepeats();
     }
 
-    // Whether to ignore the second half of a double click, because the first has done all or has opened another window under the mouse.
+    // Whether to ignore a click that the user repeats, because the first one has done all or has opened another window under the mouse.
     bool shouldIgnore (const XEvent& event)
     {
         if (event.type != ButtonPress)
             return false;
         const auto& click = event.xbutton;
-        const bool isInOtherWindow = click.window != latestClick.window && ! isWheel (click);
-        ignoresSecondClick = makesDoubleClick (click) && (ignoresSecondClick || isInOtherWindow);
-        if (! ignoresSecondClick)
+        if (! repeatsLatestClick (click))
+            areRepeatsIgnored = false;
+        else if (click.window != latestClick.window)
+            ignoreRepeats();
+        if (! areRepeatsIgnored)
             noteClick (click);
-        return ignoresSecondClick;
+        return areRepeatsIgnored;
     }
 
 private:
@@ -52,7 +54,7 @@ private:
         return { x, y };
     }
 
-    // Notes a click for this program, and for its web pages, which belong to another process.
+    // Notes a click, also in a property of the screen, where the process that shows the web pages reads it.
     void noteClick (const XButtonEvent& click)
     {
         latestClick = click;
@@ -60,8 +62,8 @@ private:
         setWindowProperty (DefaultRootWindow (getDisplay()), pressProperty, XA_CARDINAL, { click.time, x, y });
     }
 
-    // Whether the user has clicked twice: now, and just before at the same place.
-    bool makesDoubleClick (const XButtonEvent& click) const
+    // Whether a click follows soon after the latest one, with the same button and at the same place.
+    bool repeatsLatestClick (const XButtonEvent& click) const
     {
         constexpr int largestDistance = 7;               // pixels between the two clicks, as in the toolkit
         const bool isNear = std::abs (click.x_root - latestClick.x_root) <= largestDistance
@@ -72,7 +74,7 @@ private:
     }
 
     XButtonEvent latestClick {};                         // of those that weren't ignored
-    bool ignoresSecondClick = false;
+    bool areRepeatsIgnored = false;
 };
 
 }

@@ -9,39 +9,34 @@ namespace platform
 class MenuMouse
 {
 public:
-    // Tells the toolkit where the mouse is, in place of XQueryPointer.
+    // Tells the toolkit where the mouse is, but tells tiny steps later while a submenu is open.
     static Bool queryPointer (::Display* display, Window window, Window* root, Window* child,
                               int* x, int* y, int* xInside, int* yInside, unsigned* buttons)
     {
         const auto result = XQueryPointer (display, window, root, child, x, y, xInside, yInside, buttons);
-        updatePlace ({ *x, *y }, isSubmenuOpen (*child));
+        const juce::Point place (*x, *y);
+        const bool isToldLater = isSubmenuOpen (*child) && isTinyStep (place) && ! hasWaitedLong();
+        if (! isToldLater)
+            notePlace (place);
         *x = toldPlace.x;
         *y = toldPlace.y;
         return result;
     }
 
-    // Makes a menu accept a click while its submenu is open. It would ignore the click if the mouse seemed to be on its way to the submenu.
+    // Makes a menu accept a click even if the mouse seems to be on its way to a submenu.
     static void buttonChanged (Window window)
     {
-        const juce::Point farAboveMenu (-1.0f, -100000.0f);
         if (auto* menu = findMenu (window))
         {
-            timeAtToldPlace = 0;                         // the toolkit hears of the next place at once
-            pretendMouseIsAt (farAboveMenu, *menu);
+            forgetPlace();
+            pretendMouseMovesAway (*menu);
         }
     }
 
 private:
-    // While a submenu is open, tiny steps are told later, or together: a single one doesn't show whether the mouse is on its way there.
-    static void updatePlace (juce::Point<int> place, bool isSubmenuShown)
-    {
-        constexpr juce::uint32 longestDelay = 200;       // milliseconds
-        const auto now = juce::Time::getMillisecondCounter();
-        if (isSubmenuShown && isTinyStep (place) && now < timeAtToldPlace + longestDelay)
-            return;
-        toldPlace = place;
-        timeAtToldPlace = now;
-    }
+    static void notePlace (juce::Point<int> place) { toldPlace = place; timeAtToldPlace = juce::Time::getMillisecondCounter(); }
+    static void forgetPlace() { timeAtToldPlace = 0; }
+    static bool hasWaitedLong() { return juce::Time::getMillisecondCounter() >= timeAtToldPlace + 200; }         // milliseconds
 
     static bool isSubmenuOpen (Window window)
     {
@@ -55,13 +50,15 @@ private:
         return place != toldPlace && place.getDistanceFrom (toldPlace) < tinyStep;
     }
 
-    // Tells a menu that the mouse has moved to this place, with the left button held.
-    static void pretendMouseIsAt (juce::Point<float> place, juce::Component& menu)
+    // Tells a menu that the user drags the mouse to a place far above the menu, and so away from any submenu.
+    static void pretendMouseMovesAway (juce::Component& menu)
     {
         const juce::ScopedValueSetter<juce::ModifierKeys> held (juce::ModifierKeys::currentModifiers, juce::ModifierKeys::leftButtonModifier);
+        const juce::Point farAboveMenu (-1.0f, -100000.0f);
         const auto mouse = juce::Desktop::getInstance().getMainMouseSource();
         const auto now = juce::Time::getCurrentTime();
-        menu.mouseMove ({ mouse, place, {}, 0, 0, 0, 0, 0, &menu, &menu, now, {}, now, 0, false });
+        constexpr float noPen = 0;
+        menu.mouseMove ({ mouse, farAboveMenu, {}, noPen, noPen, noPen, noPen, noPen, &menu, &menu, now, {}, now, 0, false });
     }
 
     static juce::Component* findMenu (Window window)

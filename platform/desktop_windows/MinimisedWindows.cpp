@@ -10,9 +10,10 @@ namespace platform
 // Whether a window has just been minimised or brought back.
 bool MinimisedWindows::hasChanged (Window window) const
 {
-    const bool wasMinimised = windows.contains (window), isNowMinimised = isMinimised (window);
-    const bool isStillOpening = ! isNowMinimised && getMapState (window) == IsUnmapped;
-    return isNowMinimised != wasMinimised && ! isStillOpening;
+    const bool wasMinimised = contains (window);
+    if (isMinimised (window))
+        return ! wasMinimised;
+    return wasMinimised && getMapState (window) != IsUnmapped;
 }
 
 bool MinimisedWindows::isMainWindowMinimised()

@@ -49,7 +49,7 @@ static juce::Rectangle<double> getDesktopArea()
     return size.size() < 2 ? juce::Rectangle<double>() : juce::Rectangle (size[0], size[1]).toDouble();
 }
 
-// The part of the desktop that its panels leave free, in pixels. Scaled desktops may tell it in larger units, as their own size.
+// The part of the desktop that its panels leave free, in pixels. Empty: the desktop doesn't tell it.
 static juce::Rectangle<int> getFreePixels()
 {
     const auto area = getWindowProperty (DefaultRootWindow (getDisplay()), "_NET_WORKAREA", XA_CARDINAL);
@@ -57,7 +57,8 @@ static juce::Rectangle<int> getFreePixels()
         return {};
     const auto freePart = juce::Rectangle (area[0], area[1], area[2], area[3]).toDouble(), desktop = getDesktopArea();
     const bool isInPixels = ! desktop.contains (freePart);
-    return (isInPixels ? freePart : freePart * getPixelsPerUnit (desktop.getWidth())).toNearestInt();
+    const double pixelsPerUnit = isInPixels ? 1 : getPixelsPerUnit (desktop.getWidth());
+    return (freePart * pixelsPerUnit).toNearestInt();
 }
 
 // The part of the main screen that the desktop's panels leave free.
@@ -81,6 +82,7 @@ void moveToMainScreen (juce::Component& window)
 }
 
 constexpr double plainDpi = 96, scaleStep = 0.25;
+static double roundDownToStep (double scale) { return std::floor (scale / scaleStep) * scaleStep; }
 
 // The desktop's resolution for texts, in dots per inch: 96 is plain, more means larger texts. The scale of the whole desktop isn't in it.
 static double readTextDpi()
@@ -100,14 +102,14 @@ static double getDesktopScale()
     return std::round (scale / scaleStep) * scaleStep;
 }
 
-// Without this list of screens, the toolkit doesn't guess a scale for each.
+// Keeps the toolkit from guessing another scale for each screen.
 static void useOneScaleForAllScreens()
 {
     juce::X11Symbols::getInstance()->xRRGetScreenResources = [] (::Display*, Window) -> XRRScreenResources* { return nullptr; };
     refreshScreens();
 }
 
-// Scales the program's windows as the desktop scales texts, but not so much that the smallest main window wouldn't fit a screen.
+// Scales the program's windows as the desktop scales texts, as far as the main window at its smallest size still fits the screens.
 void setScaleOfWindows (int smallestWidth, int smallestHeight)
 {
     auto& desktop = juce::Desktop::getInstance();
@@ -116,9 +118,10 @@ void setScaleOfWindows (int smallestWidth, int smallestHeight)
     for (const auto& screen : desktop.getDisplays().displays)
     {
         const auto size = screen.totalArea.toDouble();
-        const double scaleThatFits = std::min (size.getWidth() / smallestWidth, size.getHeight() / smallestHeight);
-        if (scaleThatFits >= 1)
-            scale = std::min (scale, std::floor (scaleThatFits / scaleStep) * scaleStep);
+        const double largestScale = std::min (size.getWidth() / smallestWidth, size.getHeight() / smallestHeight);
+        const bool canShowMainWindow = largestScale >= 1;
+        if (canShowMainWindow)
+            scale = std::min (scale, roundDownToStep (largestScale));
     }
     desktop.setGlobalScaleFactor (static_cast<float> (std::max (1.0, scale)));
     refreshScreens();

@@ -6,10 +6,7 @@
 
 #include "platform/desktop_windows/WindowManager.h"
 
-namespace juce
-{
-unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer);
-}
+namespace juce { unsigned long juce_getCurrentFocusWindow (ComponentPeer* peer); }
 
 namespace platform
 {
@@ -22,18 +19,21 @@ static Window getFocused()
     return focused;
 }
 
-// The part of a window that gets its keys. In a window with web pages, the toolkit has a part for keys alone, otherwise it is the window itself.
-static Window findPartForKeys (Window window)
+// The X window that receives the keys for a window: a child window made for this if the window shows web pages, or else the window itself.
+static Window findKeyReceiver (Window window)
 {
-    auto* peer = findPeer (window);
-    const Window part = peer != nullptr ? juce::juce_getCurrentFocusWindow (peer) : 0;
-    return part != 0 ? part : window;
+    const Window childForKeys = juce::juce_getCurrentFocusWindow (findPeer (window));
+    return childForKeys != 0 ? childForKeys : window;
 }
 
 // Whether a web page gets the keys that the user types for the window around it.
-static bool doesPageGetKeys (Window window) { return findPartForKeys (window) != window && getFocused() == window; }
+static bool doesPageGetKeys (Window window) { return findKeyReceiver (window) != window && getFocused() == window; }
 
-// Gives a window the keyboard, unless another one has got it since. The toolkit mostly names no time, so the last time that it named counts.
+static bool isOpenPopUp (Window window) { return findPeer (window) != nullptr && isPopUp (*findPeer (window)); }
+static bool isOnWayland() { return std::getenv ("WAYLAND_DISPLAY") != nullptr; }
+static bool doesDesktopMissFocus() { return getActiveWindow() == Window { 0 }; }
+
+// Gives the keyboard to a window, unless another one has got it after this time. Without a time, only a pop-up gets it in any case.
 void WindowKeys::giveFocus (Window window, int revert, Time time)
 {
     const auto* peer = findPeer (window);
@@ -41,8 +41,9 @@ void WindowKeys::giveFocus (Window window, int revert, Time time)
         return;
     if (time != CurrentTime)
         lastFocusTime = time;
-    const bool getsKeyboardAtOnce = peer != nullptr && isPopUp (*peer);
-    XSetInputFocus (getDisplay(), findPartForKeys (window), revert, getsKeyboardAtOnce ? time : lastFocusTime);
+    else if (! isOpenPopUp (window))
+        time = lastFocusTime;
+    XSetInputFocus (getDisplay(), findKeyReceiver (window), revert, time);
 }
 
 // Passes on the keyboard of a call-out that closes. The window manager doesn't know that the call-out has it, and some would leave it to nobody.
@@ -52,23 +53,20 @@ void WindowKeys::giveFocusBack (Window callOut, Window opener)
         giveFocus (opener, RevertToParent, lastPress);
 }
 
-// Wayland desktops may overlook that a call-out has the keyboard. So it loses the keyboard and takes it again: once, or this might never end.
+// Takes the keyboard from a call-out and gives it back, once, because a Wayland desktop may have missed that the call-out has it.
 void WindowKeys::ensureCallOutGetsKeys (Window opener)
 {
-    const bool isOnWayland = std::getenv ("WAYLAND_DISPLAY") != nullptr;
-    constexpr Window none = 0;
-    if (! isOnWayland || opener == none || getActiveWindow() != none)
+    if (opener == 0 || ! isOnWayland() || ! doesDesktopMissFocus())
         return;
     const auto callOut = getFocused();
-    const auto* peer = findPeer (callOut);
-    if (peer == nullptr || ! isPopUp (*peer) || callOut == latestOverlookedCallOut)
+    if (! isOpenPopUp (callOut) || callOut == latestRefocusedCallOut)
         return;
-    latestOverlookedCallOut = callOut;
+    latestRefocusedCallOut = callOut;
     XSetInputFocus (getDisplay(), opener, RevertToParent, CurrentTime);
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
 
-// Tells the former window at once that it has lost the keyboard. Later, it couldn't remember which of its components had it.
+// Tells the window that had the keyboard that it has lost it to a new window.
 void WindowKeys::tellFormerWindow (Window newWindow)
 {
     const auto* newPeer = findPeer (newWindow);
@@ -78,32 +76,36 @@ void WindowKeys::tellFormerWindow (Window newWindow)
         formerPeer->handleFocusLoss();
 }
 
-// The open dialog that needs the keyboard more than this window, which has it. Null: there is none.
-static juce::ComponentPeer* findWaitingDialog (juce::ComponentPeer& window)
+// The dialog that waits for the user's answer, or null.
+static juce::ComponentPeer* findWaitingDialog()
 {
-    if (! window.getComponent().isCurrentlyBlockedByAnotherModalComponent() || ! window.isFocused())
-        return nullptr;
-    auto* dialog = juce::Component::getCurrentlyModalComponent()->getPeer();
+    const auto* modal = juce::Component::getCurrentlyModalComponent();
+    auto* dialog = modal != nullptr ? modal->getPeer() : nullptr;
     return dialog != nullptr && ! isPopUp (*dialog) ? dialog : nullptr;
 }
 
-// Passes the keyboard on to the dialog that a window waits for, or to a newer window of that dialog, or else to one of the window's components.
+// Passes the keyboard of a window on to the dialog that blocks the window, or else to a component of the window.
 static void passKeyboardOn (juce::ComponentPeer& window, Window lastUsedWindow)
 {
-    auto* dialog = findWaitingDialog (window);
+    const bool isBlocked = window.getComponent().isCurrentlyBlockedByAnotherModalComponent() && window.isFocused();
+    auto* dialog = isBlocked ? findWaitingDialog() : nullptr;
     if (dialog == nullptr)
         return WindowKeys::giveKeysToComponent (window);
     auto* lastUsedPeer = findPeer (lastUsedWindow);
-    const bool wasUserInDialog = lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (*dialog));
-    (wasUserInDialog ? lastUsedPeer : dialog)->grabFocus();
+    if (lastUsedPeer != nullptr && belongsTo (lastUsedWindow, getWindow (*dialog)))
+        lastUsedPeer->grabFocus();
+    else
+        dialog->grabFocus();
 }
 
-// Passes the keyboard on to the right part of a window, as soon as the toolkit knows that the window has it.
+static void callAfterThisEvent (std::function<void()> action) { juce::MessageManager::callAsync (std::move (action)); }
+
+// Passes the keyboard that a window has just got on to the dialog or component that needs it.
 void WindowKeys::keyboardArrived (Window window, Window lastUsedWindow)
 {
     if (doesPageGetKeys (window))
         takeKeysFromPage (window);
-    juce::MessageManager::callAsync ([window, lastUsedWindow]
+    callAfterThisEvent ([window, lastUsedWindow]
     {
         if (auto* peer = findPeer (window))
             passKeyboardOn (*peer, lastUsedWindow);
@@ -132,7 +134,7 @@ void WindowKeys::pageShown (Window window)
         takeKeysFromPageNow (window);
 }
 
-// The server refuses the keyboard if the window got it after the time that the request names. So this request names the present time.
+// Takes the keys from a web page with a new time, so that the X server doesn't refuse the request as outdated.
 void WindowKeys::takeKeysFromPageNow (Window window)
 {
     lastFocusTime = getServerTime();
@@ -159,19 +161,19 @@ void WindowKeys::updateModifiers (const XKeyEvent& press)
 // Whether a key comes from the input method: as a text, which has no key code, or as an earlier key that the input method didn't need.
 static bool isFromInputMethod (const XKeyEvent& key, const XKeyEvent& latestKey)
 {
-    constexpr uint32_t longestWait = 5000;               // milliseconds
-    const auto age = static_cast<uint32_t> (latestKey.time - key.time);          // of a newer key: a huge number
-    return key.keycode == 0 || age < longestWait;
+    constexpr int32_t longestWait = 5000;                // milliseconds
+    const auto wait = static_cast<int32_t> (latestKey.time - key.time);
+    return key.keycode == 0 || (wait >= 0 && wait < longestWait);
 }
 
-// Whether a key is a command, such as pressing a button, and not part of a text.
+// Whether a key carries out a command, such as pressing a button or deleting a row, and doesn't write in a text.
 static bool isCommand (KeySym symbol)
 {
-    if (! isUserInText())
-        return isReturn (symbol) || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
     const auto* editor = dynamic_cast<const juce::TextEditor*> (juce::Component::getCurrentlyFocusedComponent());
     const bool returnEndsText = editor != nullptr && ! editor->getReturnKeyStartsNewLine();
-    return isReturn (symbol) && returnEndsText;
+    if (isUserInText())
+        return isReturn (symbol) && returnEndsText;
+    return isReturn (symbol) || symbol == XK_space || symbol == XK_Delete || symbol == XK_KP_Delete;
 }
 
 static bool typesCharacter (XKeyEvent press)
@@ -180,7 +182,7 @@ static bool typesCharacter (XKeyEvent press)
     return XLookupString (&press, &character, 1, nullptr, nullptr) == 1 && character > ' ';
 }
 
-// Notes whether the user holds a key down: the server then releases and presses it again and again, both at the same moment.
+// Notes whether the user holds a key down: the X server then reports again and again that it was released and pressed at the same moment.
 void WindowKeys::noteKey (const XKeyEvent& key)
 {
     auto& latest = key.type == keyPress ? latestPress : latestRelease;
@@ -191,31 +193,31 @@ void WindowKeys::noteKey (const XKeyEvent& key)
     isHeldDown = latestPress.keycode == latestRelease.keycode && latestPress.time == latestRelease.time;
 }
 
-// Whether a key would carry out a command twice: the user holds it down, or the toolkit hasn't carried out the last command yet.
+// Whether a key would repeat a command, because the user holds it down or the last command is still pending.
 bool WindowKeys::repeatsCommand (const XEvent& event) const
 {
     if (event.type != keyPress)
         return false;
     const auto symbol = getSymbol (event.xkey);
-    if (symbol == XK_Escape)
-        return isHeldDown;
-    return isCommand (symbol) && (isHeldDown || isCommandPending);
+    if (isHeldDown)
+        return isCommand (symbol) || symbol == XK_Escape;
+    return isCommandPending && isCommand (symbol);
 }
 
-// Notes whether the toolkit is about to carry out a command. After a typed character or Escape, the next command is another one.
+// Notes that a command is pending, until the toolkit has carried it out or the user types something else.
 void WindowKeys::willHandle (const XKeyEvent& press)
 {
     const auto symbol = getSymbol (press);
     if (isCommand (symbol))
     {
         isCommandPending = true;
-        juce::MessageManager::callAsync ([] { isCommandPending = false; });
+        callAfterThisEvent ([] { isCommandPending = false; });
     }
     else if (symbol == XK_Escape || typesCharacter (press))
         isCommandPending = false;
 }
 
-// The toolkit doesn't see a keyboard that comes back at once, or while the window still counts as minimised.
+// Tells a window that it has the keyboard, if the toolkit has overlooked that.
 void WindowKeys::giveKeysToComponent (juce::ComponentPeer& peer)
 {
     if (juce::Component::getCurrentlyFocusedComponent() == nullptr && peer.isFocused() && ! peer.isMinimised())

@@ -1,5 +1,4 @@
-// Which window gets the keys, and which keys count. X passes the keys of a window on to the part of it that lies under the mouse, which
-// may be a web page. So in a window with pages, a part that the toolkit has for keys alone gets the focus.
+// Which window gets the keys, and which keys count. X would give the keys of a window to a web page in it that lies under the mouse.
 #pragma once
 
 #include "platform/desktop_windows/ToolkitWindows.h"
@@ -26,12 +25,12 @@ public:
     static void keyBecameText() { isCommandPending = false; }    // the latest key presses no button
 
 private:
-    void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }   // its part for keys gets them
+    void takeKeysFromPage (Window window) { giveFocus (window, RevertToParent, CurrentTime); }
     void takeKeysFromPageNow (Window window);
 
     Time lastFocusTime = CurrentTime;                    // the last time stamp with which the keyboard was given
     Time lastPress = CurrentTime;
-    Window latestOverlookedCallOut = 0;                  // by the desktop
+    Window latestRefocusedCallOut = 0;                   // the desktop had missed that it has the keyboard
     XKeyEvent latestPress {}, latestRelease {};          // of a key
     bool isHeldDown = false;                             // the latest key
     static inline bool isCommandPending = false;         // a Return or Space has come, and the toolkit hasn't pressed the button yet

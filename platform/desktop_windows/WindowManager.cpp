@@ -2,10 +2,7 @@
 
 #include <algorithm>
 
-namespace juce
-{
-ComponentPeer* getPeerFor (Window window);
-}
+namespace juce { ComponentPeer* getPeerFor (Window window); }
 
 namespace platform
 {
@@ -22,35 +19,36 @@ bool hasAtom (Window window, const char* property, const char* atom)
     return std::find (atoms.begin(), atoms.end(), getAtom (atom)) != atoms.end();
 }
 
-void askWindowManager (Window window, const char* message, std::initializer_list<unsigned long> data)
+// Sends the window manager a request about a window, with up to five numbers.
+void askWindowManager (Window window, const char* request, std::initializer_list<unsigned long> numbers)
 {
-    XEvent request {};
-    request.xclient = { .type = ClientMessage, .window = window, .message_type = getAtom (message), .format = 32 };
-    std::copy (data.begin(), data.end(), request.xclient.data.l);
-    XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, SubstructureRedirectMask | SubstructureNotifyMask, &request);
+    constexpr long toWindowManager = SubstructureRedirectMask | SubstructureNotifyMask;
+    XEvent event {};
+    event.xclient = { .type = ClientMessage, .window = window, .message_type = getAtom (request), .format = 32 };
+    std::ranges::copy (numbers, event.xclient.data.l);
+    XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, toWindowManager, &event);
 }
 
-// Writes the states with which a window will open. While the window manager opens it, it reads these and may overlook requests.
-void writeStatesForOpening (Window window, bool isAdded, std::initializer_list<Atom> changedStates)
+// Adds states to those with which a window will open, or removes them.
+void changeStatesForOpening (Window window, bool isAdded, const std::vector<Atom>& changedStates)
 {
     auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);
     for (const Atom state : changedStates)
-    {
         std::erase (states, state);
-        if (isAdded && state != 0)
-            states.push_back (state);
-    }
+    if (isAdded)
+        states.insert (states.end(), changedStates.begin(), changedStates.end());
     setWindowProperty (window, "_NET_WM_STATE", XA_ATOM, states);
 }
 
 // Adds one or two states to a window, "always on top" for instance, or removes them.
-void changeStates (Window window, bool isAdded, Atom state, Atom secondState = 0)
+void changeStates (Window window, bool isAdded, const std::vector<Atom>& states)
 {
     constexpr unsigned long removal = 0, addition = 1, fromProgram = 1;
-    askWindowManager (window, "_NET_WM_STATE", { isAdded ? addition : removal, state, secondState, fromProgram });
-    const bool isOpen = getMapState (window) != IsUnmapped || isMinimised (window);
-    if (! isOpen)
-        writeStatesForOpening (window, isAdded, { state, secondState });
+    const Atom secondState = states.size() > 1 ? states[1] : 0;
+    askWindowManager (window, "_NET_WM_STATE", { isAdded ? addition : removal, states[0], secondState, fromProgram });
+    const bool willOpen = getMapState (window) == IsUnmapped && ! isMinimised (window);
+    if (willOpen)
+        changeStatesForOpening (window, isAdded, states);
 }
 
 // Tells the window manager whether a window is a dialog. GNOME doesn't maximise dialogs, so a window that can be maximised is none.
@@ -174,7 +172,7 @@ bool staysOnTop (Window window)
     return hasAtom (window, "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_DOCK") || hasAtom (window, "_NET_WM_STATE", "_NET_WM_STATE_ABOVE");
 }
 
-void setStaysOnTop (Window window, bool onTop) { changeStates (window, onTop, getAtom ("_NET_WM_STATE_ABOVE")); }
+void setStaysOnTop (Window window, bool onTop) { changeStates (window, onTop, { getAtom ("_NET_WM_STATE_ABOVE") }); }
 
 bool isMaximised (Window window)
 {
@@ -185,7 +183,7 @@ bool canMaximise() { return hasAtom (DefaultRootWindow (getDisplay()), "_NET_SUP
 
 void requestMaximised (Window window, bool maximised)
 {
-    changeStates (window, maximised, getAtom ("_NET_WM_STATE_MAXIMIZED_HORZ"), getAtom ("_NET_WM_STATE_MAXIMIZED_VERT"));
+    changeStates (window, maximised, { getAtom ("_NET_WM_STATE_MAXIMIZED_HORZ"), getAtom ("_NET_WM_STATE_MAXIMIZED_VERT") });
 }
 
 void activate (Window window)
@@ -194,7 +192,7 @@ void activate (Window window)
     askWindowManager (window, "_NET_ACTIVE_WINDOW", { fromPanel });
 }
 
-// Keeps a new window from taking the keyboard from another program. Otherwise, lastPress isn't told, because it lacks presses in web pages.
+// Tells the window manager when the user last pressed something here, so that a new window doesn't take the keyboard from another program.
 void preventFocusStealing (Window openingWindow, Time lastPress)
 {
     const auto active = getActiveWindow().value_or (0);
