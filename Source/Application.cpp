@@ -74,8 +74,7 @@ void startLog()
         return;                                          // "off"
     createLogger ("log_name", platform::fileInRunFolder ("logs/daily.txt"), level);
 
-    // Every log names the version, so this message has the lowest level that is still written.
-    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());
+    getLogger().log (getLogger().level(), "version {}", describeBuild().toStdString());          // at the lowest level that is written
 }
 
 // The program and the computer, as usage records name them.
@@ -155,7 +154,7 @@ bool endOtherCopy()
 const juce::String TarnwickApplication::getApplicationName() { return ProductWindowTitle; }
 const juce::String TarnwickApplication::getApplicationVersion() { return ProgramVersion; }
 
-// Lets the user end another copy of the program. The toolkit is told not to look for copies, as it would take another installation for one.
+// Called first. If another copy of the program is running, the user decides here which one goes on, so the toolkit may allow both.
 bool TarnwickApplication::moreThanOneInstanceAllowed()
 {
     desktopWindows = std::make_unique<platform::DesktopWindows>();

@@ -83,12 +83,14 @@ void MainContentComponent::openRequestedPage (const ComponentCommand& request)
         pages.openPage ({ .file = file, .params = security, .openingOptions = options, .openSource = request.getTexts ("openSource") });
 }
 
-// Opens a page that shows a web page.
+// A web page has no security and no list. Its address and title take their place.
+static ComponentParams makeWebPageParams (const juce::String& url, const juce::String& title) { return { .code = url, .sourceLinkage = title }; }
+
+// Opens the web page that a panel asks for.
 void MainContentComponent::openRequestedWebPage (const ComponentCommand& request)
 {
-    const ComponentParams addressAndTitle { .code = request.getText ("URL"), .sourceLinkage = request.getText ("PageTitle") };
     pages.openPage ({ .file = request.getText ("Page"),
-                      .params = addressAndTitle,
+                      .params = makeWebPageParams (request.getText ("URL"), request.getText ("PageTitle")),
                       .openingOptions = request.get ("extend"),
                       .openSource = request.getTexts ("openSource") });
 }
@@ -135,14 +137,14 @@ void MainContentComponent::takeMessageCount (const ComponentCommand& unread)
     mainMenu.setMessageState (user->hasUnreadMessages);
 }
 
-// Opens the login window because a panel has asked for it.
+// Opens the login window that a panel asks for.
 void MainContentComponent::showRequestedLogin (const ComponentCommand& request)
 {
     const auto source = request.getText ("Source");
     const bool isDirectLogin = request.getInt ("DirectlyLogin") != 0;
-    const bool staysOnPage = ! request.get ("BackToHome").isVoid() && request.getInt ("BackToHome") == 0;
+    constexpr int yes = 1;
     showLoginWindow ({ .source = source.isNotEmpty() ? source : "登录对话框"_s,
-                       .backToHome = ! staysOnPage,
+                       .backToHome = request.getInt ("BackToHome", yes) != 0,
                        .directLogin = isDirectLogin,
                        .record = isDirectLogin ? CUserMgr::getInstance()->getCurrentUser() : nullptr });
 }

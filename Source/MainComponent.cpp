@@ -78,7 +78,6 @@ MainContentComponent::MainContentComponent() : BaseComponent ({ .componentName =
     setOpaque (true);
     UserSettings::getInstance()->load();                 // the user's settings
 
-    // The market data library reports when its connection breaks or is back.
     AddGMonitor (toMessageThread (*this, [] (MainContentComponent& self, bool isConnected)
     {
         self.statusBar.setConnected (isConnected);
@@ -166,16 +165,17 @@ void MainContentComponent::updateMessageButton()
     mainMenu.setMessageState (user != nullptr && user->hasUnreadMessages);
 }
 
-// Whether a page can stay open for another user. Charts of the former user's watch list can't.
-static bool staysForNextUser (const juce::String& file)
+static bool showsSeveralCharts (const juce::String& file) { return pageTitleOf (file).endsWith ("同列"_s); }
+
+static bool showsWatchList (const juce::String& file)
 {
-    const bool hasChartsSideBySide = pageTitleOf (file).endsWith ("同列"_s);
-    const bool showsWatchList = CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
-    const bool showsChartsOfWatchList = hasChartsSideBySide && showsWatchList;
-    return ! showsChartsOfWatchList;
+    return CPageMgr::getInstance()->getPage (file).params.typeLinkage == ComponentParams::watchListGroup;
 }
 
-// Ends what was shown or awaited for the current user, before another one takes his place. His pages close once the other one has.
+// Whether a page can stay open for another user. Charts of the former user's watch list can't.
+static bool staysForNextUser (const juce::String& file) { return ! (showsSeveralCharts (file) && showsWatchList (file)); }
+
+// Removes what belongs to the current user just before another one takes his place, and his pages just after.
 void MainContentComponent::userLeaves()
 {
     signInFeed = nullptr;
@@ -290,32 +290,29 @@ void MainContentComponent::showLoginWindow (const LoginRequest& request)
         loginWindow = showLoginDialog (request, *this);
 }
 
-// The user has closed the login window. If his session is over, the window opens again once it is gone. The next time, he becomes a visitor.
+// The user has closed the login window. If his session is over, the window opens once more, and then he becomes a visitor.
 void MainContentComponent::loginClosed()
 {
-    if (! isSessionOver)
+    if (closingsUntilVisitor == 0)
         return;
-    if (! wasAskedOnceMore)
-    {
-        wasAskedOnceMore = true;
+    --closingsUntilVisitor;
+    if (closingsUntilVisitor == 0)
+        callLater (*this, [] { changeToVisitor(); });
+    else
         callLater (*this, [this] { showLoginWindow ({ .source = "登录对话框"_s, .backToHome = false }); });
-        return;
-    }
-    isSessionOver = false;
-    callLater (*this, [] { changeToVisitor(); });
 }
 
 void MainContentComponent::signedIn (bool backToHome)
 {
     loginWindow = nullptr;
-    isSessionOver = false;
+    closingsUntilVisitor = 0;
     restoreWindow();
     listenToServerForUser();
     whenNoDialogIsOpen (*this, [this, backToHome]
     {
         updateWebWindows (backToHome);
         refreshAfterLogin (backToHome);
-        closeForbiddenPages();
+        pages.closePagesUnless (maySeePage);
     });
 }
 
@@ -324,8 +321,6 @@ void MainContentComponent::restoreWindow()
     if (auto* window = dynamic_cast<juce::ResizableWindow*> (getTopLevelComponent()); window != nullptr && window->isMinimised())
         window->setMinimised (false);
 }
-
-void MainContentComponent::closeForbiddenPages() { pages.closePagesUnless (maySeePage); }
 
 // Closes the web windows of the former user, or shows the new user's account in them.
 void MainContentComponent::updateWebWindows (bool closeAll)
@@ -370,7 +365,7 @@ void MainContentComponent::refreshAfterLogin (bool closeOtherTabs)
     postCommand (toMainContent (HubCommand::userChanged));
 }
 
-void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { closeForbiddenPages(); }); }
+void MainContentComponent::onRightsChanged() { whenNoDialogIsOpen (*this, [this] { pages.closePagesUnless (maySeePage); }); }
 
 // Opens the home page anew after the user's account has got another level, for instance since he has paid.
 void MainContentComponent::onLevelChanged()
@@ -422,8 +417,7 @@ void MainContentComponent::onSignedInElsewhere (const juce::String& userName)
 // Opens the login window for a user whose session is over. It is filled in if he wants to use the same account again.
 void MainContentComponent::showLoginAfterSession (bool withSameAccount)
 {
-    isSessionOver = true;
-    wasAskedOnceMore = false;
+    closingsUntilVisitor = 2;
     const auto* user = CUserMgr::getInstance()->getCurrentUser();
     const UserRecord emptyRecord { .loginType = LoginType::visitor };
     const auto* record = withSameAccount && user != nullptr ? user : &emptyRecord;

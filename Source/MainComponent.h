@@ -68,7 +68,6 @@ private:
     void userLeaves();
     void updateMessageButton();
     void restoreWindow();                                // from the taskbar
-    void closeForbiddenPages();
     void onSignedInElsewhere (const juce::String& userName);
     void showLoginAfterSession (bool withSameAccount);
     void readTierLinks (const juce::var& answer);
@@ -111,6 +110,6 @@ private:
     std::unique_ptr<JsonFeed> signInFeed;
     std::map<juce::String, juce::String> tierPageLinks;
     LibraryQuestion tierQuestion { [this] (const juce::var& answer) { readTierLinks (answer); } };
-    bool isSessionOver = false, wasAskedOnceMore = false;                        // to sign in, as his account is in use on another device
+    int closingsUntilVisitor = 0;                        // of the login window, by a user whose session is over; 0: it isn't
     CallbackHandle levelCallback, activityCallback, userCallback, signInCallback, rightsCallback, newDayCallback;
 };

@@ -19,11 +19,10 @@ static void giveIndicatorsToSearch()
     for (const auto& formula : store.getAllFormulas())
     {
         const bool isOnOffer = ! formula->isHouseIndicator() || store.isListedFormula (formula->getName());
-        if (isOnOffer)
-        {
-            initials.push_back (formula->getInitials());
-            names.push_back (formula->getName());
-        }
+        if (! isOnOffer)
+            continue;
+        initials.push_back (formula->getInitials());
+        names.push_back (formula->getName());
     }
     v1::QZdata_updateFormulaInfo (initials, names, IndicatorKind);
 }

@@ -44,15 +44,16 @@ std::string getEncodingOfUser()
     return encoding;
 }
 
-// Exchanges texts with other programs in UTF-8. Otherwise, file dialogs would refuse Chinese titles, and a typed £ would arrive as #.
+// Makes the program exchange texts with the desktop in UTF-8, so that Chinese ones arrive there.
 void useUtf8()
 {
-    const auto encoding = getEncodingOfUser();
-    if (encoding.empty())
-        setenv ("LC_ALL", "C.UTF-8", 1);
-    else if (encoding != "UTF-8")
-        setenv ("LC_CTYPE", "C.UTF-8", 1);
-    setenv ("_XKB_CHARSET", "UTF-8", 1);
+    constexpr auto wholeLocale = "LC_ALL", encodingOfTexts = "LC_CTYPE", encodingOfTypedKeys = "_XKB_CHARSET";
+    const auto encodingIfInstalled = getEncodingOfUser();
+    if (encodingIfInstalled.empty())
+        setenv (wholeLocale, "C.UTF-8", 1);
+    else if (encodingIfInstalled != "UTF-8")
+        setenv (encodingOfTexts, "C.UTF-8", 1);
+    setenv (encodingOfTypedKeys, "UTF-8", 1);
 }
 }
 

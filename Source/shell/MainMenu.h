@@ -40,11 +40,7 @@ public:
     void parentHierarchyChanged() override { updateMaximiseButton(); }
 
 private:
-    struct MenuButton
-    {
-        stMenuItem menu;
-        std::unique_ptr<juce::ImageButton> button;
-    };
+    struct MenuButton { stMenuItem menu; std::unique_ptr<juce::ImageButton> button; };
 
     void dataArrived() override;
     void mouseDown (const juce::MouseEvent& event) override;

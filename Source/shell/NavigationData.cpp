@@ -62,25 +62,24 @@ std::set<juce::String> findFunctionsWithoutEntry (const MenuItems& groups, std::
     return functions;
 }
 
-// The navigation with which users of this level begin. Each row of the table is a group or page at the top, or an entry of the group before it.
+// Whether users of this account level see an entry. All bits of their level must be among those of the entry.
+bool isVisibleAtLevel (const stNavigationPage& entry, int level) { return (entry.levels & level) == level; }
+
+stMenuItem makeEntry (const stNavigationPage& entry, int level)
+{
+    return { .funcid = entry.id, .menu_name = entry.title, .page_name = entry.page, .extend = entry.address,
+             .highlightedLevels = entry.highlightedLevels, .activity = entry.activity, .visible = isVisibleAtLevel (entry, level) };
+}
+
+// Builds the navigation with which users of this account level begin. In the table, each group stands before its entries.
 MenuItems buildDefaults (int level)
 {
     MenuItems groups;
     for (const auto& row : NavigationPageTable)
-    {
-        const bool isVisibleAtLevel = (row.levels & level) == level;             // both are combinations of bits
-        const stMenuItem entry { .funcid = row.id,
-                                 .menu_name = row.title,
-                                 .page_name = row.page,
-                                 .extend = row.address,
-                                 .important = row.highlightedLevels,
-                                 .eventLevel = row.activity,
-                                 .visible = isVisibleAtLevel };
         if (row.group)
-            groups.push_back (entry);
+            groups.push_back (makeEntry (row, level));
         else
-            groups.back().children.push_back (entry);
-    }
+            groups.back().children.push_back (makeEntry (row, level));
     return groups;
 }
 
@@ -187,10 +186,9 @@ JUCE_IMPLEMENT_SINGLETON (CNavigationData)
 
 CNavigationData::CNavigationData()
 {
-    // The user has got other rights. His file is read again, since it knows where he had put the entries that he may use again now.
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this]
     {
-        loadMenus (accountLevel);
+        loadMenus (accountLevel);                        // the user's file knows where he had put the entries that he may use again now
         if (onChanged)
             onChanged();
     });
@@ -337,17 +335,20 @@ static stMenuItem* findEntryToReplace (MenuItems& entries)
     return found != entries.rend() ? &*found : nullptr;
 }
 
-// Adds an entry to a group. If there is no room, it takes the place of another entry, which is hidden. If none can be hidden, the new one is.
+// Adds an entry to a group. If there isn't room for all entries, one of them is hidden, and comes last.
 void CNavigationData::insertEntry (const stMenuItem& entry, stMenuItem& group)
 {
     auto& entries = group.children;
     if (hasRoomFor (entry, group))
         return entries.push_back (entry);
-    auto hiddenEntry = entry;
+    auto entryToHide = entry;
     if (auto* replacedEntry = findEntryToReplace (entries))
-        hiddenEntry = std::exchange (*replacedEntry, entry);
-    hiddenEntry.visible = false;
-    entries.push_back (hiddenEntry);
+    {
+        entryToHide = *replacedEntry;
+        *replacedEntry = entry;
+    }
+    entryToHide.visible = false;
+    entries.push_back (entryToHide);
 }
 
 // Whether a group has room for another entry. Groups have limits of their own until the user arranges the navigation bar.

@@ -133,16 +133,16 @@ public:
 private:
     struct Entry { std::unique_ptr<CHvButton> button; bool isHighlighted = false; };
 
-    // Makes the button of an entry. Entries that are important for some account levels have an outline. Users of these levels see them highlighted.
+    static bool hasOutline (const stMenuItem& entry) { return entry.highlightedLevels != 0; }
+    static bool isHighlightedForUser (const stMenuItem& entry) { return (entry.highlightedLevels & CUserMgr::getInstance()->getUserLevel()) != 0; }
+
+    // Adds the button of an entry. It may have an outline, and it may be highlighted for this user.
     void addEntry (CNavigationMenu& owner, const stMenuItem& entry)
     {
-        const int importantLevels = entry.important;     // a combination of bits, like the user's level
-        const bool hasOutline = importantLevels != 0;
-        const bool isHighlighted = (CUserMgr::getInstance()->getUserLevel() & importantLevels) != 0;
-        auto button = hasOutline ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
+        auto button = hasOutline (entry) ? std::make_unique<CBoderLineButton> (entry.menu_name) : std::make_unique<EntryButton> (entry.menu_name);
         button->onClick = [&owner, id = entry.id] { owner.entryClicked (id); };
         addAndMakeVisible (*button);
-        buttons.push_back ({ std::move (button), isHighlighted });
+        buttons.push_back ({ std::move (button), isHighlightedForUser (entry) });
     }
 
     // Places two buttons one below the other. If there is only one left, it gets the whole column.

@@ -123,15 +123,15 @@ private:
         });
     }
 
-    // Checks the servers on a thread of its own, since each check can take seconds. When the window closes, the thread ends after the current check.
+    // Checks the servers in the background until the window closes, and shows each result there.
     void checkServers()
     {
-        const auto showOnMessageThread = toMessageThread (*this, std::mem_fn (&CNetCheckComponent::showResult));
-        std::thread ([showOnMessageThread, isClosed = isClosed]
+        const auto showInWindow = toMessageThread (*this, std::mem_fn (&CNetCheckComponent::showResult));
+        std::thread ([showInWindow, isWindowClosed = isClosed]
         {
             for (const auto& server : hostChecks)
-                if (! *isClosed)
-                    showOnMessageThread (juce::String (server.caption), checkHost (getServerHost (server.host), server.port));
+                if (! *isWindowClosed)
+                    showInWindow (juce::String (server.caption), checkHost (getServerHost (server.host), server.port));
         }).detach();
     }
 

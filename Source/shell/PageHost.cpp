@@ -137,13 +137,13 @@ static bool haveSameList (const PageRecord& visit, const PageRecord& otherVisit)
     return otherVisit.pageType == PageType::ordinary && visit.params.sourceLinkage == otherVisit.params.sourceLinkage;
 }
 
-// Chooses how a page looks when the user goes back to it: as he left it last, or as on that visit if it has shown something else since.
+// Chooses how a page looks when the user goes back to it: as he left it last, or as on that visit if it has shown another list since.
 static juce::var chooseStateToRestore (const PageRecord& visit)
 {
     const auto latestVisit = CPageMgr::getInstance()->getPage (visit.pageFile);
-    const bool hasShownSomethingElse = ! haveSameList (visit, latestVisit);
-    const bool isStateKnown = ! visit.params.extend.isVoid();
-    return hasShownSomethingElse && isStateKnown ? visit.params.extend : latestVisit.params.extend;
+    const auto &state = visit.params.extend, &latestState = latestVisit.params.extend;
+    const bool hasShownAnotherList = ! haveSameList (visit, latestVisit);
+    return hasShownAnotherList && ! state.isVoid() ? state : latestState;
 }
 
 // Opens a page that the user goes back to. False: the page's tab was closed meanwhile.

@@ -199,12 +199,13 @@ void LabelPageComponent::scrollToOtherEnd()
     layOut();
 }
 
-// Scrolls to a tab. If it is hidden at both ends, it gets another place.
+// Makes a hidden tab visible by scrolling to the other end. If it is hidden there, too, it moves to the second place.
 void LabelPageComponent::bringIntoView (const ButtonWithCloseComponent& tab)
 {
     if (! tab.isVisible())
         scrollToOtherEnd();
-    if (! tab.isVisible())
+    const bool isHiddenAtBothEnds = ! tab.isVisible();
+    if (isHiddenAtBothEnds)
         moveToSecondPlace (tab);
 }
 
@@ -337,13 +338,14 @@ LabelPageComponent::Tabs LabelPageComponent::chooseTabsToShow() const
     Tabs chosen;
     for (const auto& tab : tabs)
         chosen.push_back (tab.get());
-    if (! moreButton.isVisible())
+    const bool doAllFit = ! moreButton.isVisible();
+    if (doAllFit)
         return chosen;
-    int width = getWidthOfAllTabs() + moreButton.getWidth();
-    while (chosen.size() > 1 && width >= getWidth())
+    int neededWidth = getWidthOfAllTabs() + moreButton.getWidth();
+    while (chosen.size() > 1 && neededWidth >= getWidth())
     {
         const auto tabToHide = isScrolledToEnd ? chosen.begin() + 1 : chosen.end() - 1;
-        width -= (*tabToHide)->getPreferredWidth();
+        neededWidth -= (*tabToHide)->getPreferredWidth();
         chosen.erase (tabToHide);
     }
     return chosen;

@@ -23,8 +23,7 @@ juce::String getPhoneOfUser()
 juce::var readRequest (const std::string& json)
 {
     const auto push = parsePush (json);
-    const bool isRequest = push.kind == NodePush::changed || push.kind == NodePush::set;
-    return isRequest ? push.value : juce::var();
+    return push.kind == NodePush::deleted ? juce::var() : push.value;
 }
 
 RoomLogin readRoom (const juce::var& request)
@@ -67,16 +66,13 @@ void RemoteRequests::followUser()
     {
         controlFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteControl::subscribe (key, std::move (callback)); },
                                                   [key] { remoteControl::unsubscribe (key); });
-        controlFeed->addCallback ([this, phone] (const std::string& json, const std::string&) { controlRequested (phone, readRequest (json)); });
+        controlFeed->addCallback ([this, phone] (const auto& json, const auto&) { controlRequested (phone, readRequest (json)); });
     }
     if (isOffered (getRemoteSessions().showDemonstration))
     {
         demonstrationFeed = std::make_unique<JsonFeed> ([key] (JsonFeed::Callback callback) { remoteDemo::subscribe (key, std::move (callback)); },
                                                         [key] { remoteDemo::unsubscribe (key); });
-        demonstrationFeed->addCallback ([this, phone] (const std::string& json, const std::string&)
-        {
-            demonstrationRequested (phone, readRequest (json));
-        });
+        demonstrationFeed->addCallback ([this, phone] (const auto& json, const auto&) { demonstrationRequested (phone, readRequest (json)); });
     }
 }
 
@@ -131,7 +127,6 @@ static bool isForCurrentUser (const juce::String& phone) { return phone == getPh
 template <typename Request> Request takeOut (std::optional<Request>& waitingRequest) { return *std::exchange (waitingRequest, {}); }
 
 // Asks the user about a request of customer service. Returns the room in which it waits for him, or none if he refuses.
-// The request may come again while he reads the question. Then his answer is for the latest one.
 std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& waitingRequest, const std::function<bool()>& askUser)
 {
     auto request = takeOut (waitingRequest);
@@ -140,10 +135,11 @@ std::optional<RoomLogin> RemoteRequests::askForConsent (std::optional<Request>& 
     const bool hasProgramEnded = self == nullptr;
     if (hasProgramEnded)
         return {};
-    const bool hasComeAgain = waitingRequest && waitingRequest->phone == request.phone;
-    if (hasComeAgain)
+    const bool wasSentAgainMeanwhile = waitingRequest && waitingRequest->phone == request.phone;
+    if (wasSentAgainMeanwhile)
         request = takeOut (waitingRequest);
-    if (! hasAgreed || ! isForCurrentUser (request.phone))
+    const bool hasUserChanged = ! isForCurrentUser (request.phone);
+    if (! hasAgreed || hasUserChanged)
         return {};
     return request.room;
 }

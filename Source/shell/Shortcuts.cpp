@@ -56,7 +56,6 @@ void FrameActions::runTypedShortcut (const juce::String& typedText)
         if (typedText.equalsIgnoreCase (shortcut))
             return run();
 
-    // The boards of ranking pages and the periods of the K-line chart have shortcuts in a row, such as "1" to "7".
     const bool isNumber = typedText.isNotEmpty() && typedText.containsOnly ("0123456789");
     if (isNumber)
         openRankingOrBarPeriod (typedText.getIntValue());
@@ -75,13 +74,12 @@ void FrameActions::openRankingOrBarPeriod (int shortcut)
         showBarPeriod (shortcut);
 }
 
-// Shows the K-line chart with the bars that a shortcut stands for, from 91 for a minute to 98 for a month.
+// Shows the K-line chart with the period that a shortcut stands for: 91 is a minute, 98 is a month.
 void FrameActions::showBarPeriod (int shortcut)
 {
-    const int period = shortcut - firstPeriodShortcut;
     const bool isChartOnShow = pages.getStockView() == StockView::kLine;
     if (! isChartOnShow)
-        return openKLine (makeKChartParams (period, {}));
+        return openKLine (makeKChartParams (shortcut - firstPeriodShortcut, {}));
     const auto changePeriod = ComponentCommand (HubCommand::changePeriod).to ("KChart").set ("shortcut", juce::String (shortcut));
     CComponentMgr::getInstance()->postToComponent (changePeriod);
 }
@@ -108,7 +106,9 @@ bool FrameActions::keyPressed (const juce::KeyPress& key)
            || takeKeyForMainWindow (key);
 }
 
-// Handles a key for the panel that the user works with. In a panel without a security, Insert and Delete do nothing: they would mean another panel's.
+static bool changesWatchList (int keyCode) { return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey; }
+
+// Handles a key for the panel that the user works with. False: the key may go to another panel.
 bool FrameActions::takeKeyForPanelInUse (int keyCode)
 {
     const auto* partInUse = BaseContent::getPartWithKeyboard();
@@ -116,11 +116,11 @@ bool FrameActions::takeKeyForPanelInUse (int keyCode)
     if (panel == nullptr)
         return false;
     if (panel->getStockCode().isEmpty())
-        return keyCode == juce::KeyPress::insertKey || keyCode == juce::KeyPress::deleteKey;
-    const bool wantsCompanyData = keyCode == juce::KeyPress::F10Key;
-    if (wantsCompanyData)
-        showCompanyData (*panel);
-    return wantsCompanyData;
+        return changesWatchList (keyCode);
+    if (keyCode != juce::KeyPress::F10Key)
+        return false;
+    showCompanyData (*panel);
+    return true;
 }
 
 // Does what a key means on every page. True for all keys but one: Escape on the home page, where there is nothing to go back to.

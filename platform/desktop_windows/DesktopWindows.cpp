@@ -80,28 +80,34 @@ bool isMouseOnWindowEdge()
 // Stands between the toolkit and the X server: replaces functions of X that the toolkit calls, and sees each event first.
 struct DesktopWindows::Interceptor
 {
+    // From now on, the program hears of changes to the desktop and its windows.
     Interceptor()
     {
         instance = this;
-        constexpr long eventsForToolkit = SubstructureNotifyMask, eventsForInterceptor = StructureNotifyMask | PropertyChangeMask;
-        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), eventsForToolkit | eventsForInterceptor);
+        XSelectInput (getDisplay(), DefaultRootWindow (getDisplay()), StructureNotifyMask | SubstructureNotifyMask | PropertyChangeMask);
         DoubleClicks::followDesktop();
     }
 
     ~Interceptor() { instance = nullptr; }
 
-    // Shows a window, menu or tip, unless the program has hidden it: release 8 of the toolkit would show it all the same.
+    // Shows a window, menu or tip when the toolkit asks for that.
     void show (Window window)
     {
         auto* peer = findPeer (window);
         const bool isMenuOrTip = peer == nullptr || isPopUp (*peer);
         if (isMenuOrTip)
             XMapWindow (getDisplay(), window);
-        else if (peer->getComponent().isVisible() && ! isTrayIcon (window) && ! DialogOwners::isMinimisedWithOwner (window))
+        else if (mayShow (window, *peer))
             openOrBringBack (window, *peer);
     }
 
-    // Shows a window that is closed, minimised or open already. Some window managers bring back a minimised one only if it is activated.
+    // Whether a window may appear. The toolkit also asks for windows that the program has hidden.
+    static bool mayShow (Window window, juce::ComponentPeer& peer)
+    {
+        return peer.getComponent().isVisible() && ! isTrayIcon (window) && ! DialogOwners::isMinimisedWithOwner (window);
+    }
+
+    // Shows a window, whether it is minimised, closed or open already.
     void openOrBringBack (Window window, juce::ComponentPeer& peer)
     {
         latestShownWindow = window;
@@ -130,16 +136,21 @@ struct DesktopWindows::Interceptor
         minimisedWindows.windowOpened (peer.getComponent());
     }
 
-    // Closes a window, and gives its keyboard to another one.
+    // Closes a window. If it has the keyboard, another window gets that.
     void close (Window window, int (*unmapOrDestroy) (::Display*, Window))
     {
         const bool hadKeyboard = hasKeyboard (window);
         const Window nextWindow = hadKeyboard ? findNextActiveWindow (window) : 0;
         unmapOrDestroy (getDisplay(), window);
         if (hadKeyboard)
-            windowGettingKeyboard = nextWindow;
-        if (nextWindow != 0 && ! isMinimised (nextWindow))
-            activate (nextWindow);
+            giveKeyboardTo (nextWindow);
+    }
+
+    void giveKeyboardTo (Window window)
+    {
+        windowGettingKeyboard = window;
+        if (window != 0 && ! isMinimised (window))
+            activate (window);
     }
 
     // Whether a window has the keyboard, or is about to get it.
@@ -152,7 +163,7 @@ struct DesktopWindows::Interceptor
         return surroundingWindow != nullptr ? getWindow (*surroundingWindow) : dialogOwners.findNextActiveWindow (closingWindow);
     }
 
-    // Brings a window forward once after it was shown. The toolkit asks for that far more often.
+    // Brings a menu forward, or a window that has just been shown. The toolkit asks for that far more often.
     void bringToFront (const XClientMessageEvent& request)
     {
         auto* peer = findPeer (request.window);
@@ -233,10 +244,11 @@ struct DesktopWindows::Interceptor
         }
     }
 
-    // Whether to skip a mouse move that resizes a window, because the mouse has moved on already with the same buttons held.
+    // Whether to skip a mouse move that resizes a window, because the next event is another move with the same buttons held.
     static bool isOutdatedMove (::Display* display, const XEvent& event)
     {
-        if (event.type != MotionNotify || ! isMouseOnWindowEdge() || XEventsQueued (display, QueuedAfterReading) == 0)
+        const bool resizesWindow = event.type == MotionNotify && isMouseOnWindowEdge();
+        if (! resizesWindow || XEventsQueued (display, QueuedAfterReading) == 0)
             return false;
         XEvent next;
         XPeekEvent (display, &next);
@@ -290,7 +302,7 @@ struct DesktopWindows::Interceptor
             juce::PopupMenu::dismissAllActiveMenus();
     }
 
-    // Tells the toolkit if a window has been minimised or brought back, and afterwards the rest of the program.
+    // If a window has been minimised or brought back, tells the toolkit, and then updates the program's windows.
     void updateMinimised (Window window)
     {
         if (! minimisedWindows.hasChanged (window))
@@ -304,7 +316,7 @@ struct DesktopWindows::Interceptor
         });
     }
 
-    // Makes the toolkit read where a window is and whether it is minimised. Without a display in the event, an input method would crash.
+    // Makes the toolkit read again where a window is and whether it is minimised, as it does after each event of this type.
     static void makeToolkitReadState (Window window)
     {
         XEvent event {};
@@ -318,8 +330,8 @@ struct DesktopWindows::Interceptor
         const auto window = getWindow (peer);
         if (peer.isMinimised())
             juce::PopupMenu::dismissAllActiveMenus();
-        const bool isMinimisedAlone = peer.isMinimised() && ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0;
-        if (isMinimisedAlone)
+        const bool isIndependent = ! MinimisedWindows::isMainWindowMinimised() && getOwner (window) == 0;
+        if (peer.isMinimised() && isIndependent)
             minimisedWindows.forgetFrontWindow();
         dialogOwners.updateOwners();
         minimisedWindows.updateFrontWindow (dialogOwners);
@@ -552,8 +564,9 @@ void DesktopWindows::letVideoCoverWindow (const juce::Component& page, bool fill
         windowsBelowVideos.insert (window);
         setStaysOnTop (window, false);
     }
-    if (! fillsScreen && windowsBelowVideos.erase (window) != 0)
+    if (! fillsScreen && windowsBelowVideos.contains (window))
     {
+        windowsBelowVideos.erase (window);
         setStaysOnTop (window, true);
         putDialogsAbove (window);
     }
