@@ -115,7 +115,7 @@ void DialogOwners::moveToWindowInUse (juce::ComponentPeer& dialog)
     chooseOwner (dialog);
 }
 
-// Keeps an open window above another one, which becomes its owner.
+// Keeps an open window above its new owner: some window managers wouldn't put it there themselves.
 static void keepAbove (Window window, Window owner)
 {
     putAbove (window, owner);

@@ -66,7 +66,7 @@ void WindowKeys::ensureCallOutGetsKeys (Window opener)
     XSetInputFocus (getDisplay(), callOut, RevertToParent, CurrentTime);
 }
 
-// Tells the window that had the keyboard that it has lost it to a new window.
+// Tells the former window that it has lost the keyboard to a new one, while the toolkit still knows which component had it.
 void WindowKeys::tellFormerWindow (Window newWindow)
 {
     const auto* newPeer = findPeer (newWindow);

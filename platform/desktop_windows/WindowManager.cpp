@@ -29,7 +29,7 @@ void askWindowManager (Window window, const char* request, std::initializer_list
     XSendEvent (getDisplay(), DefaultRootWindow (getDisplay()), False, toWindowManager, &event);
 }
 
-// Adds states to those with which a window will open, or removes them.
+// Adds states to those that the window manager reads when it opens a window, or removes them.
 void changeStatesForOpening (Window window, bool isAdded, const std::vector<Atom>& changedStates)
 {
     auto states = getWindowProperty (window, "_NET_WM_STATE", XA_ATOM);

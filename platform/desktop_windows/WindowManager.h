@@ -35,7 +35,7 @@ bool isMaximised (Window window);
 bool canMaximise();
 void requestMaximised (Window window, bool maximised);   // or back to its former size
 void activate (Window window);                           // it comes forward with the keyboard, also when it was minimised
-void preventFocusStealing (Window openingWindow, Time lastPress);
+void preventFocusStealing (Window openingWindow, Time lastPress);                // `lastPress` lacks presses in web pages, so it isn't always told
 void letTakeKeyboard (Window window);                    // once it is open: the user decides which window has the keyboard
 void bringForward (Window window);                       // some window managers give it the keyboard, too
 void putAbove (Window window, Window other);             // which leaves the keyboard where it is
