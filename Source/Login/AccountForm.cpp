@@ -199,14 +199,11 @@ void CodeField::timerCallback()
 {
     const bool mustWait = secondsLeft > 0 && phone.getText() == phoneWithCode;
     button.setEnabled (! mustWait);
-    if (! mustWait)
-    {
-        button.setButtonText ("获取验证码"_s);
+    button.setButtonText (mustWait ? juce::String (secondsLeft) + "秒后重新获取"_s : "获取验证码"_s);
+    if (mustWait)
+        --secondsLeft;
+    else
         stopTimer();
-        return;
-    }
-    button.setButtonText (juce::String (secondsLeft) + "秒后重新获取"_s);
-    --secondsLeft;
 }
 
 // Makes the button look like a link: blue text without a background.

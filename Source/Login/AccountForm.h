@@ -99,7 +99,7 @@ public:
     void setBusy (bool isBusy);
     bool isTyped() const { return std::ranges::any_of (fields, &FormField::isTyped); }
     void showError (const juce::String& text) { status.setText (text, juce::dontSendNotification); }
-    void showRefusal (int code, const juce::String& message);                    // also puts the cursor into the field that is wrong
+    virtual void showRefusal (int code, const juce::String& message);            // also puts the cursor into the field that is wrong
     void prepareForTyping();                             // no errors of what went before, and the cursor where something is missing
 
     void resized() override;

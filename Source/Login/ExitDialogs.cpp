@@ -131,8 +131,7 @@ int showSingleLoginNotice (const juce::String& text)
 // Invites a visitor to register. The dialog opens by itself, below the login button, to which it points.
 int showRegisterBoot (juce::Rectangle<int> loginButton)
 {
-    constexpr int width = 402, height = 294;
-    constexpr int leftEdgeToPointer = 378, overlap = 5;
+    constexpr int width = 402, height = 294, leftEdgeToPointer = 378, overlap = 5;
     const RecordedPageView pageView ({ "注册引导"_s, "弹框浏览量"_s });
     ChoicePage page ("注册后可以保存自选股，使用更多功能"_s, { { "立即注册"_s, dialogOk }, { "以后再说"_s, cancelled } }, width, height);
     return runDialogThatOpensByItself (page, {}, [&loginButton] (CQZCommonDialog& dialog)

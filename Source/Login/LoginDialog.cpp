@@ -34,29 +34,29 @@ public:
         resized();
     }
 
+    // Opens the dialog in front of all other windows.
     void open()
     {
         closePopUps();
-        const bool isSomebodySignedIn = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
-        setAlwaysOnTop (isSomebodySignedIn);             // He may have web windows open, which are always on top, too.
+        const bool mayWebWindowsCoverIt = CUserMgr::getInstance()->getLoginState() != LoginState::nobody;
+        setAlwaysOnTop (mayWebWindowsCoverIt);
         platform::DesktopWindows::keepUncovered (*this);
         showNonModal();
-        const bool isAnotherDialogModal = getCurrentlyModalComponent() != nullptr;
-        if (isAnotherDialogModal)
-            enterModalState (true);                      // Otherwise, the other dialog would take all clicks.
+        const bool wouldOtherDialogTakeItsClicks = getCurrentlyModalComponent() != nullptr;
+        if (wouldOtherDialogTakeItsClicks)
+            enterModalState (true);
     }
 
-    // Lets the user click in the dialog below, too.
-    bool canModalEventBeSentToComponent (const juce::Component* target) override
+    // Lets the user click wherever he could click without this dialog.
+    bool canModalEventBeSentToComponent (const juce::Component* clicked) override
     {
-        constexpr int secondFromTop = 1;
-        auto* dialogBelow = juce::ModalComponentManager::getInstance()->getModalComponent (secondFromTop);
-        if (dialogBelow == nullptr || dialogBelow == target || dialogBelow->isParentOf (target))
-            return true;
-        return dialogBelow->canModalEventBeSentToComponent (target);
+        constexpr int belowThisDialog = 1;
+        auto* otherDialog = juce::ModalComponentManager::getInstance()->getModalComponent (belowThisDialog);
+        const bool isClickInOtherDialog = otherDialog == clicked || (otherDialog != nullptr && otherDialog->isParentOf (clicked));
+        return otherDialog == nullptr || isClickInOtherDialog || otherDialog->canModalEventBeSentToComponent (clicked);
     }
 
-    // Stops being modal once no other dialog is. Otherwise, each menu that closes would give this window the keyboard.
+    // Stops being modal once the other dialogs have closed, so that it doesn't get the keyboard after each menu.
     void globalFocusChanged (juce::Component* focused) override
     {
         CQZCommonDialog::globalFocusChanged (focused);

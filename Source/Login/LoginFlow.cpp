@@ -17,13 +17,14 @@ LoginFlow::~LoginFlow()
         connectMarketForCurrentUser();
 }
 
-// Stops the login. The former user stays signed in, and the market is connected for him again.
+// Stops the login. The former user stays signed in, and gets the connection to the market back.
 void LoginFlow::cancel()
 {
     attempt.ignoreAnswers();
     if (isUserChanging)
         cancelUserChange();
-    if (isUserChanging || isConnecting)
+    const bool hasNewUserTakenConnection = isConnecting || isUserChanging;
+    if (hasNewUserTakenConnection)
         connectMarketForCurrentUser();
     isUserChanging = isConnecting = false;
 }
@@ -81,31 +82,32 @@ void LoginFlow::connectAs (const UserRecord& user, const OnResult& onResult)
     connectMarket (user.userId, [self = juce::WeakReference (this), thisAttempt, onResult] (bool connected)
     {
         if (isWaiting (self, thisAttempt))
-            self->marketAnswered (connected, thisAttempt, onResult);
+            self->marketAnswered (connected, onResult);
     });
 }
 
-// Signs the user in if the market is connected. Otherwise, the former user stays.
-void LoginFlow::marketAnswered (bool connected, int thisAttempt, const OnResult& onResult)
+// Signs the new user in if the market is connected for him. Otherwise, the former user gets the connection back.
+void LoginFlow::marketAnswered (bool isConnected, const OnResult& onResult)
 {
     isConnecting = false;
-    if (connected)
+    if (isConnected)
     {
-        changeUserSoon (thisAttempt);
+        changeUserSoon();
         return onResult ({ .ok = true });
     }
     connectMarketForCurrentUser();
     onResult ({ .message = "行情服务器连接异常！"_s });
 }
 
-// Signs the user in after the present event, also if the login dialog has closed by then. He can still cancel the login there.
-void LoginFlow::changeUserSoon (int thisAttempt)
+// Signs the user in after the present event, unless he cancels the login in its dialog before.
+void LoginFlow::changeUserSoon()
 {
     isUserChanging = true;
+    const int thisAttempt = attempt.startNew();
     juce::MessageManager::callAsync ([self = juce::WeakReference (this), thisAttempt, user = *acceptedUser, home = backToHome]
     {
-        const bool isDialogClosed = self == nullptr;
-        if (isDialogClosed || isWaiting (self, thisAttempt))
+        const bool isDialogGone = self == nullptr;
+        if (isDialogGone || isWaiting (self, thisAttempt))
             changeUser (user, home);
     });
 }

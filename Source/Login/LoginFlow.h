@@ -28,9 +28,9 @@ private:
     bool wasCodeAcceptedBefore (const Request& request) const;
     static bool isWaiting (const juce::WeakReference<LoginFlow>& flow, int attempt);
     void askAccountServer (const Request& request, const OnResult& onResult);
-    void marketAnswered (bool connected, int thisAttempt, const OnResult& onResult);
+    void marketAnswered (bool isConnected, const OnResult& onResult);
     void userAccepted (int thisAttempt, const Request& request, const juce::var& userData, const OnResult& onResult);
-    void changeUserSoon (int thisAttempt);
+    void changeUserSoon();
 
     RequestNumber attempt;
     std::optional<UserRecord> acceptedUser;              // by the account server; the market may not know him yet

@@ -35,6 +35,9 @@ public:
         };
     }
 
+    void restore (bool wasTicked) { setToggleState (wasTicked, juce::sendNotificationSync); }
+    void tickTogetherWith (AutoLogin& other) { getToggleStateValue().referTo (other.getToggleStateValue()); }
+
 private:
     void untickAndSayWhy()
     {
@@ -48,35 +51,31 @@ private:
 class LoginPage::PasswordForm final : public AccountForm
 {
 public:
-    // Fills in the user of last time. A ticked box is notified, so that it asks whether the desktop can keep the login.
-    PasswordForm (LoginPage& loginPage, const UserRecord* user) : AccountForm ("登 录"_s), page (loginPage)
+    // Makes the form in which the user types his name and password. The name of the last user is filled in.
+    PasswordForm (LoginPage& loginPage, const UserRecord* lastUser) : AccountForm ("登 录"_s), page (loginPage)
     {
-        if (user != nullptr && user->loginType != LoginType::visitor)
-        {
-            name.setText (user->userName.isNotEmpty() ? user->userName : user->phone);
-            autoLogin.setToggleState (user->autoLogin, juce::sendNotificationSync);
-        }
+        if (lastUser != nullptr && lastUser->loginType != LoginType::visitor)
+            fillIn (*lastUser);
         addFields ({ &name, &password });
-
-        makeLink (forgotten);
-        forgotten.onClick = [this]
+        autoLogin.onReturnKey = button.onClick;
+        makeLink (forgottenPassword);
+        forgottenPassword.onClick = [this]
         {
             password.setText ({});
             prepareForTyping();
             showRecoverPasswordDialog();
         };
-        autoLogin.onReturnKey = password.getEditor().onReturnKey;
-        options.addAndMakeVisible (autoLogin);
-        options.addAndMakeVisible (forgotten);
-        addRow (options, 30);
+        lineBelowFields.addAndMakeVisible (autoLogin);
+        lineBelowFields.addAndMakeVisible (forgottenPassword);
+        addRow (lineBelowFields, 30);
     }
 
     void resized() override
     {
         AccountForm::resized();
         constexpr int autoLoginWidth = 120;
-        autoLogin.setBounds (options.getLocalBounds().withWidth (autoLoginWidth));
-        placeLinkAtRight (forgotten, options);
+        autoLogin.setBounds (lineBelowFields.getLocalBounds().withWidth (autoLoginWidth));
+        placeLinkAtRight (forgottenPassword, lineBelowFields);
     }
 
     void submit() override
@@ -88,39 +87,47 @@ public:
                            .type = LoginType::password, .autoLogin = autoLogin.getToggleState() });
     }
 
-    juce::Value& getAutoLogin() { return autoLogin.getToggleStateValue(); }
-
-    // The code tells why the server has refused the login. 0: the server couldn't be asked. A refused password is typed again from the beginning.
-    void clearWrongEntry (int code)
+    // Tells the user why the login has failed. If the server has refused it, he types his password again, and first his name if that is unknown.
+    void showRefusal (int reason, const juce::String& message) override
     {
-        const bool hasServerAnswered = code != 0;
-        if (! hasServerAnswered)
+        AccountForm::showRefusal (reason, message);
+        constexpr int serverNotReached = 0;
+        if (reason == serverNotReached)
             return;
         password.setText ({});
-        auto& wrongField = code == unknownPhone ? name : password;
-        wrongField.focus();
+        const bool isNameUnknown = reason == unknownPhone;
+        (isNameUnknown ? name : password).focus();
     }
 
 private:
+    friend CodeForm;
+
+    void fillIn (const UserRecord& user)
+    {
+        name.setText (user.userName.isNotEmpty() ? user.userName : user.phone);
+        autoLogin.restore (user.autoLogin);
+    }
+
     LoginPage& page;
     FormField name { "用户名/手机号"_s }, password { "密码"_s, true };
-    juce::Component options;
+    juce::Component lineBelowFields;
     AutoLogin autoLogin;
-    CHvButton forgotten { "忘记密码"_s };
+    CHvButton forgottenPassword { "忘记密码"_s };
 };
 
 class LoginPage::CodeForm final : public AccountForm
 {
 public:
-    CodeForm (LoginPage& loginPage, const UserRecord* user) : AccountForm ("登 录"_s), page (loginPage)
+    // Makes the form in which the user types his phone number and the code that is sent to it.
+    CodeForm (LoginPage& loginPage, const UserRecord* lastUser) : AccountForm ("登 录"_s), page (loginPage)
     {
-        if (user != nullptr)
-            phone.setText (user->phone);
+        if (lastUser != nullptr)
+            phone.setText (lastUser->phone);
         phone.getEditor().setInputRestrictions (11, "0123456789");
         addFields ({ &phone, &code });
         fieldsToCorrect = { { unknownPhone, &phone }, { wrongCode, &code } };
-        autoLogin.getToggleStateValue().referTo (page.passwordForm->getAutoLogin());         // The boxes of both forms are ticked together.
-        autoLogin.onReturnKey = code.getEditor().onReturnKey;
+        autoLogin.tickTogetherWith (page.passwordForm->autoLogin);
+        autoLogin.onReturnKey = button.onClick;
         addRow (autoLogin, 30);
     }
 
@@ -292,19 +299,18 @@ void LoginPage::resumeLogin (const UserRecord& user)
     flow.connectAs (user, [this] (const LoginFlow::Result& result) { showResult (result); });
 }
 
-// Tells the user why the login has failed, or that he must close a window with formulas before it can finish.
+// Tells the user why the login has failed, or that it waits until he closes the formula window.
 void LoginPage::showResult (const LoginFlow::Result& result)
 {
     AccountForm* const forms[] { passwordForm.get(), codeForm.get(), weChatForm.get() };
     auto* openForm = *std::ranges::find_if (forms, &AccountForm::isVisible);
+    const bool isFormulaWindowOpen = UserChangeBlocker::isActive();
     if (! result.ok)
     {
         setBusy (false);
         openForm->showRefusal (result.code, result.message);
-        if (passwordForm->isVisible())
-            passwordForm->clearWrongEntry (result.code);
     }
-    else if (UserChangeBlocker::isActive())
+    else if (isFormulaWindowOpen)
         openForm->showError ("请先关闭公式窗口"_s);
 }
 

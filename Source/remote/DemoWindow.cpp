@@ -56,21 +56,26 @@ private:
         repaint (changedInWindow.expanded (1));          // In a picture that is made smaller, changed pixels blur their neighbours.
     }
 
-    // A picture that is larger than the window is made smaller. Any other keeps its size and lies on whole pixels, so that it is sharp.
     void paintPicture (juce::Graphics& g)
     {
         engine.withPicture ([&] (const juce::Image& picture)
         {
             if (! picture.isValid())
                 return;
-            const juce::RectanglePlacement placement (juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
-            auto transform = placement.getTransformToFit (picture.getBounds().toFloat(), getLocalBounds().toFloat());
-            const bool keepsItsSize = transform.isOnlyTranslation();
-            if (keepsItsSize)
-                transform = juce::AffineTransform::translation (std::round (transform.getTranslationX()), std::round (transform.getTranslationY()));
-            g.drawImageTransformed (picture, transform);
-            pictureToWindow = transform;
+            pictureToWindow = fitIntoWindow (picture);
+            g.drawImageTransformed (picture, pictureToWindow);
         });
+    }
+
+    // Puts the picture into the middle of the window. Only a picture that is too large changes its size; any other stays sharp, on whole pixels.
+    juce::AffineTransform fitIntoWindow (const juce::Image& picture) const
+    {
+        const juce::RectanglePlacement centredAndNotEnlarged (juce::RectanglePlacement::centred | juce::RectanglePlacement::onlyReduceInSize);
+        const auto transform = centredAndNotEnlarged.getTransformToFit (picture.getBounds().toFloat(), getLocalBounds().toFloat());
+        const bool isTooLarge = ! transform.isOnlyTranslation();
+        if (isTooLarge)
+            return transform;
+        return juce::AffineTransform::translation (std::round (transform.getTranslationX()), std::round (transform.getTranslationY()));
     }
 
     // The demonstration is over. The text takes the place of the picture.

@@ -1,6 +1,5 @@
 #include "remote/RemoteRoom.h"
 
-#include "QZ_Common/MessageThread.h"
 #include "platform/paths/Paths.h"
 #include "platform/screen_link/ScreenLink.h"
 #include "widgets/Callback.h"
@@ -18,6 +17,9 @@ bool isRoomName (const juce::String& id)
 
 // The socket at which the adviser's side lets viewers in. It is there as long as he is in his room.
 juce::File getSocketFile (const juce::String& roomId) { return platform::fileInRunFolder ("market/rooms/" + roomId); }
+
+// The path from the current folder, as the system accepts only short paths of sockets.
+std::string getShortPath (const juce::File& socket) { return socket.getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString(); }
 
 // Copies the changed area of a picture. The pixels are those of the whole picture, line after line, each as 0x00rrggbb.
 void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenArea area)
@@ -42,7 +44,7 @@ void copyPixels (const uint32_t* pixels, juce::Image& image, platform::ScreenAre
 // The adviser's screen as far as it has arrived. The viewer's thread writes it, and the message thread paints it.
 struct URTCEngineImpl::Picture
 {
-    // The adviser's screen has changed in this area. If the size of the screen has changed, all of it is new.
+    // Takes over an area in which the adviser's screen has changed, and tells the window, unless it has yet to look at an earlier change.
     void update (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
     {
         const std::lock_guard lock (mutex);
@@ -52,33 +54,27 @@ struct URTCEngineImpl::Picture
             area = { 0, 0, width, height };
         }
         copyPixels (pixels, image, area);
-        changedPart = changedPart.getUnion ({ area.x, area.y, area.width, area.height });
+        const bool isWindowTold = ! changedArea.isEmpty();
+        changedArea = changedArea.getUnion ({ area.x, area.y, area.width, area.height });
+        if (! isWindowTold)
+            onChange();
     }
 
-    // The part of the picture that has changed since the last call. None: all of it.
-    std::optional<juce::Rectangle<int>> takeChangedPart()
+    // The area that has changed since the last call. Without a value, the whole picture has changed.
+    std::optional<juce::Rectangle<int>> takeChangedArea()
     {
         const std::lock_guard lock (mutex);
-        isChangeReported = false;
-        const auto part = std::exchange (changedPart, {});
-        const bool isAllNew = part.contains (image.getBounds());
-        return isAllNew ? std::nullopt : std::optional (part);
-    }
-
-    // Tells the window that the picture has changed, unless it has yet to look at an earlier change.
-    void reportChange()
-    {
-        const bool wasReportedAlready = isChangeReported.exchange (true);
-        if (! wasReportedAlready)
-            onChange();
+        const auto area = std::exchange (changedArea, {});
+        if (area.contains (image.getBounds()))
+            return std::nullopt;
+        return area;
     }
 
     std::function<void()> onChange;
 
     std::mutex mutex;
     juce::Image image;
-    juce::Rectangle<int> changedPart;                    // since the last painting
-    std::atomic<bool> isChangeReported { false };        // the message thread knows, and will see to it
+    juce::Rectangle<int> changedArea;                    // since the window has looked
 };
 
 URTCEngineImpl::URTCEngineImpl() : picture (std::make_shared<Picture>()) {}
@@ -101,36 +97,32 @@ bool URTCEngineImpl::joinRoom (const RoomLogin& room)
 void URTCEngineImpl::leaveRoom()
 {
     stopTimer();
-    ++latestConnection;                                  // What the former connection still reports is ignored.
+    connections.ignoreAnswers();
     viewer = nullptr;
 }
 
 bool URTCEngineImpl::isAdviserThere() const { return getSocketFile (login.roomId).exists(); }
 
-// Connects to the room, and shows the pictures that come from there. The path of a socket must be short.
+// Connects to the room, and shows the adviser's screen as it arrives from there.
 void URTCEngineImpl::connect()
 {
-    const int connection = ++latestConnection;
+    const int connection = connections.startNew();
     picture = std::make_shared<Picture>();
     picture->onChange = toMessageThread (*this, [connection] (URTCEngineImpl& self) { self.showChanges (connection); });
-    const auto shortPath = getSocketFile (login.roomId).getRelativePathFrom (juce::File::getCurrentWorkingDirectory()).toStdString();
-    viewer = std::make_unique<platform::ScreenViewer> (shortPath, login.token.toStdString(), platform::ScreenEvents {
-        .onPicture = [target = picture] (const uint32_t* pixels, int width, int height, platform::ScreenArea area)
-        {
-            target->update (pixels, width, height, area);
-            target->reportChange();
-        },
-        .onEnd = toMessageThread (*this, [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); }) });
+    platform::ScreenEvents events;
+    events.onPicture = std::bind_front (&Picture::update, picture);
+    events.onEnd = toMessageThread (*this, [connection] (URTCEngineImpl& self, bool sawPicture) { self.connectionEnded (connection, sawPicture); });
+    viewer = std::make_unique<platform::ScreenViewer> (getShortPath (getSocketFile (login.roomId)), login.token.toStdString(), std::move (events));
 }
 
-// Tells the window which part of the picture to paint again.
+// Tells the window which area of the picture to paint again.
 void URTCEngineImpl::showChanges (int connection)
 {
-    if (connection != latestConnection)
+    if (! connections.isLatest (connection))
         return;
     retries = 0;
     hasJoined = true;
-    runCallback (onPicture, picture->takeChangedPart());
+    runCallback (onPicture, picture->takeChangedArea());
 }
 
 void URTCEngineImpl::withPicture (const std::function<void (const juce::Image&)>& draw) const
@@ -144,14 +136,15 @@ bool URTCEngineImpl::mayRetry() const
 {
     if (retries == std::size (pausesBeforeRetry))
         return false;
-    const bool isStillJoining = juce::Time::getMillisecondCounter() - joiningSince < longestJoining;
-    return hasJoined ? isAdviserThere() : isStillJoining;
+    if (hasJoined)
+        return isAdviserThere();
+    return juce::Time::getMillisecondCounter() - joiningSince < longestJoining;
 }
 
 // Connects again after a pause, or gives up.
 void URTCEngineImpl::connectionEnded (int connection, bool sawPicture)
 {
-    if (connection != latestConnection)
+    if (! connections.isLatest (connection))
         return;
     viewer = nullptr;
     hasJoined |= sawPicture;

@@ -6,6 +6,7 @@
 
 #include <juce_gui_basics/juce_gui_basics.h>
 
+#include "QZ_Common/MessageThread.h"
 #include "shell/framework/RemoteSessions.h"
 
 namespace platform { class ScreenViewer; }
@@ -40,7 +41,7 @@ private:
     RoomLogin login;
     std::shared_ptr<Picture> picture;
     std::unique_ptr<platform::ScreenViewer> viewer;
-    int latestConnection = 0;                            // its number; what is reported of former connections is ignored
+    RequestNumber connections;                           // what is reported of former ones is ignored
     size_t retries = 0;                                  // since the last picture
     bool hasJoined = false;                              // the adviser's screen has been seen
     juce::uint32 joiningSince = 0;                       // milliseconds

@@ -87,15 +87,16 @@ static bool hasRightToPage (const juce::String& file)
     return rights.checkPermission (entry->id) == FunctionRight::usable || rights.getFunctions().empty();
 }
 
-// Whether the current user may see a page. The stock page is open to everybody.
+// Whether the current user may see a page. A page inside another one is open to him if the outer page is.
 bool maySeePage (const juce::String& file)
 {
     const auto* page = findRow (PageFileTitles, &stPageFileTitle::page, file);
-    if (page == nullptr || isStockDetailPage (file))
+    const bool isOpenToEverybody = page == nullptr || isStockDetailPage (file);
+    if (isOpenToEverybody)
         return true;
-    const auto& pageWithSidebar = page->owner;           // whose sidebar leads to this page
-    if (pageWithSidebar.isNotEmpty())
-        return maySeePage (pageWithSidebar);
+    const auto& outerPage = page->owner;
+    if (outerPage.isNotEmpty())
+        return maySeePage (outerPage);
     const bool mustSignIn = CUserMgr::getInstance()->isVisitor() && isOneOf (page->title, signedInOnly);
     return ! mustSignIn && hasRightToPage (file);
 }
@@ -226,8 +227,7 @@ void FrameActions::showStockView (StockView view, const juce::String& code, cons
     if (pages.isStockPageShown() && code.isEmpty())
     {
         recordNewVisit (menuTitles);
-        openStockDetail (view);
-        return;
+        return openStockDetail (view);
     }
 
     const auto params = code.isEmpty() ? pages.getParamsOfShownPage() : ComponentParams { .code = code };

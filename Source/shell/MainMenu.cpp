@@ -162,8 +162,7 @@ void MainMenuComponent::updateBackButton()
     const auto images = findPictures (backPicture);
     if (listener == nullptr || images.empty())
         return;
-    const auto& greyArrow = images[0];
-    const auto& blueArrow = images[1];
+    const auto &greyArrow = images[0], &blueArrow = images[1];
     const auto& arrow = listener->backButtonIdle() ? greyArrow : blueArrow;
     setPictures (back, arrow, arrow);
 }
@@ -274,8 +273,7 @@ void MainMenuComponent::setOpenMenu (int id)
 // A press on the button of an open menu closes the menu. If the user has pressed twice, or too soon, the menu opens again.
 void MainMenuComponent::mouseDown (const juce::MouseEvent& event)
 {
-    const bool isDoubleClick = event.getNumberOfClicks() > 1;
-    const bool wasClosedByMistake = isDoubleClick || hasJustOpenedByMove();
+    const bool wasClosedByMistake = event.getNumberOfClicks() > 1 || hasJustOpenedByMove();
     if (! wasClosedByMistake)
         return;
     for (const auto& [menu, button] : menuButtons)

@@ -78,12 +78,11 @@ void AnalysisComponent::showList (const PanelContext& list)
     replacePanel ("LiteQuotationComponent", list, {});
 }
 
-// Shows the web page with expert analyses as the user left it. If it is on show already, he has clicked its tab to get back to its beginning.
+// Shows the web page with expert analyses as the user left it. If he is looking at it already, it opens anew.
 void AnalysisComponent::showWebPage()
 {
-    if (showsWebPage())
-        webPageState = juce::var();
-    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .groupName = "专家分析"_s, .stateToRestore = webPageState };
+    const auto formerState = showsWebPage() ? juce::var() : webPageState;
+    const PanelContext webPage { .componentName = panelsOfTabs[webPageTab], .groupName = "专家分析"_s, .stateToRestore = formerState };
     replacePanel ("WebBrowser", webPage, makeObject ({ { "url", url } }));
 }
 

@@ -60,7 +60,7 @@ bool keepsKeyboard (const juce::Component& focused, const juce::Component& click
 }
 
 // Listens to the mouse in all panels, as the toolkit would leave the keyboard with whatever was clicked last.
-struct KeyboardAfterClicks : juce::MouseListener
+struct ClicksMoveKeyboard : juce::MouseListener
 {
     // A button under the mouse must not take the keyboard when it is clicked next.
     void mouseEnter (const juce::MouseEvent& event) override
@@ -79,16 +79,16 @@ struct KeyboardAfterClicks : juce::MouseListener
         juce::Component::unfocusAllComponents();
         clickedPanel->grabKeyboardFocus();
     }
-} keyboardAfterClicks;
+} clicksMoveKeyboard;
 }
 
-// Makes a panel that other panels can reach by its name.
-BaseComponent::BaseComponent (const PanelContext& context)
-    : callback ([state = context.stateToRestore] { return state; }), componentName (context.componentName), groupName (context.groupName)
+// Makes a panel that other panels can reach by its name. It begins as the user left it.
+BaseComponent::BaseComponent (const PanelContext& context) : componentName (context.componentName), groupName (context.groupName)
 {
+    setStateToRestore (context.stateToRestore);
     setOpaque (true);
     constexpr bool alsoForClicksInside = true;
-    addMouseListener (&keyboardAfterClicks, alsoForClicksInside);
+    addMouseListener (&clicksMoveKeyboard, alsoForClicksInside);
     if (auto* hub = CComponentMgr::getInstance())
         hub->registerComponent (componentName, *this);
 }

@@ -104,6 +104,7 @@ protected:
 private:
     friend class InnerPanel;
 
+    void setStateToRestore (const juce::var& state) { callback = [state] { return state; }; }
     void readCommand (const juce::Message& message);
     void carryOutLastCommand();
     void rememberChosenStock();

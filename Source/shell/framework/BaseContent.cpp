@@ -12,46 +12,48 @@ namespace
 {
 constexpr int foldButtonWidth = 10, foldButtonLength = 80, lineBetweenParts = 1;
 
-// Completes the web address in a page file. It may tell the server whether the user has chosen the page himself.
-juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& changeAddress, const juce::var& openingOptions)
+// Completes the web address in a page file. Whoever opens the page gives a function for this, or only a value for "#switch#".
+juce::String completeAddress (juce::String address, const std::function<void (juce::String&)>& completeByOpener, const juce::var& openingOptions)
 {
-    if (changeAddress)
-        changeAddress (address);
+    if (completeByOpener)
+        completeByOpener (address);
     else if (openingOptions.hasProperty ("switch"))
         address = address.replace ("#switch#", openingOptions["switch"] ? "1" : "0");
     return address;
 }
 
 // Tells a web panel which address to load: the one in the page file, or else the one for which the page was opened.
-void prepareWebPanel (juce::DynamicObject& settings, const juce::String& addressInPageFile, const ComponentParams& params)
+void prepareWebPanel (const juce::var& settings, const juce::String& addressInPageFile, const ComponentParams& params)
 {
+    auto& values = *settings.getDynamicObject();
     if (addressInPageFile.isNotEmpty())
-        return settings.setProperty ("url", addressInPageFile);
+        return values.setProperty ("url", addressInPageFile);
     const auto &requestedTitle = params.sourceLinkage, &requestedAddress = params.code;
-    settings.setProperty ("pageTitle", requestedTitle);
-    settings.setProperty ("url", requestedAddress);
+    values.setProperty ("pageTitle", requestedTitle);
+    values.setProperty ("url", requestedAddress);
 }
 
 // Lets a panel with tabs begin with the list for which the page was opened.
-void prepareCombinedPanel (juce::DynamicObject& settings, const ComponentParams& params)
+void preparePanelWithTabs (const juce::var& settings, const ComponentParams& params)
 {
     const int kindOfList = params.typeLinkage;
     const auto& watchList = params.sourceLinkage;
     if (kindOfList != ComponentParams::noList)
-        settings.setProperty ("typeLinkage", kindOfList);
-    for (const auto& tab : readElements (settings.getProperty ("CombineContent")))
+        settings.getDynamicObject()->setProperty ("typeLinkage", kindOfList);
+    for (const auto& tab : readElements (settings["CombineContent"]))
         if (tab["ContentName"] == "MyStockList")
             tab.getDynamicObject()->setProperty ("SourceLinkage", watchList);
 }
 
 // Tells a panel for which list the page was opened.
-void setRequestedList (juce::DynamicObject& settings, const ComponentParams& params)
+void setRequestedList (const juce::var& settings, const ComponentParams& params)
 {
+    auto& values = *settings.getDynamicObject();
     const auto& listName = params.sourceLinkage;
-    settings.setProperty ("TypeLinkage", params.typeLinkage);
-    settings.setProperty ("SourceLinkage", listName);
+    values.setProperty ("TypeLinkage", params.typeLinkage);
+    values.setProperty ("SourceLinkage", listName);
     if (listName.isNotEmpty())
-        settings.setProperty ("defaultBlock", listName);
+        values.setProperty ("defaultBlock", listName);
 }
 
 // A page to which the user comes back brings the state in which he left it. A page that is opened anew gets what its opener asks for.
@@ -107,7 +109,7 @@ bool getsKeys (const BaseComponent& panel) { return panel.findParentBaseContent(
 bool canReturnTo (BaseComponent* panel) { return panel != nullptr && panel->findInnermostMainPanel().getPageState().isObject(); }
 }
 
-BaseContent* BaseContent::keyboardContainer = nullptr;
+BaseContent* BaseContent::partWithKeyboard = nullptr;
 
 // openSource names the menu entries that have led the user here. The last of them is the title of the page, until setGroupName changes it.
 BaseContent::BaseContent (const juce::StringArray& openSource)
@@ -121,8 +123,8 @@ BaseContent::BaseContent (const juce::StringArray& openSource)
 BaseContent::~BaseContent()
 {
     giveAwayKeyboardFocus();                             // Otherwise the toolkit would offer the keyboard to panels that are half destroyed.
-    if (keyboardContainer == this)
-        keyboardContainer = nullptr;
+    if (partWithKeyboard == this)
+        partWithKeyboard = nullptr;
 }
 
 // Builds what a page file describes: two parts, side by side or one above the other, or a single panel.
@@ -182,15 +184,14 @@ void BaseContent::returnKeyboardTo (const juce::String& panelName)
 juce::var BaseContent::makePanelSettings (const juce::var& layout, const ComponentParams& params, const juce::var& openingOptions) const
 {
     const auto settings = layout["Archive"].clone();
-    auto* values = settings.getDynamicObject();
-    if (values == nullptr)
+    if (settings.getDynamicObject() == nullptr)
         return settings;
-    setRequestedList (*values, params);
-    const auto kind = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
-    if (kind == "WebBrowser")
-        prepareWebPanel (*values, completeAddress (settings["url"].toString(), urlFilter, openingOptions), params);
-    else if (kind == "CombineComponent")
-        prepareCombinedPanel (*values, params);
+    setRequestedList (settings, params);
+    const auto kindOfPanel = PanelFactory::kindOf (layout["CONTENTNAME"].toString());
+    if (kindOfPanel == "WebBrowser")
+        prepareWebPanel (settings, completeAddress (settings["url"].toString(), urlFilter, openingOptions), params);
+    else if (kindOfPanel == "CombineComponent")
+        preparePanelWithTabs (settings, params);
     return settings;
 }
 
@@ -305,20 +306,27 @@ void BaseContent::setFolded (bool shouldBeFolded)
     part.setVisible (! isFolded && part.hasContent);
     if (isFolded)
         takeKeyboardFrom (part);
-    else if (keyboardContainer == this && formerKeyboardContainer != nullptr)
-        formerKeyboardContainer->takeKeyboard();
+    else
+        returnKeyboard();
     updateFoldButton();
     resized();
 }
 
-// Sends the user's keys here if they have gone to this part of the page.
-void BaseContent::takeKeyboardFrom (const BaseContent& part)
+// Takes the keyboard from a part that is folded away, if it was there.
+void BaseContent::takeKeyboardFrom (const BaseContent& foldedPart)
 {
-    const bool hasKeyboard = keyboardContainer == &part || part.isParentOf (keyboardContainer);
-    if (! hasKeyboard)
+    const bool wasThere = partWithKeyboard == &foldedPart || foldedPart.isParentOf (partWithKeyboard);
+    if (! wasThere)
         return;
-    formerKeyboardContainer = keyboardContainer;
+    formerPartWithKeyboard = partWithKeyboard;
     takeKeyboard();
+}
+
+// Gives the keyboard back to the part from which it was taken, unless the user has moved it elsewhere.
+void BaseContent::returnKeyboard()
+{
+    if (partWithKeyboard == this && formerPartWithKeyboard != nullptr)
+        formerPartWithKeyboard->takeKeyboard();
 }
 
 BaseContent* BaseContent::getFoldablePart() const { return (foldablePart == Part::first ? firstContent : secondContent).get(); }
@@ -328,8 +336,8 @@ void BaseContent::updateFoldButton()
 {
     if (! hasArrowButton())
         return;
-    const bool pointsLeft = foldablePart == Part::first ? ! isFolded : isFolded;
-    const juce::String name (pointsLeft ? "extend_btn_left" : "extend_btn_right");
+    const bool foldsLeftPart = foldablePart == Part::first && ! isFolded, opensRightPart = foldablePart == Part::second && isFolded;
+    const juce::String name (foldsLeftPart || opensRightPart ? "extend_btn_left" : "extend_btn_right");
     const auto image = loadImageFile (name), imageUnderMouse = loadImageFile (name + "_hover");
     constexpr bool resizesButton = false, fillsButton = true, keepsShape = true;
     constexpr float opaque = 1.0f;
@@ -346,7 +354,7 @@ static bool isUserTypingText()
 // Sends the user's next keys to this part of the page.
 void BaseContent::takeKeyboard()
 {
-    keyboardContainer = this;
+    partWithKeyboard = this;
     if (! isShowing() || isUserTypingText())
         return;
     juce::Component* receiver = this;
@@ -428,7 +436,7 @@ juce::NamedValueSet BaseContent::getStatesOfPanels() const
     return states;
 }
 
-// The name of the panel that gets the user's keys when he comes back: the one he is using, or else the list in which he has chosen its share.
+// The name of the panel that gets the user's keys when he comes back to the page.
 juce::String BaseContent::getNameOfPanelForKeys() const
 {
     for (auto* candidate : { findPanel (getsKeys), findPanel (hasShownStockBeenChosenIn) })

@@ -21,19 +21,13 @@ void CombineComponent::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
     associations.clear();
-    if (settings.hasProperty ("AssociateWithStock"))
-        readPanelsForSecurities (settings);
-    else
-        makeTabs (settings);
-}
-
-void CombineComponent::readPanelsForSecurities (const juce::var& settings)
-{
+    if (! settings.hasProperty ("AssociateWithStock"))
+        return makeTabs (settings);
     for (const auto& entry : readElements (settings, "AssociateWithStock"))
         associations.emplace (static_cast<SecurityKind> (readInt (entry, "typeStock")), entry);
 }
 
-// Makes a tab for each panel, and opens one of them.
+// Makes a tab for each panel, and shows what the user saw last.
 void CombineComponent::makeTabs (const juce::var& settings)
 {
     const auto formerState = getStateToRestore();
@@ -46,13 +40,13 @@ void CombineComponent::makeTabs (const juce::var& settings)
     setUpTabs (settings);
 }
 
-// The tab bar, with arrows that open menus. It shows the panel as minimised if the user left it so.
+// Makes the tab bar, with arrows that open menus, and with a button that tells whether the panel is minimised.
 void CombineComponent::setMenuTabBar (const juce::var& settings)
 {
     const auto description = settings["MenuTabBar"].clone();
     if (auto* object = description.getDynamicObject())
     {
-        object->setProperty ("minimized", minimizeMode == minimized);
+        object->setProperty ("minimized", isMinimized());
         setTabBar (std::make_unique<CTabBarButtonWithPopupMenu> (this), description);
     }
 }
@@ -60,15 +54,12 @@ void CombineComponent::setMenuTabBar (const juce::var& settings)
 // Begins with the tab that was open when the user left the page, or else with the list for which the page is opened.
 void CombineComponent::setUpTabs (const juce::var& settings)
 {
-    if (const auto formerTab = getFormerTab())
-    {
-        showContentAt (*formerTab);
-        selectTab (*formerTab);
-        return;
-    }
     constexpr int firstTab = 0, recentlyBrowsedTab = 1;
     const bool opensOnRecent = readInt (settings, "typeLinkage") == ComponentParams::recentlyBrowsed;
-    showContentAt (opensOnRecent ? recentlyBrowsedTab : firstTab);
+    const auto formerTab = getFormerTab();
+    showContentAt (formerTab.value_or (opensOnRecent ? recentlyBrowsedTab : firstTab));
+    if (formerTab)
+        selectTab (*formerTab);
 }
 
 // The tab that was open when the user left the page. None: the page is opened anew, or the tab is there no more.
@@ -88,7 +79,7 @@ juce::var CombineComponent::getPageState() const
     if (! state.isObject())
         state = makeObject ({});
     state.getDynamicObject()->setProperty ("Tab", shownTab);
-    state.getDynamicObject()->setProperty ("Minimized", minimizeMode == minimized);
+    state.getDynamicObject()->setProperty ("Minimized", isMinimized());
     state.getDynamicObject()->setProperty ("Group", shownGroup.getName());
     return state;
 }
@@ -133,15 +124,16 @@ static juce::String getNameForUsageRecords (const juce::String& panelKind, const
     return pageTitle;
 }
 
-// Shows another panel. False: there is none of this name, and the former one stays. Unlike on a page, a combination here has no watch-list tabs.
+// Makes a panel with tabs inside another one. Unlike the outer panel, it has no tabs for watch lists.
+static std::unique_ptr<BaseComponent> makeInnerTabs (const PanelContext& context) { return std::make_unique<CombineComponent> (context); }
+
+// Shows another panel. False: there is none of this name, and the former one stays.
 bool CombineComponent::showContent (const juce::String& name, const juce::var& settings, bool waitsForCommand)
 {
     auto context = makeContext (name);
     context.waitsForCommand = waitsForCommand;
-    const auto makeCombination = [] (const PanelContext& inner) { return std::make_unique<CombineComponent> (inner); };
-    if (PanelFactory::kindOf (name) == "CombineComponent")
-        return content.show (context, settings, makeCombination);
-    return content.show (context, settings);
+    const bool hasTabs = PanelFactory::kindOf (name) == "CombineComponent";
+    return hasTabs ? content.show (context, settings, makeInnerTabs) : content.show (context, settings);
 }
 
 // What a new panel begins with. The first one shows the security for which the page was opened.
@@ -232,7 +224,7 @@ void CombineComponent::tabChanged (const TabEvent& tab)
 
 void CombineComponent::toggleMinimized()
 {
-    minimizeMode = minimizeMode == minimized ? notMinimized : minimized;
+    minimizeMode = isMinimized() ? notMinimized : minimized;
     if (content)
         content->setVisible (minimizeMode == notMinimized);                      // A panel out of sight must not get the user's keys.
     if (container != nullptr)
@@ -294,29 +286,34 @@ bool CombineComponent::keyPressed (const juce::KeyPress& key)
             grabKeyboardFocus();
         return isFormerTabBack;
     }
-    return isForContent (key) && minimizeMode != minimized && BaseComponent::keyPressed (key);
+    return isForContent (key) && ! isMinimized() && BaseComponent::keyPressed (key);
 }
 
 void CombineComponent::resized()
 {
     const auto area = placeTabBarAndGetRest();
-    content.setBounds (minimizeMode == minimized ? juce::Rectangle<int>() : area);
+    content.setBounds (isMinimized() ? juce::Rectangle<int>() : area);
 }
 
 // Opens the tab that the user left open, or else the one with the list for which he has opened the page.
 void CombineComponentEx::setUpTabs (const juce::var& settings)
 {
-    const int listKind = readInt (settings, "typeLinkage", ComponentParams::noList);
-    const bool opensOnRecent = listKind == ComponentParams::recentlyBrowsed;
-    const bool showsAddButton = ! opensOnRecent;
-    makeMyStockTabBar (settings["MyStockTabBar"], showsAddButton);
-
-    auto tab = getFormerTab();
-    if (! tab && listKind != ComponentParams::noList)
-        tab = findTabOf (opensOnRecent ? "RecentBrowseList" : "MyStockList");
+    const int requestedList = readInt (settings, "typeLinkage", ComponentParams::noList);
+    const bool canAddStocks = requestedList != ComponentParams::recentlyBrowsed;
+    makeMyStockTabBar (settings["MyStockTabBar"], canAddStocks);
+    const auto formerTab = getFormerTab();
+    const auto tab = formerTab ? formerTab : findTabOfList (requestedList);
     if (tab)
         selectTab (*tab);
     showContentAt (tab.value_or (0));
+}
+
+// The tab with this kind of list. None: the page was opened for no list.
+std::optional<int> CombineComponentEx::findTabOfList (int kindOfList) const
+{
+    if (kindOfList == ComponentParams::noList)
+        return {};
+    return findTabOf (kindOfList == ComponentParams::recentlyBrowsed ? "RecentBrowseList" : "MyStockList");
 }
 
 // The bar with a tab for each group of the watch list. Where watch lists aren't offered, it is a plain one.

@@ -42,7 +42,6 @@ private:
 
     BaseComponent* getMainInnerPanel() const override { return content.get(); }
     static SecurityKind getKind (const juce::String& code);
-    void readPanelsForSecurities (const juce::var& settings);
     void makeTabs (const juce::var& settings);
     PanelContext makeContext (const juce::String& panelName) const;
     void showAssociatedContent (const juce::var& association);
@@ -50,6 +49,7 @@ private:
     void openGroup (int tabIndex, const juce::String& group);
     const CombineComponent& getInnermostCombination() const;
     void toggleMinimized();
+    bool isMinimized() const { return minimizeMode == minimized; }
     bool followsListWithKeyboard() const;
 
     const PanelContext pageContext;
@@ -74,5 +74,6 @@ protected:
 private:
     void makeMyStockTabBar (const juce::var& description, bool showsAddButton);
     int  findTabOf (const juce::String& panelName) const;
+    std::optional<int> findTabOfList (int kindOfList) const;
     void recordTabUse (const juce::String& tabText) const;
 };

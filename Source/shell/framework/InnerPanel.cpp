@@ -20,22 +20,21 @@ InnerPanel::InnerPanel (BaseComponent& ownerPanel) : owner (ownerPanel) { owner.
 
 InnerPanel::~InnerPanel() { std::erase (owner.innerPanels, this); }
 
-// Replaces the panel. The former one leaves first, as two panels on show can't have the same name. False: it comes back, as no new one can be made.
+// Puts a new panel in place of the former one, which leaves first, as both may have the same name. False: the former one comes back.
 bool InnerPanel::replacePanel (PanelContext context, const PanelFactory::Maker& make)
 {
     context.componentName = avoidNamesOfOuterPanels (owner, context.componentName);
-    if (panel != nullptr)
-        owner.removeChildComponent (panel.get());
+    owner.removeChildComponent (panel.get());
     auto newPanel = make ? make (context) : PanelFactory::getInstance()->create (context);
-    const bool isMade = newPanel != nullptr;
-    if (isMade)
+    if (newPanel == nullptr)
     {
-        newPanel->container = owner.container;
-        panel = std::move (newPanel);
+        owner.addAndMakeVisible (panel.get());
+        return false;
     }
-    if (panel != nullptr)
-        owner.addAndMakeVisible (*panel);
-    return isMade;
+    newPanel->container = owner.container;
+    panel = std::move (newPanel);
+    owner.addAndMakeVisible (*panel);
+    return true;
 }
 
 // Shows another panel. False: there is no such panel, and the former one stays.

@@ -30,8 +30,6 @@ constexpr std::pair<int, int> buttonColours[] =
 };
 }
 
-SidebarComponent::SidebarComponent (const PanelContext& context) : SidebarComponent (context, false) {}
-
 SidebarComponent::SidebarComponent (const PanelContext& context, bool horizontalCaptions) : BaseComponent (context), horizontal (horizontalCaptions)
 {
     rightsCallback = Function_Mgr::getInstance()->subscribeToNewRights ([this] { refreshSelection(); });
@@ -137,14 +135,15 @@ juce::String SidebarComponent::getFirstUsableId() const
     return {};
 }
 
-// The user's rights have changed: other entries may be on offer.
+// Offers the entries to which the user has a right now. If the chosen one is no longer among them, none is marked.
 void SidebarComponent::refreshSelection()
 {
     rebuildButtons();
+    const bool isStillOffered = findButton (selectedId) != nullptr;
     if (selectedId.isEmpty())
-        select (getFirstUsableId(), false);
+        select (getFirstUsableId());
     else
-        markSelected (findButton (selectedId) != nullptr ? selectedId : juce::String());
+        markSelected (isStillOffered ? selectedId : juce::String());
     resized();
 }
 
@@ -187,10 +186,10 @@ void SidebarComponent::selectItemByTitle (const juce::String& title)
 {
     for (const auto* item : allEntries)
         if (item->title == title)
-            return select (item->id, false);
+            return select (item->id);
 }
 
-// Chooses an entry if the user may see it. With notifyAgain, the owner of this list is told even if the entry is chosen already.
+// Chooses an entry if it is on offer. With notifyAgain, the owner of this list is told even if the entry is chosen already.
 void SidebarComponent::select (const juce::String& id, bool notifyAgain)
 {
     const bool isOffered = findButton (id) != nullptr;
@@ -232,8 +231,8 @@ void SidebarComponent::changeTo (juce::String id)        // a copy, as the owner
     if (! isAccepted)
         return markSelected (formerId);
     addToHistory (formerId);
-    const bool doesOwnerOpenPages = onItemSelected != nullptr;
-    if (! doesOwnerOpenPages)
+    const bool hasOwnerShownEntry = onItemSelected != nullptr;
+    if (! hasOwnerShownEntry)
         openPage (id);
 }
 

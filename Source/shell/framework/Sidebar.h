@@ -11,7 +11,7 @@
 class SidebarComponent : public BaseComponent
 {
 public:
-    explicit SidebarComponent (const PanelContext& context);
+    explicit SidebarComponent (const PanelContext& context, bool horizontalCaptions = false);
 
     int entryHeight = 33;                                                        // of horizontal captions
 
@@ -41,9 +41,6 @@ public:
     void paint (juce::Graphics& g) override;
     void resized() override;
 
-protected:
-    SidebarComponent (const PanelContext& context, bool horizontalCaptions);
-
 private:
     struct SidebarItem
     {
@@ -60,7 +57,7 @@ private:
     void addButtons (const std::vector<SidebarItem>& items, juce::Justification justification);
     CHvButton& addButton (const juce::String& title, juce::Justification justification);
     juce::String getFirstUsableId() const;                                       // empty: the user has no right to any entry
-    void select (const juce::String& id, bool notifyAgain);                      // the first selection opens no page
+    void select (const juce::String& id, bool notifyAgain = false);              // the first selection opens no page
     void choose (juce::String id);                                               // by the user
     void changeTo (juce::String id);
     void addToHistory (const juce::String& id);
