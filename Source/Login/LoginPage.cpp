@@ -35,7 +35,7 @@ public:
         };
     }
 
-    void restore (bool wasTicked) { setToggleState (wasTicked, juce::sendNotificationSync); }
+    void restore (bool wasTicked) { setToggleState (wasTicked, juce::sendNotificationSync); }         // asks the desktop again, like a click
     void tickTogetherWith (AutoLogin& other) { getToggleStateValue().referTo (other.getToggleStateValue()); }
 
 private:
