@@ -106,21 +106,29 @@ private:
         return isSent;
     }
 
-    // False: the server didn't take the events.
+    // Writes events as the server reads them. The toolkit doesn't send the last two characters, as it counts the length wrongly.
+    static juce::String encode (const juce::StringArray& batch)
+    {
+        const juce::String lostCharacters = "&&";
+        return "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + lostCharacters;
+    }
+
+    // Sends events to the server. False: the server didn't take them.
     bool post (const juce::StringArray& batch)
     {
-        // The server misses the last two bytes, as the toolkit sends an empty line before the body and doesn't count it. So "&&" is added.
-        const auto body = "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + "&&";
-        {
-            const std::lock_guard lock (mutex);          // because the destructor may cancel the request
-            request = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (body), false);
-            request->withConnectionTimeout (5000);
-        }
+        auto newRequest = std::make_unique<juce::WebInputStream> (juce::URL (address).withPOSTData (encode (batch)), false);
+        newRequest->withConnectionTimeout (5000);
+        setRequest (std::move (newRequest));
         const bool isAccepted = request->connect (nullptr) && request->getStatusCode() == 200;
-
-        const std::lock_guard lock (mutex);
-        request.reset();
+        setRequest (nullptr);
         return isAccepted;
+    }
+
+    // Keeps the running request, so that the destructor can cancel it.
+    void setRequest (std::unique_ptr<juce::WebInputStream> newRequest)
+    {
+        const std::lock_guard lock (mutex);
+        request = std::move (newRequest);
     }
 
     void save()
@@ -149,11 +157,7 @@ private:
 
 Analytics::Analytics() = default;
 
-Analytics::~Analytics()
-{
-    stop();
-    clearSingletonInstance();
-}
+Analytics::~Analytics() { stop(); clearSingletonInstance(); }
 
 void Analytics::start (const Start& settings)
 {
@@ -190,14 +194,6 @@ void Analytics::login (const juce::String& userId)
     sender->add ({ { "type", "track_signup" }, { "event", "$SignUp" }, { "original_id", oldId }, { "properties", makeObject (commonProperties) } });
 }
 
-void Analytics::clearLogin (const juce::String& distinctId)
-{
-    if (sender != nullptr)
-        sender->setDistinctId (distinctId);
-}
+void Analytics::clearLogin (const juce::String& distinctId) { if (sender != nullptr) sender->setDistinctId (distinctId); }
 
-void Analytics::flush()
-{
-    if (sender != nullptr)
-        sender->flush();
-}
+void Analytics::flush() { if (sender != nullptr) sender->flush(); }

@@ -55,27 +55,26 @@ public:
 
     void remove (int id) { entries->callbacks.erase (id); }      // an unknown id is ignored
 
-    [[nodiscard]] CallbackHandle subscribe (Callback callback)   // it is called until its handle is destroyed
+    // Adds a callback, which is called until its handle is destroyed.
+    [[nodiscard]] CallbackHandle subscribe (Callback callback)
     {
-        return CallbackHandle ([id = add (std::move (callback)), weak = std::weak_ptr (entries)]
+        const int id = add (std::move (callback));
+        return CallbackHandle ([id, weakEntries = std::weak_ptr (entries)]
         {
-            if (const auto alive = weak.lock())
-                alive->callbacks.erase (id);
+            if (const auto livingEntries = weakEntries.lock())
+                livingEntries->callbacks.erase (id);
         });
     }
 
-    // Calls all callbacks. A callback may remove itself or others, add new ones for the next call, or destroy this list.
+    // Calls all callbacks. They may change or destroy this list meanwhile.
     void call (Arguments... arguments)
     {
-        const auto entriesThatOutliveList = entries;
-        const auto& callbacks = entriesThatOutliveList->callbacks;
-        const int newestId = entriesThatOutliveList->lastId;
-        auto next = callbacks.begin();
-        while (next != callbacks.end() && next->first <= newestId)
+        const auto sharedEntries = entries;
+        const int newestId = sharedEntries->lastId;
+        for (int id = sharedEntries->findNextId (0); id <= newestId; id = sharedEntries->findNextId (id))
         {
-            const auto [id, callbackThatMayRemoveItself] = *next;
-            callbackThatMayRemoveItself (arguments...);
-            next = callbacks.upper_bound (id);
+            const auto callback = sharedEntries->callbacks.at (id);
+            callback (arguments...);
         }
     }
 
@@ -84,6 +83,13 @@ public:
 private:
     struct Entries
     {
+        // The id of the callback that was added after this one. If there is none, it is an id that no callback has yet.
+        int findNextId (int id) const
+        {
+            const auto next = callbacks.upper_bound (id);
+            return next != callbacks.end() ? next->first : lastId + 1;
+        }
+
         std::map<int, Callback> callbacks;
         int lastId = 0;
     };

@@ -120,14 +120,15 @@ void saveLater()
     callAfterDelay (5000, &saveAgain);
 }
 
+// Tries again to save the settings. When all are saved, the message about unsaved settings is taken back.
 void saveAgain()
 {
-    const juce::String nothing;
+    const juce::String noSettings;
     isNextTryPlanned = false;
     if (! saveUnsavedFiles())
         saveLater();
     else if (showUnsavedSettings != nullptr)
-        showUnsavedSettings (nothing);
+        showUnsavedSettings (noSettings);
 }
 }
 

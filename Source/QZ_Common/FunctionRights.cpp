@@ -66,11 +66,7 @@ std::vector<FunctionRecord> Function_Mgr::collectFunctions() const
     return result;
 }
 
-void Function_Mgr::reloadRights()
-{
-    functions.clear();
-    requestPermission();
-}
+void Function_Mgr::reloadRights() { functions.clear(); requestPermission(); }
 
 void Function_Mgr::requestPermission()
 {
@@ -121,11 +117,7 @@ void Function_Mgr::followChangesOfRights()
 }
 
 // Asks the server for the user's new rights and, when these have come, for his new level.
-void Function_Mgr::rightsHaveChanged()
-{
-    isLevelOutdated = true;
-    requestPermission();
-}
+void Function_Mgr::rightsHaveChanged() { isLevelOutdated = true; requestPermission(); }
 
 // Once a day the rights are asked for again: some may have ended.
 void Function_Mgr::onMinuteTick()

@@ -177,8 +177,7 @@ bool isBuiltLike (const juce::var& value, const juce::var& example)
     return true;
 }
 
-// Reads a message of the library that something at a path was made, changed or deleted. Its content is a text, or an object or array.
-// Any other message gives an empty result.
+// Reads a message of the library that something at a path was made, changed or deleted. Any other message gives an empty result.
 NodePush parsePush (const std::string& json)
 {
     const auto push = parseJson (json);

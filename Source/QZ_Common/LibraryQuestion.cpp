@@ -4,7 +4,7 @@
 #include "QZ_Common/Log.h"
 
 LibraryQuestion::LibraryQuestion (Take take, std::function<void()> onFailure)
-    : takeAnswer (std::make_shared<Take> (std::move (take))), tellFailure (std::make_shared<std::function<void()>> (std::move (onFailure))) {}
+    : takeAnswer (makeSafe (std::move (take))), tellFailure (makeSafe (std::move (onFailure))) {}
 
 void LibraryQuestion::ask (Call newCall)
 {
@@ -15,8 +15,7 @@ void LibraryQuestion::ask (Call newCall)
 
 void LibraryQuestion::askAgain()
 {
-    setFailing (false);
-    retry.resetPause();
+    forgetFailures();
     send();
 }
 
@@ -38,15 +37,15 @@ void LibraryQuestion::send()
 {
     if (! callLibrary)
         return;
-    retry.cancel();
-    const auto passOn = passOnLatest (*this, request, &LibraryQuestion::answerArrived);
-    callLibrary ([passOn] (const std::string& json, const std::string&, auto status) { passOn (readAnswer (json, status)); });
+    nextTry.cancel();
+    const auto takeLatestAnswer = passOnLatest (*this, request, &LibraryQuestion::answerArrived);
+    callLibrary ([takeLatestAnswer] (const std::string& json, const std::string&, auto status) { takeLatestAnswer (readAnswer (json, status)); });
 }
 
 void LibraryQuestion::cancel()
 {
     request.ignoreAnswers();
-    retry.cancel();
+    nextTry.cancel();
     callLibrary = {};
     answered = false;
     setFailing (false);
@@ -64,12 +63,12 @@ void LibraryQuestion::setFailing (bool failsNow)
 // Repeats a question that has failed, after a pause that grows each time. The owner is told of the first failure only.
 void LibraryQuestion::askAgainLater()
 {
+    const bool isFirstFailure = ! isFailing;
     answered = false;
-    retry.schedule();
-    if (isFailing)
-        return;
+    nextTry.schedule();
     setFailing (true);
-    callSafely (tellFailure);
+    if (isFirstFailure)
+        callSafely (tellFailure);
 }
 
 // Gives an answer to the owner, or asks again later if the library has failed.
@@ -81,15 +80,12 @@ void LibraryQuestion::answerArrived (const Answer& answer)
     askAgainLater();
 }
 
-// Gives an answer to the owner, who may refuse it by askAgainLater(), or destroy this question.
+// Gives an answer to the owner. He may destroy this question, or refuse the answer: then it doesn't count as answered.
 void LibraryQuestion::giveToOwner (const juce::var& answer)
 {
     const juce::WeakReference<LibraryQuestion> self (this);
     answered = true;
     callSafely (takeAnswer, answer);
-    const bool isAccepted = self != nullptr && answered;
-    if (! isAccepted)
-        return;
-    setFailing (false);
-    retry.resetPause();
+    if (self != nullptr && answered)
+        forgetFailures();
 }

@@ -38,6 +38,7 @@ public:
 private:
     void send();
     void setFailing (bool failsNow);
+    void forgetFailures() { setFailing (false); nextTry.resetPause(); }
     struct Answer;
     static Answer readAnswer (const std::string& json, dvex::getter_indicator status);
     void answerArrived (const Answer& answer);
@@ -47,7 +48,7 @@ private:
     std::shared_ptr<std::function<void()>> tellFailure;
     Call callLibrary;
     RequestNumber request;
-    Renewal retry { [this] { send(); } };
+    Renewal nextTry { [this] { send(); } };
     bool answered = false, isFailing = false;
 
     JUCE_DECLARE_WEAK_REFERENCEABLE (LibraryQuestion)

@@ -23,9 +23,9 @@ public:
     using Message = typename live_object::MessageOf<typename Interface::Callback>::type;
     using Function = std::function<void (const Message&)>;
 
+    // Calls a function whenever the library has new data under this label, such as the code of a share.
     template <typename Label> LiveObject (const Label& label, Function function, std::function<void()> onFailure = {})
-        : libraryObject (Interface::get (label)), onMessage (std::make_shared<Function> (std::move (function))),
-          tellFailure (std::make_shared<std::function<void()>> (std::move (onFailure)))
+        : libraryObject (Interface::get (label)), onMessage (makeSafe (std::move (function))), tellFailure (makeSafe (std::move (onFailure)))
     {
         subscribe();
     }

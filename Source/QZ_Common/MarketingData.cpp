@@ -21,11 +21,13 @@ void CMarketingDataBase::arrived (const juce::var& answer)
 // The answer has a part for each edition that users pay for, a part for registered users, and a part for everybody else.
 juce::var CMarketingDataBase::getPartForUserLevel() const
 {
-    constexpr int registeredPart = 2, generalPart = 1;
+    constexpr int partForEverybody = 1, partForRegisteredUsers = 2;
     const int level = CUserMgr::getInstance()->getUserLevel();
-    const int paidEdition = editionOfLevel (level);
-    const int partWithoutPayment = level == account_levels::registered ? registeredPart : generalPart;
-    const int part = paidEdition != 0 ? paidEdition : partWithoutPayment;
+    int part = partForEverybody;
+    if (level == account_levels::registered)
+        part = partForRegisteredUsers;
+    else if (const int paidEdition = editionOfLevel (level); paidEdition != 0)
+        part = paidEdition;
     return result[juce::Identifier (juce::String (part))];
 }
 

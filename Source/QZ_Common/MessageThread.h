@@ -26,6 +26,9 @@ template <typename Receiver, typename Function> auto toMessageThread (Receiver& 
     };
 }
 
+// Makes a function ready for callSafely.
+template <typename Function> auto makeSafe (Function function) { return std::make_shared<Function> (std::move (function)); }
+
 // Calls a function, if it isn't empty. The function may destroy the object that holds it.
 template <typename Function, typename... Arguments> void callSafely (std::shared_ptr<Function> function, const Arguments&... arguments)
 {
@@ -76,9 +79,10 @@ private:
 // Returns a function that passes an answer on to the receiver, on the message thread. Answers to earlier requests are ignored.
 template <typename Receiver, typename Member> auto passOnLatest (Receiver& receiver, RequestNumber& requests, Member takeAnswer)
 {
-    return toMessageThread (receiver, [&requests, number = requests.startNew(), takeAnswer] (Receiver& self, const auto&... answer)
+    const int number = requests.startNew();
+    return toMessageThread (receiver, [&requests, number, takeAnswer] (Receiver& self, const auto&... answer)
     {
         if (requests.isLatest (number))
-            (self.*takeAnswer) (answer...);
+            std::invoke (takeAnswer, self, answer...);
     });
 }

@@ -1,6 +1,5 @@
-// Tries again what the library ended or refused, such as a subscription: after 1, 2, 4 ... 15 seconds, as somebody may be waiting,
-// and after 1 again once data came or the try held for a minute: some subscriptions are silent for days. When the connection is
-// back, everything that waits for its next try has it at once.
+// Tries again what the library ended or refused, such as a subscription: after 1, 2, 4 ... 15 seconds, and after 1 again once data
+// came or nothing failed for a minute. When the connection is back, everything that waits for its next try has it at once.
 #pragma once
 
 #include <algorithm>
@@ -34,16 +33,13 @@ public:
         std::erase (waitingRenewals, this);
     }
 
-    // Makes all planned tries now. Each may cancel others.
+    // Runs everything that is scheduled, without waiting for its time.
     static void runAllScheduled()
     {
-        const auto planned = waitingRenewals;
-        for (auto* renewal : planned)
+        const auto allScheduled = waitingRenewals;
+        for (auto* renewal : allScheduled)
             if (isWaiting (renewal))
-            {
-                renewal->resetPause();
-                renewal->timerCallback();
-            }
+                renewal->runNow();
     }
 
 private:
@@ -54,6 +50,7 @@ private:
     // A try counts as successful if nothing has failed for a minute.
     bool wasLatestTrySuccessful() const { return juce::Time::getMillisecondCounter() - timeOfLatestTry > 60'000; }
 
+    void runNow() { resetPause(); timerCallback(); }
     void timerCallback() override
     {
         cancel();

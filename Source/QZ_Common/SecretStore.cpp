@@ -44,14 +44,14 @@ public:
         hasAllFunctions = storeFunction && lookupFunction && clearFunction && freeFunction && clearErrorFunction;
     }
 
-    // Whether the desktop's secret store is running. It is asked for the secret of nobody, as it answers that without being unlocked.
+    // Whether the desktop's secret store answers. It is asked for a secret that doesn't exist, so that the user needn't unlock it.
     bool isStoreRunning()
     {
         if (! hasAllFunctions)
             return false;
+        const juce::String unknownUser;
         void* error = nullptr;
-        const juce::String nobody;
-        lookup (nobody, &error);
+        lookup (unknownUser, &error);
         const bool hasAnswered = error == nullptr;
         clearErrorFunction (&error);
         return hasAnswered;
@@ -102,8 +102,7 @@ private:
     bool hasAllFunctions = false;
 };
 
-// The store may ask the user to unlock it, so it never runs on the message thread. The thread and what it uses last as
-// long as the process: it may hang in that question when the program ends.
+// Runs jobs on a thread of its own until the process ends, as the secret store may wait for the user to unlock it.
 class Worker
 {
 public:
@@ -124,20 +123,31 @@ public:
     }
 
 private:
+    // Does one job after the other, as long as the program runs.
     void run()
     {
         SecretLibrary library;
-        for (;;)
+        while (true)
         {
-            std::unique_lock lock (mutex);
-            jobsHaveChanged.wait (lock, [this] { return ! jobs.empty(); });
-            const auto job = jobs.front();
-            lock.unlock();
+            const auto& job = waitForJob();
             job (library);
-            lock.lock();
-            jobs.pop_front();                            // not earlier, because waitUntilDone waits for an empty list
-            jobsHaveChanged.notify_all();
+            removeFinishedJob();
         }
+    }
+
+    // Waits until there is a job, and returns it. It stays in the list until it is done.
+    const std::function<void (SecretLibrary&)>& waitForJob()
+    {
+        std::unique_lock lock (mutex);
+        jobsHaveChanged.wait (lock, [this] { return ! jobs.empty(); });
+        return jobs.front();
+    }
+
+    void removeFinishedJob()
+    {
+        const std::lock_guard lock (mutex);
+        jobs.pop_front();
+        jobsHaveChanged.notify_all();
     }
 
     std::mutex mutex;
@@ -146,11 +156,7 @@ private:
     bool isThreadStarted = false;
 };
 
-Worker& getWorker()
-{
-    static auto& worker = *new Worker;
-    return worker;
-}
+Worker& getWorker() { static auto& worker = *new Worker; return worker; }
 }
 
 void storeSecret (const juce::String& name, const juce::String& secret)
@@ -158,10 +164,7 @@ void storeSecret (const juce::String& name, const juce::String& secret)
     getWorker().add ([name, secret] (SecretLibrary& library) { library.store (name, secret); });
 }
 
-void removeSecret (const juce::String& name)
-{
-    getWorker().add ([name] (SecretLibrary& library) { library.clear (name); });
-}
+void removeSecret (const juce::String& name) { getWorker().add ([name] (SecretLibrary& library) { library.clear (name); }); }
 
 void findSecretStore (std::function<void (bool)> onAnswer)
 {

@@ -17,28 +17,30 @@ int readEscape (const std::string& text, size_t place)
     return high >= 0 && low >= 0 ? high * 16 + low : 0;
 }
 
-// From one character encoding to another. Characters that can't be converted are left out.
-std::string convert (std::string bytes, const char* from, const char* to)
+// Converts a text from one character encoding to another. Characters that can't be converted are left out.
+std::string convert (std::string text, const char* from, const char* to)
 {
     const auto converter = iconv_open (to, from);
     if (converter == iconv_t (-1))
         return {};
 
-    constexpr size_t mostBytesForOne = 3;                // a Chinese character has two bytes in GBK and three in UTF-8
-    std::string result (bytes.size() * mostBytesForOne, 0);
-    char *next = bytes.data(), *end = result.data();
-    size_t bytesLeft = bytes.size(), room = result.size();
-    while (bytesLeft > 0)
+    constexpr size_t mostBytesPerCharacter = 3;
+    std::string result (text.size() * mostBytesPerCharacter, 0);
+    char *input = text.data(), *output = result.data();
+    size_t inputLeft = text.size(), outputLeft = result.size();
+    while (inputLeft > 0)
     {
-        iconv (converter, &next, &bytesLeft, &end, &room);
-        if (bytesLeft > 0)                               // The next character can't be converted.
+        iconv (converter, &input, &inputLeft, &output, &outputLeft);
+        const bool hasStoppedAtBadCharacter = inputLeft > 0;
+        if (hasStoppedAtBadCharacter)
         {
-            ++next;
-            --bytesLeft;
+            ++input;
+            --inputLeft;
         }
     }
     iconv_close (converter);
-    result.resize (result.size() - room);
+    const size_t numBytesWritten = result.size() - outputLeft;
+    result.resize (numBytesWritten);
     return result;
 }
 }
@@ -47,14 +49,12 @@ juce::String urlEncode (const juce::String& text)
 {
     std::string result;
     for (const char byte : text.toStdString())
-    {
         if (juce::CharacterFunctions::isLetterOrDigit (byte) || byte == '-' || byte == '_' || byte == '.' || byte == '~')
             result += byte;
         else if (byte == ' ')
             result += '+';
         else
             result += { '%', hexDigits[(byte >> 4) & 15], hexDigits[byte & 15] };
-    }
     return juce::String (result);
 }
 
@@ -71,16 +71,13 @@ juce::String urlDecode (const juce::String& text)
             i += 2;
         }
         else
-        {
             result += encoded[i] == '+' ? ' ' : encoded[i];
-        }
     }
     const bool isReadable = juce::CharPointer_UTF8::isValidString (result.data(), (int) result.size());
     return isReadable ? juce::String::fromUTF8 (result.data(), (int) result.size()) : text;
 }
 
-// Removes blanks, also those of web pages, and the marks that input methods put between syllables. Full-width letters and digits
-// become plain ones.
+// Removes blanks and the marks that input methods put between syllables, and makes plain letters and digits of full-width ones.
 juce::String toSearchText (const juce::String& typed)
 {
     constexpr juce::juce_wchar firstFullWidth = 0xff01, lastFullWidth = 0xff5e, distanceToPlain = 0xfee0;
@@ -99,10 +96,7 @@ bool isPhoneNumber (const juce::String& text)
     return text.length() == 11 && text.containsOnly ("0123456789") && text[0] == '1' && text[1] >= '3';
 }
 
-juce::String maskPhoneNumber (const juce::String& phone)
-{
-    return phone.length() < 8 ? phone : phone.substring (0, 3) + "****" + phone.substring (7);
-}
+juce::String maskPhoneNumber (const juce::String& phone) { return phone.length() < 8 ? phone : phone.replaceSection (3, 4, "****"); }
 
 std::string encodeGbk (const juce::String& text) { return convert (text.toStdString(), "UTF-8", "GBK"); }
 
@@ -133,8 +127,7 @@ juce::String formatFixed (double value, int decimals)
     return juce::String (isNegativeZero ? text + 1 : text);
 }
 
-// Amounts from 10,000 on get the unit 万 (10,000), 亿 (100 million) or 万亿 (a million million). Amounts in 万亿 always have two decimals,
-// and amounts without a unit have decimals only if keepDecimals is set.
+// Writes an amount with the unit 万 (10,000), 亿 (100 million) or 万亿 (a million million). Small amounts have no unit.
 juce::String formatAmount (double value, int decimals, bool keepDecimals)
 {
     // A missing value is NaN, -DBL_MAX or the lowest 64-bit integer.

@@ -81,6 +81,10 @@ void updateShares (std::vector<LimitUp_StockRecord>& shares, const juce::var& ch
     std::ranges::sort (shares, [] (const LimitUp_StockRecord& a, const LimitUp_StockRecord& b) { return a.rowNum > b.rowNum; });
 }
 
+// The changes that the server reports. All panels share a subscription.
+JsonFeed& getShareChanges() { static JsonFeed changes { limitUpShares::subscribe, limitUpShares::unsubscribe }; return changes; }
+JsonFeed& getSectorChanges() { static JsonFeed changes { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate }; return changes; }
+
 bool isForOtherPrograms (const std::string& message) { return message.find ("\"command\":8") != std::string::npos; }
 }
 
@@ -95,18 +99,13 @@ LimitUp_InfoData::LimitUp_InfoData()
     });
 }
 
-void LimitUp_InfoData::requestStockList()
-{
-    static JsonFeed changes { limitUpShares::subscribe, limitUpShares::unsubscribe };
-    loadAndUpdate (changes, limitUpShares::get);
-}
+void LimitUp_InfoData::requestStockList() { loadAndUpdate (getShareChanges(), limitUpShares::get); }
 
 // Loads the list of sectors that have shares at their price limit, and keeps it up to date.
 void LimitUp_InfoData::requestBlockList()
 {
-    static JsonFeed sectorChanges { limitUpShares::subscribeUpdate, limitUpShares::unsubscribeUpdate };
     listsSectors = true;
-    loadAndUpdate (sectorChanges, limitUpShares::getList);
+    loadAndUpdate (getSectorChanges(), limitUpShares::getList);
 }
 
 // Loads the whole list, and then keeps it up to date.
@@ -148,8 +147,4 @@ void LimitUp_InfoData::mergeRows (const juce::var& rows)
     tellListener();
 }
 
-void LimitUp_InfoData::tellListener()
-{
-    if (listener != nullptr)
-        listener->limitUpDataChanged();
-}
+void LimitUp_InfoData::tellListener() { if (listener != nullptr) listener->limitUpDataChanged(); }

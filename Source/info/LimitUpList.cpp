@@ -39,10 +39,7 @@ juce::var LimitUp_InfoComponent::getPageState() const
 }
 
 // How far the list is scrolled down. Until its rows are there, it is where the user left it on his last visit.
-int LimitUp_InfoComponent::getScrollPosition() const
-{
-    return positionToRestore > 0 ? positionToRestore : list.getViewport()->getViewPositionY();
-}
+int LimitUp_InfoComponent::getScrollPosition() const { return positionToRestore > 0 ? positionToRestore : list.getViewport()->getViewPositionY(); }
 
 void LimitUp_InfoComponent::lookAndFeelChanged() { list.setColour (juce::ListBox::outlineColourId, getSkinColour (skin::list::outline)); }
 

@@ -41,6 +41,7 @@ juce::var onlyMember (const juce::var& object)
 }
 
 juce::var onlyElement (const juce::var& list) { return readElements (list)[0]; }         // void if the list is empty
+juce::var readLesson (const std::string& message) { return onlyElement (parsePush (message).value); }
 }
 
 LiveData::LiveData() : lessonQuestion ([this] (const juce::var& answer) { takeLesson (onlyMember (answer)); }) {}
@@ -55,7 +56,7 @@ void LiveData::request()
     coverQuestion.ask (liveLessons::getCover);
 }
 
-// Drops the lesson of the former room, and subscribes to news about the lessons of another room.
+// Drops the lesson of the former room, and follows the lessons of another room.
 void LiveData::changeRoom (const std::string& newRoom)
 {
     room = newRoom;
@@ -63,10 +64,14 @@ void LiveData::changeRoom (const std::string& newRoom)
     recordingQuestion.cancel();
     if (listener != nullptr)
         listener->onLiveInfo();
+    followLessons (getFeedOfRoom (room));
+}
 
-    auto& feed = getFeedOfRoom (room);
-    lessonSubscription = feed.subscribe ([this] (const std::string& json, const std::string&) { takeLesson (onlyElement (parsePush (json).value)); });
-    resumedSubscription = feed.resumed.subscribe ([this] { lessonQuestion.askAgain(); coverQuestion.askAgain(); });
+// Takes each lesson that the server reports. After an interruption, the server is asked for what was missed.
+void LiveData::followLessons (JsonFeed& lessons)
+{
+    lessonSubscription = lessons.subscribe ([this] (const std::string& message, const std::string&) { takeLesson (readLesson (message)); });
+    resumedSubscription = lessons.resumed.subscribe ([this] { lessonQuestion.askAgain(); coverQuestion.askAgain(); });
 }
 
 // The server has described the lesson in the user's room, or there is nothing new about it.

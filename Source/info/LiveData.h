@@ -35,6 +35,7 @@ public:
 
 private:
     void changeRoom (const std::string& newRoom);
+    void followLessons (JsonFeed& lessons);
     void takeLesson (const juce::var& lesson);           // a void lesson: nothing new
     void askForRecording();
     void takeCover (const juce::var& answer);

@@ -11,7 +11,7 @@ namespace
 class MarketingPopup final : public juce::Component
 {
 public:
-    // Loads the adverts. The dialog opens when they are here, and is deleted when the user closes it.
+    // Loads adverts, and shows them in a dialog until the user closes it.
     MarketingPopup (juce::Component& owner, std::function<void (const juce::String& link)> onLink) : mainWindow (&owner)
     {
         popup->adverts.onLink = std::move (onLink);
@@ -20,7 +20,7 @@ public:
     }
 
 private:
-    // Shows the dialog over the main window, once. It is shown before it is added there: a child that becomes visible takes the keyboard.
+    // Shows the dialog over the main window, once. It becomes a part of that window only when it is visible, or it would take the keyboard.
     void showDialog()
     {
         if (wasShown || mainWindow == nullptr)

@@ -57,11 +57,7 @@ void CNewsListView::refresh()
     requestArticlesInSight();
 }
 
-void CNewsListView::listWasScrolled()
-{
-    topArticle = findTopArticle();
-    requestArticlesInSight();
-}
+void CNewsListView::listWasScrolled() { topArticle = findTopArticle(); requestArticlesInSight(); }
 
 // The first article that the user sees. Its id is empty if the list isn't scrolled, or if the article hasn't come yet.
 CNewsListView::TopArticle CNewsListView::findTopArticle() const
@@ -81,25 +77,25 @@ void CNewsListView::listArrived()
     if (isBackOnPage)
         returnToPlaceOfLastVisit();
     else if (topArticle.id.isNotEmpty())
-        scrollPastNewArticles();
+        scrollToTopArticle();
     else
         topArticle = findTopArticle();
     requestArticlesInSight();
     repaint();
 }
 
-// Scrolls to the article that the user was reading when he left the page. New articles may have moved it down since.
+// Scrolls to the article that was at the top when the user left the page.
 void CNewsListView::returnToPlaceOfLastVisit()
 {
     const int formerRow = lastVisit.scroll / rowHeight;
     list.getViewport()->setViewPosition (0, lastVisit.scroll);
     topArticle = { .id = lastVisit.article, .row = formerRow };
     lastVisit = {};
-    scrollPastNewArticles();
+    scrollToTopArticle();
 }
 
-// Scrolls down by as many rows as new articles have moved the others down.
-void CNewsListView::scrollPastNewArticles()
+// Scrolls down to the article that was at the top before new articles moved it down.
+void CNewsListView::scrollToTopArticle()
 {
     const int newRow = findRow (topArticle.id, topArticle.row);
     if (newRow < 0)
@@ -117,11 +113,7 @@ int CNewsListView::findRow (const juce::String& article, int firstRow) const
     return -1;
 }
 
-void CNewsListView::resized()
-{
-    list.setBounds (placeTabBarAndGetRest());
-    requestArticlesInSight();
-}
+void CNewsListView::resized() { list.setBounds (placeTabBarAndGetRest()); requestArticlesInSight(); }
 
 void CNewsListView::paint (juce::Graphics& g)
 {

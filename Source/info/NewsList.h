@@ -31,7 +31,7 @@ private:
     void requestArticlesInSight() { data.request (getTopRow()); }
     void refresh();
     void returnToPlaceOfLastVisit();
-    void scrollPastNewArticles();
+    void scrollToTopArticle();
     int  findRow (const juce::String& article, int firstRow) const;
 
     const NewsListData::Kind kind;

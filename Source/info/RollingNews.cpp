@@ -180,11 +180,7 @@ void RollingNewsComponent::timerCallback()
         moveTo (newPosition);
 }
 
-void RollingNewsComponent::moveTo (double x)
-{
-    position = x;
-    row->setTopLeftPosition (juce::roundToInt (x), 0);
-}
+void RollingNewsComponent::moveTo (double x) { position = x; row->setTopLeftPosition (juce::roundToInt (x), 0); }
 
 // The user drags the headlines along. When they have left the strip at one side, they come back from the other.
 void RollingNewsComponent::rowDragged (float distance)

@@ -52,7 +52,7 @@ int StarsAxis::getDistanceFromLowest (double value) const
     const double span = maxValue - minValue;
     if (isZero (span))
         return 0;
-    const double pixelsPerUnit = scaleLength / span;
+    const double pixelsPerUnit = lengthInPixels / span;
     return static_cast<int> (pixelsPerUnit * (value - minValue));
 }
 
@@ -70,7 +70,7 @@ void CStarsXCoord::resized()
 {
     constexpr int lineHeight = 2, titleWidth = 47, titleY = 6, gapBeforeTitle = 8;
     axisLine = { 0, 0, juce::jmax (0, getWidth() - titleWidth - gapBeforeTitle), lineHeight };
-    scaleLength = axisLine.getWidth() - tickWidth - firstTickX;
+    lengthInPixels = axisLine.getWidth() - tickWidth - firstTickX;
     titleLabel.setBounds (getWidth() - titleWidth, titleY, titleWidth, getHeight() - titleY);
     computeTicks();
 }
@@ -88,8 +88,8 @@ void CStarsXCoord::computeTicks()
     const double span = maxValue - minValue;
     const int steps = countTicks (span) - 1;
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), firstTickX + i * (scaleLength / steps) });
-    ticks.push_back ({ maxValue, firstTickX + scaleLength });
+        ticks.push_back ({ minValue + i * (span / steps), firstTickX + i * (lengthInPixels / steps) });
+    ticks.push_back ({ maxValue, firstTickX + lengthInPixels });
 }
 
 int CStarsXCoord::valueToX (double value) const { return ticks.front().pixel + getDistanceFromLowest (value); }
@@ -112,7 +112,7 @@ void CStarsYCoord::resized()
 {
     constexpr int spaceForTitle = 50, titleY = 17, titleHeight = 18;
     axisLine = { getWidth() - 1, spaceForTitle, 1, juce::jmax (0, getHeight() - spaceForTitle) };
-    scaleLength = axisLine.getHeight() - tickHeight;
+    lengthInPixels = axisLine.getHeight() - tickHeight;
     titleLabel.setBounds (0, titleY, getWidth() - 2, titleHeight);
     computeTicks();
 }
@@ -120,13 +120,13 @@ void CStarsYCoord::resized()
 // Spreads some values evenly beside the axis, from the lowest at the bottom to the highest at the top.
 void CStarsYCoord::computeTicks()
 {
-    const int lowestY = axisLine.getBottom() - 7, highestY = axisLine.getY() + 12;
-    const double span = maxValue - minValue;
-    const int steps = span < 1 ? 2 : 4;
+    constexpr int marginBelow = 7, marginAbove = 12;
+    const int steps = maxValue - minValue < 1 ? 2 : 4, pixelsPerStep = lengthInPixels / steps;
+    const double valuePerStep = (maxValue - minValue) / steps;
     ticks.clear();
     for (int i = 0; i < steps; ++i)
-        ticks.push_back ({ minValue + i * (span / steps), lowestY - i * (scaleLength / steps) });
-    ticks.push_back ({ maxValue, highestY });
+        ticks.push_back ({ minValue + i * valuePerStep, axisLine.getBottom() - marginBelow - i * pixelsPerStep });
+    ticks.push_back ({ maxValue, axisLine.getY() + marginAbove });
 }
 
 int CStarsYCoord::valueToY (double value) const { return ticks.front().pixel - getDistanceFromLowest (value); }
@@ -194,9 +194,9 @@ void CStarsMainBlock::setHoveredBubble (const Bubble* bubble)
 // Chooses the sector whose bubble was clicked.
 void CStarsMainBlock::mouseUp (const juce::MouseEvent& event)
 {
+    const bool wasBubblePressed = findBubble (pressedCode) != nullptr;
     const bool wasDraggedAway = event.mouseWasDraggedSinceMouseDown() && hoveredCode != pressedCode;
-    const bool isBubbleStillThere = findBubble (pressedCode) != nullptr;
-    if (isBubbleStillThere && ! wasDraggedAway && event.mods.isLeftButtonDown())
+    if (event.mods.isLeftButtonDown() && wasBubblePressed && ! wasDraggedAway)
         runCallback (onBlockClicked, pressedCode);
 }
 

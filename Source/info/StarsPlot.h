@@ -26,7 +26,7 @@ protected:
 
     double maxValue = 0, minValue = 0;
     juce::Rectangle<int> axisLine;
-    int scaleLength = 0;                                 // pixels from the lowest to the highest value
+    int lengthInPixels = 0;                              // from the lowest to the highest value
     std::vector<StarsTick> ticks;
     juce::Label titleLabel;
 };

@@ -69,10 +69,10 @@ void StatusComponent::lookAndFeelChanged()
     searchField.applyFontToAllText (getSearchFont());
 }
 
-// Types a key into the search field. If there is an input method, it gets the key first, to make Chinese characters of it.
-static void typeKey (juce::TextEditor& field, const juce::KeyPress& key)
+// Types the latest key into a text field. An input method gets it first, to make Chinese characters of it.
+static void typeLatestKey (juce::TextEditor& field, const juce::KeyPress& key)
 {
-    const bool hasInputMethodTakenKey = platform::InputMethod::repeatKey();
+    const bool hasInputMethodTakenKey = platform::InputMethod::offerLatestKey();
     if (! hasInputMethodTakenKey)
         field.insertTextAtCaret (juce::String::charToString (key.getTextCharacter()));
 }
@@ -86,7 +86,7 @@ bool StatusComponent::tryToBeginSearch (const juce::KeyPress& key)
     searchField.focusBeforeSearch = getCurrentlyFocusedComponent();
     searchField.grabKeyboardFocus();
     searchField.selectAll();
-    typeKey (searchField, key);
+    typeLatestKey (searchField, key);
     return true;
 }
 

@@ -468,6 +468,6 @@ InputMethod::InputMethod() : bridge (std::make_unique<Bridge>()) {}
 InputMethod::~InputMethod() = default;
 
 bool InputMethod::isConnected() const { return bridge->method != nullptr; }
-bool InputMethod::repeatKey() { return Bridge::instance != nullptr && Bridge::instance->repeatKey(); }
+bool InputMethod::offerLatestKey() { return Bridge::instance != nullptr && Bridge::instance->repeatKey(); }
 
 }

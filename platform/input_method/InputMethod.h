@@ -17,7 +17,7 @@ public:
     bool isConnected() const;                            // an input method answers
 
     // Shows the input method a key that has opened a text field. False: no input method is there, or the field hasn't got the focus.
-    static bool repeatKey();
+    static bool offerLatestKey();
 
 private:
     struct Bridge;

@@ -159,7 +159,7 @@ struct TextWindow : juce::Component
         if (key.getTextCharacter() < 'a' || editor.hasKeyboardFocus (false))
             return false;
         editor.grabKeyboardFocus();
-        EXPECT_TRUE (platform::InputMethod::repeatKey());
+        EXPECT_TRUE (platform::InputMethod::offerLatestKey());
         return true;
     }
 

@@ -48,13 +48,12 @@ juce::StringArray readNames (const juce::var& list)
 }
 }
 
-// The page has a sidebar with combinations of conditions, the conditions of the selected combination, and the shares that meet them.
-// The sidebar's menu opens only after the sidebar has handled the click, because the menu can delete the clicked entry.
+// The sidebar lists combinations of conditions. Its menu opens only after it has handled the click, as the menu can delete the clicked entry.
 CYIJianSanDiao::CYIJianSanDiao (const PanelContext& context)
     : BaseComponent (context), sidebar ({ .componentName = "siderBar", .groupName = pageTitle })
 {
     sidebar.entryHeight = entryHeight;
-    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return chooseEntry (id); };
+    sidebar.onItemSelected = [this] (const juce::String&, const juce::String& id) { return keepsShownShares || chooseEntry (id); };
     sidebar.onItemMouse = [this] (const juce::MouseEvent& event)
     {
         const auto id = event.eventComponent->getComponentID();
@@ -87,13 +86,14 @@ void CYIJianSanDiao::createConditions()
     conditions.onConfirm = [this]
     {
         requestShares();
-        conditions.setSaveButtonVisible (! hasCombinationWith (requestedConditions));
+        conditions.setSaveButtonVisible (! hasCombinationWith (conditionsOfListedShares));
     };
     conditions.onRestoreDefault = [this] { showSelectedCombination(); };
     conditions.onSaveCombination = [this] { saveCombination (conditions.getChoices()); };
     addAndMakeVisible (conditions);
 }
 
+// The usage records learn that the user has left the page, and which share he looked at last.
 CYIJianSanDiao::~CYIJianSanDiao()
 {
     if (auto* records = UsageRecords::getInstance())
@@ -120,7 +120,7 @@ void CYIJianSanDiao::applyLayoutParams (const juce::var& settings)
 
 void CYIJianSanDiao::restoreState (const juce::var& state)
 {
-    entryToRestore = readText (state, "curId");
+    entryToSelectLater = readText (state, "curId");
     conditions.setCommittedChoices ({ .ranges = readNames (state["range"]), .signals = readNames (state["formula"]),
                                       .includeST = readBool (state, "hasST") });
     conditions.setSaveButtonVisible (readBool (state, "isSaveBtnVisible"));
@@ -131,11 +131,11 @@ void CYIJianSanDiao::restoreState (const juce::var& state)
 // Keeps the user's choices for his next visit to the page.
 juce::var CYIJianSanDiao::getPageState() const
 {
-    const auto selectedEntry = entryToRestore.isNotEmpty() ? entryToRestore : sidebar.getSelectedId();
-    if (selectedEntry.isEmpty())
+    const auto chosenEntry = getChosenEntry();
+    if (chosenEntry.isEmpty())
         return {};
     const auto& confirmed = conditions.getCommittedChoices();
-    return makeObject ({ { "curId", selectedEntry }, { "range", writeNames (confirmed.ranges) }, { "formula", writeNames (confirmed.signals) },
+    return makeObject ({ { "curId", chosenEntry }, { "range", writeNames (confirmed.ranges) }, { "formula", writeNames (confirmed.signals) },
                          { "hasST", confirmed.includeST }, { "isSaveBtnVisible", conditions.isSaveButtonVisible() },
                          { "List", results->getShareList().getListState() } });
 }
@@ -154,23 +154,26 @@ void CYIJianSanDiao::showEntries()
     for (const auto& combination : combinations->getGroups())
         entries.add (makeObject ({ { "id", combination.getEntryId() }, { "title", combination.name } }));
     sidebar.setEntries (entries);
-    restoreSelectedEntry();
-    if (entryToRestore.isEmpty() && sidebar.getSelectedId().isEmpty())
+    selectEntryOfLastVisit();
+    if (getChosenEntry().isEmpty())
         selectFirstUsableEntry();
     showOrHideControls();
 }
 
-// Selects the entry that was selected on the user's last visit to the page.
-void CYIJianSanDiao::restoreSelectedEntry()
+// Selects the entry that was selected on the user's last visit. If the sidebar doesn't have it yet, it is selected later.
+void CYIJianSanDiao::selectEntryOfLastVisit()
 {
-    if (sidebar.findItem (entryToRestore) >= 0 && isUsable (entryToRestore))
-        markEntry (entryToRestore);
-    else if (! isStillLoading (entryToRestore))
-        entryToRestore.clear();
+    if (sidebar.findItem (entryToSelectLater) >= 0 && isUsable (entryToSelectLater))
+        markEntry (entryToSelectLater);
+    else if (! mayComeLater (entryToSelectLater))
+        entryToSelectLater.clear();
 }
 
+// The entry that the user has chosen, now or on his last visit. Empty: he has chosen none.
+juce::String CYIJianSanDiao::getChosenEntry() const { return entryToSelectLater.isNotEmpty() ? entryToSelectLater : sidebar.getSelectedId(); }
+
 // Whether the server may yet add this entry to the sidebar.
-bool CYIJianSanDiao::isStillLoading (const juce::String& id) const
+bool CYIJianSanDiao::mayComeLater (const juce::String& id) const
 {
     return Combination::isOwnEntry (id) ? ! combinations->isLoaded() : Function_Mgr::getInstance()->getFunctions().empty();
 }
@@ -189,12 +192,10 @@ void CYIJianSanDiao::selectEntry (const juce::String& id) { sidebar.selectItem (
 // Selects an entry in the sidebar, but leaves the conditions and the listed shares as they are.
 void CYIJianSanDiao::markEntry (const juce::String& id)
 {
-    const auto usualReaction = sidebar.onItemSelected;
-    const auto acceptOnly = [] (const juce::String&, const juce::String&) { return true; };
-    sidebar.onItemSelected = acceptOnly;
+    keepsShownShares = true;
     selectEntry (id);
-    sidebar.onItemSelected = usualReaction;
-    entryToRestore.clear();
+    keepsShownShares = false;
+    entryToSelectLater.clear();
 }
 
 // Shows the combination that the user has chosen. False: he has no right to it.
@@ -202,7 +203,7 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 {
     if (! combinations->find (id) || ! isUsable (id))
         return false;
-    entryToRestore.clear();
+    entryToSelectLater.clear();
     showSelectedCombination();
     showOrHideControls();
     return true;
@@ -211,9 +212,8 @@ bool CYIJianSanDiao::chooseEntry (const juce::String& id)
 void CYIJianSanDiao::showOrHideControls()
 {
     const auto selectedEntry = sidebar.getSelectedId();
-    const bool hasCombination = selectedEntry.isNotEmpty() || entryToRestore.isNotEmpty();
     const bool isBuiltIn = selectedEntry.isNotEmpty() && ! Combination::isOwnEntry (selectedEntry);
-    conditions.setContentVisible (hasCombination);
+    conditions.setContentVisible (getChosenEntry().isNotEmpty());
     results->getHead().setHistoryButtonVisible (isBuiltIn);
 }
 
@@ -233,7 +233,7 @@ void CYIJianSanDiao::requestShares()
 {
     const auto wanted = getWantedConditions();
     conditions.setChoices (wanted);
-    requestedConditions = wanted;
+    conditionsOfListedShares = wanted;
     results->refreshList();
     shares.request ({ .conditions = wanted.signals, .blocks = toStdStrings (wanted.ranges), .includesST = wanted.includeST });
 }
@@ -319,17 +319,20 @@ void CYIJianSanDiao::showRefusal (const juce::String& reason, const std::functio
 // Tells the user that his combination is saved, and selects it, unless he has chosen other conditions meanwhile.
 void CYIJianSanDiao::showSavedCombination (const SelectStockChoices& saved, const juce::String& entry)
 {
-    const bool areConditionsUnchanged = conditions.getChoices() == saved;
-    if (areConditionsUnchanged)
-    {
-        markEntry (entry);
-        conditions.setSaveButtonVisible (false);
-        const bool areSharesListed = requestedConditions == saved;
-        if (! areSharesListed)
-            showSelectedCombination();
-        showOrHideControls();
-    }
+    const bool hasChosenOthers = conditions.getChoices() != saved;
+    if (! hasChosenOthers)
+        selectNewCombination (entry);
     showBubbleOver (*this, "已添加组合"_s, BubbleIcon::success);
+}
+
+// Selects a new combination, and lists its shares, unless they are listed already.
+void CYIJianSanDiao::selectNewCombination (const juce::String& entry)
+{
+    markEntry (entry);
+    conditions.setSaveButtonVisible (false);
+    if (conditionsOfListedShares != conditions.getChoices())
+        showSelectedCombination();
+    showOrHideControls();
 }
 
 // The user can delete or rename one of his own combinations in a menu.

@@ -27,8 +27,9 @@ private:
     void createConditions();
     void restoreState (const juce::var& state);
     void showEntries();
-    void restoreSelectedEntry();
-    bool isStillLoading (const juce::String& id) const;
+    void selectEntryOfLastVisit();
+    bool mayComeLater (const juce::String& id) const;
+    juce::String getChosenEntry() const;
     void selectFirstUsableEntry();
     void selectEntry (const juce::String& id);
     void markEntry (const juce::String& id);
@@ -42,6 +43,7 @@ private:
     void sendToServer (const juce::String& name, const SelectStockChoices& wanted);
     void showRefusal (const juce::String& reason, const std::function<void()>& tryAgain);
     void showSavedCombination (const SelectStockChoices& saved, const juce::String& entry);
+    void selectNewCombination (const juce::String& entry);
     bool hasCombinationWith (const SelectStockChoices& wanted) const;
     void showGroupMenu (const juce::String& id);
     void renameCombination (const juce::String& key, const juce::String& suggestedName = {});
@@ -54,7 +56,8 @@ private:
     InnerPanel listPanel { *this };
     CExtendSelectStockResult* results = nullptr;
     PoolData shares { Pool::signalCombination };
-    SelectStockChoices requestedConditions;              // which the listed shares meet; the user may have chosen others since
-    juce::String entryToRestore;                         // was selected on the last visit, and will be again once the sidebar has it
+    SelectStockChoices conditionsOfListedShares;         // the user may have chosen others since
+    juce::String entryToSelectLater;                     // was selected on the last visit, and will be again once the sidebar has it
+    bool keepsShownShares = false;                       // while an entry is selected whose shares are listed already
     std::vector<CallbackHandle> callbacks;
 };

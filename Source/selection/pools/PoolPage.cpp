@@ -50,7 +50,7 @@ constexpr int pastResultsWidth = 160, lineWidth = 1;
 constexpr bool fromTop = true;
 
 // Finds a list of the shares that funds hold, by its title. Null: there is none.
-const PoolStyle* findHoldings (const juce::String& title)
+const PoolStyle* findFundList (const juce::String& title)
 {
     const auto* found = findRow (styles, &PoolStyle::title, title);
     return found != nullptr && found->listKind == ListKind::holdings ? found : nullptr;
@@ -78,6 +78,15 @@ std::vector<juce::String> getStrategyNames (int strategies)
 
 // The day of the research paper for which a share was picked. The server tells it in milliseconds.
 Day getPaperDay (const juce::var& record) { return toDay (readInt64 (record, "research_create_timestamp") / 1000); }
+
+// The days on which research papers were published, for the user to choose one.
+std::set<Day> getPaperDays (const std::vector<juce::var>& records)
+{
+    std::set<Day> days;
+    for (const auto& record : records)
+        days.insert (getPaperDay (record));
+    return days;
+}
 }
 
 const PoolStyle& findPoolStyle (Pool pool) { return *findRow (styles, &PoolStyle::pool, pool); }
@@ -170,26 +179,36 @@ void PoolPage::createFurtherConditions()
     }
 }
 
+// Shows the pool of this page, or the list of fund shares that the settings name.
 void PoolPage::applyLayoutParams (const juce::var& settings)
 {
     BaseComponent::applyLayoutParams (settings);
-    const auto* holdings = findHoldings (settings["realName"].toString());
-    if (holdings != nullptr)
-        titleOfShownHoldings = holdings->title;
-
-    poolData = std::make_unique<PoolData> (holdings != nullptr ? holdings->pool : style.pool);
-    dataCallbacks.push_back (poolData->changed.subscribe ([this] { showShares(); }));
-    dataCallbacks.push_back (poolData->failed.subscribe ([this] { results->showFailure(); }));
-    dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { results->setUpdateTime (poolData->getUpdateTime()); }));
+    if (const auto* fundList = findFundList (settings["realName"].toString()))
+    {
+        titleOfFundList = fundList->title;
+        followPool (fundList->pool);
+    }
+    else
+        followPool (style.pool);
     restoreState();
     requestShares();
 }
 
+// Shows the shares of a pool whenever the server sends them.
+void PoolPage::followPool (Pool pool)
+{
+    poolData = std::make_unique<PoolData> (pool);
+    dataCallbacks.push_back (poolData->changed.subscribe ([this] { showShares(); }));
+    dataCallbacks.push_back (poolData->failed.subscribe ([this] { results->showFailure(); }));
+    dataCallbacks.push_back (poolData->updateTimeChanged.subscribe ([this] { results->setUpdateTime (poolData->getUpdateTime()); }));
+}
+
+// Restores the list and its conditions as the user left them, unless he left the page with another list.
 void PoolPage::restoreState()
 {
     const auto state = getStateToRestore();
-    const bool isStateOfThisList = readText (state, "name") == titleOfShownHoldings;
-    if (! state.isObject() || ! isStateOfThisList)
+    const bool wasOtherListShown = readText (state, "name") != titleOfFundList;
+    if (! state.isObject() || wasOtherListShown)
         return;
     results->getShareList().restoreListState (state["List"]);
     if (conditions != nullptr)
@@ -215,8 +234,8 @@ juce::var PoolPage::getPageState() const
         state.set ("formula", conditions->getCommittedCondition());
         state.set ("overlay", conditions->getCommittedChoices().overlays);
     }
-    if (titleOfShownHoldings.isNotEmpty())
-        state.set ("name", titleOfShownHoldings);
+    if (titleOfFundList.isNotEmpty())
+        state.set ("name", titleOfFundList);
     if (datedConditions != nullptr)
         state.set ("reportDate", toText (datedConditions->getDate()));
     return makeObject (state);
@@ -278,14 +297,9 @@ void PoolPage::showShares (bool scrollsToTop)
 {
     auto codes = poolData->getCodes();
     if (datedConditions != nullptr)
-    {
-        std::set<Day> daysWithRecords;
-        for (const auto& record : poolData->getItems())
-            daysWithRecords.insert (getPaperDay (record));
-        datedConditions->setAllowedDays (daysWithRecords);
-    }
+        datedConditions->setAllowedDays (getPaperDays (poolData->getItems()));
     if (isDayChosen())
-        std::erase_if (codes, [this] (const std::string& code) { return findRecord (code).isVoid(); });
+        std::erase_if (codes, [this] (const std::string& code) { return ! isOfChosenDay (code); });
 
     results->showStocks (codes, scrollsToTop);
     results->setUpdateTime (poolData->getUpdateTime());

@@ -74,22 +74,25 @@ juce::var TeacherTarget::getStateOfShownPool() const
 // Shows one of the pools, as the user left it.
 void TeacherTarget::showPool (int type)
 {
-    const auto* pool = findRow (pools, &TargetPool::type, type);
-    if (pool == nullptr)
-        pool = &pools[0];
-    if (pool->type == shownType)
+    const auto* knownPool = findRow (pools, &TargetPool::type, type);
+    const auto& pool = knownPool != nullptr ? *knownPool : pools[0];
+    if (pool.type == shownType)
         return;
-
     if (shownPool)
         formerStates[shownType] = getStateOfShownPool();
-    shownType = pool->type;
+    shownType = pool.type;
     for (size_t i = 0; i < buttons.size(); ++i)
         buttons[i]->setToggleState (pools[i].type == shownType, juce::dontSendNotification);
-
-    const auto makePage = [pool] (const PanelContext& context) { return std::make_unique<PoolPage> (context, findPoolStyle (pool->pool)); };
-    shownPool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .stateToRestore = formerStates[shownType] },
-                    makeObject ({ { "WarmPrompt", hasRiskNotice } }), makePage);
+    openPage (findPoolStyle (pool.pool), formerStates[shownType]);
     resized();
+}
+
+// Opens the page of a pool in the state in which the user left it.
+void TeacherTarget::openPage (const PoolStyle& style, const juce::var& formerState)
+{
+    const auto makePage = [&style] (const PanelContext& context) { return std::make_unique<PoolPage> (context, style); };
+    const auto settings = makeObject ({ { "WarmPrompt", hasRiskNotice } });
+    shownPool.show ({ .componentName = getComponentName() + "Pool", .groupName = getGroupName(), .stateToRestore = formerState }, settings, makePage);
 }
 
 void TeacherTarget::resized()

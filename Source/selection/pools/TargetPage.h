@@ -20,6 +20,7 @@ public:
 private:
     BaseComponent* getMainInnerPanel() const override { return shownPool.get(); }
     void showPool (int type);
+    void openPage (const PoolStyle& style, const juce::var& formerState);
     juce::var getStateOfShownPool() const;
 
     std::vector<std::unique_ptr<CImageButton>> buttons;
