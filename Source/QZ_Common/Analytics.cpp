@@ -106,11 +106,11 @@ private:
         return isSent;
     }
 
-    // Writes events as the server reads them. The toolkit doesn't send the last two characters, as it counts the length wrongly.
+    // Writes events as the server reads them. It doesn't read the last two characters, as the toolkit tells it too small a length.
     static juce::String encode (const juce::StringArray& batch)
     {
-        const juce::String lostCharacters = "&&";
-        return "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + lostCharacters;
+        const juce::String unreadCharacters = "&&";
+        return "&data_list=" + urlEncode (juce::Base64::toBase64 ("[" + batch.joinIntoString (",") + "]")) + unreadCharacters;
     }
 
     // Sends events to the server. False: the server didn't take them.
