@@ -111,8 +111,8 @@ struct EventPlan
     // Plans the articles in which companies explain why their shares rose or fell far more than others on days that are over.
     void addSwings()
     {
-        const auto lastFinishedDay = midnightOf (tradingDayNumber (exchange.now() - clock_times::close));
-        for (const auto& swing : exchange.buyers().swings (firstDay, std::min (lastDay, lastFinishedDay), code))
+        const auto lastFinishedDay = std::min (lastDay, exchange.buyers().newestDayWithSeats (exchange.now()));
+        for (const auto& swing : exchange.buyers().swings (firstDay, lastFinishedDay, code))
             addIfWanted (swing.code, swing.day, ArticleKind::swing);
     }
 
