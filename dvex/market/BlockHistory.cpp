@@ -154,7 +154,7 @@ static void addCompany (DailySums& sums, const DailyModel& model, const Share& s
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
-        if (bars[i].lots > 0)
+        if (bars[i].traded && content == DailyModel::Content::wholeBars)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
 }
