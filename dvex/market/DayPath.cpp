@@ -549,19 +549,18 @@ static int64_t possibleChangeOfDay (const Minutes& minutes, int64_t missingMoney
         sum += possibleChange (minute, missingMoney);
     return sum;
 }
-static bool isEnough (int64_t change, int64_t missingMoney) { return missingMoney > 0 ? change >= missingMoney : change <= missingMoney; }
 
 // Makes up how much money was paid in each minute of a simulated day. If it can't add up to the day's turnover, trades move to other minutes.
 static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
 {
     auto missingMoney = bar.amount - payAveragePrices (minutes), possible = possibleChangeOfDay (minutes, missingMoney);
-    for (int attempt = 0; attempt < 20 && ! isEnough (possible, missingMoney); ++attempt)
+    for (int attempt = 0; attempt < 20 && std::abs (missingMoney) > std::abs (possible); ++attempt)
     {
         moveLots (missingMoney - possible / 2, minutes);
         missingMoney = bar.amount - payAveragePrices (minutes);
         possible = possibleChangeOfDay (minutes, missingMoney);
     }
-    const double part = possible != 0 ? std::clamp (static_cast<double> (missingMoney) / static_cast<double> (possible), 0.0, 1.0) : 0;
+    const double part = possible != 0 ? std::min (1.0, static_cast<double> (missingMoney) / static_cast<double> (possible)) : 0;
     const auto rest = addMoney (missingMoney, part, minutes);
     return addMoney (rest, 1, minutes);
 }
