@@ -32,9 +32,7 @@ constexpr CodeRange codeRanges[] = {
 // Well-known companies, and examples for each scenario. Everything that isn't said here is drawn at random.
 struct PresetShare
 {
-    const char* code;
-    const char* name;          // null: invented
-    const char* industry;      // null: any
+    const char *code, *name, *industry;                  // no name: it is invented; no industry: any
     Scenario scenario;
     double price, circulatingShares;
     bool   isInStockConnect, isOnMarginList, hasRiskWarning = false;
@@ -150,30 +148,34 @@ double choosePrice (const Share& share, const Industry& industry, double luck, R
     return std::max (1.8, share.board == Board::star ? 1.7 * price : price);
 }
 
-// Makes up what a company is worth, in yuan. The more `luck`, the more it is.
-double chooseCompanyValue (const Industry& industry, double sizeOnBoard, double luck)
+// Makes up how many times as much a company is worth as others like it.
+double chooseSuccess (const Industry& industry, Random& random)
 {
-    constexpr double hundredMillion = 1e8, largestCompany = 2e12;
-    const double typicalValue = hundredMillion * industry.companyValue * sizeOnBoard;
+    const double luck = std::min (2.3, random.normal());
     if (luck < 0)
-        return typicalValue * exponential (0.65 * luck);
-    const bool hasGiants = industry.companyValue > 120;
-    const double effectOfLuck = (hasGiants ? 1.1 : 0.85) + 0.15 * luck;
-    return std::min (largestCompany, typicalValue * exponential (effectOfLuck * luck));
+        return exponential (0.65 * luck);
+    const double spread = industry.companyValue > 120 ? 1.1 : 0.85;
+    return exponential ((spread + 0.15 * luck) * luck);
 }
+
+// Makes up what a company is worth, in yuan.
+double chooseCompanyValue (const Share& share, const Industry& industry, double sizeOnBoard, Random& random)
+{
+    constexpr double hundredMillion = 1e8, largestCompany = 2e12, largestWithRiskWarning = 6e9;
+    const double value = hundredMillion * industry.companyValue * sizeOnBoard * chooseSuccess (industry, random);
+    return share.hasRiskWarning ? std::min (largestWithRiskWarning, 0.4 * value) : std::min (largestCompany, value);
+}
+
+double choosePartInCirculation (Random& random) { return random.below (100) < 45 ? 1 : 0.35 + 0.6 * random.fraction(); }
 
 // Makes up a share's usual price, and how many shares there are.
 void setSize (Share& share, double sizeOnBoard, const Industry& industry, Random& random)
 {
-    constexpr double mostLuck = 2.3, largestWithRiskWarning = 6e9, fewestShares = 6e7;
-    const double luckWithPrice = random.normal(), luckWithSize = std::min (mostLuck, random.normal());
+    constexpr double fewestShares = 6e7;
+    const double luckWithPrice = random.normal(), companyValue = chooseCompanyValue (share, industry, sizeOnBoard, random);
     share.usualPrice = choosePrice (share, industry, luckWithPrice, random);
-    double companyValue = chooseCompanyValue (industry, sizeOnBoard, luckWithSize);
-    if (share.hasRiskWarning)
-        companyValue = std::min (largestWithRiskWarning, 0.4 * companyValue);
     share.totalShares = std::max (fewestShares, companyValue / share.usualPrice);
-    const bool doAllCirculate = random.below (100) < 45;
-    share.circulatingShares = doAllCirculate ? share.totalShares : share.totalShares * (0.35 + 0.6 * random.fraction());
+    share.circulatingShares = share.totalShares * choosePartInCirculation (random);
 }
 
 // Makes up the trading day on which a share was listed. All days before 2011 are day 0.
@@ -188,7 +190,7 @@ int chooseListedDay (const CodeRange& range, Random& random)
     return firstDay + random.below (100);
 }
 
-// Gives a well-known company, or an example of a rare event, the figures that are set for it. It was listed long ago if its board is old enough.
+// Gives a company the properties that are set for it, and a long history if its board is old enough.
 void applyPreset (Share& share, const PresetShare& preset)
 {
     share.scenario = preset.scenario;
@@ -201,13 +203,14 @@ void applyPreset (Share& share, const PresetShare& preset)
         share.listedDay = 0;                             // before the exchange's records begin
 }
 
-// Lets a company that analysts ignore lose money in some years, which makes them follow it.
-void drawAttention (Share& share)
+// Lets a healthy company lose money in some years if no analyst follows it yet. From then on, analysts do.
+void addOccasionalLosses (Share& share)
 {
-    const bool isIgnored = ! share.isForecast && ! share.hasResearch;
     const bool isHealthy = ! share.losesEveryYear && ! share.hasRiskWarning;
-    if (isIgnored && isHealthy && ! share.isBShare())
-        share.mayLoseSomeYears = share.isForecast = share.hasResearch = true;
+    const bool isFollowed = share.isForecast || share.hasResearch;
+    share.mayLoseSomeYears = isHealthy && ! isFollowed && ! share.isBShare();
+    if (share.mayLoseSomeYears)
+        share.isForecast = share.hasResearch = true;
 }
 
 // Makes up whether a company loses money, and whether analysts write about it and forecast its profit.
@@ -216,12 +219,13 @@ void setProspects (Share& share, const Industry& industry, std::string_view code
     constexpr uint64_t losses = 0xf1, everyYear = 2, forecasts = 0xd3, research = 3;     // subjects of random numbers
     const bool isLarge = share.usualPrice * share.totalShares > 3e10, isSafe = isLarge || industry.business == finance;
     const double usualChance = isSafe ? 0 : 0.16, chanceOfLosses = share.hasRiskWarning ? 0.7 : usualChance;
+    const bool isUnlucky = randomFraction (share.key, losses, everyYear) < chanceOfLosses;
     const bool isExample = share.scenario != Scenario::none;
-    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : randomFraction (share.key, losses, everyYear) < chanceOfLosses;
+    share.losesEveryYear = isExample ? share.scenario == Scenario::loss : isUnlucky;
     share.isForecast = isExample || randomFraction (share.key, forecasts) >= 0.2;
     share.hasResearch = randomBits (hashText (code), research) % 3 == 0;
     if (! isSafe)
-        drawAttention (share);
+        addOccasionalLosses (share);
 }
 
 // What lists and searches know of a share, an index or a sector. Its short code leaves out the two letters of the market.
@@ -316,8 +320,7 @@ bool isInShenzhenConnect (const Share& share) { return share.isInStockConnect &&
 // An index counts all shares of a market, or only its largest companies from one rank up to another.
 struct Index
 {
-    const char* code;
-    const char* name;
+    const char *code, *name;
     bool (*isOfMarket) (const Share&);
     size_t firstRank = 0, endRank = 0;                   // endRank 0: all shares of the market
     bool countsWholeMarket() const { return endRank == 0; }
@@ -355,19 +358,20 @@ static std::string makeShownName (const Share& share, const std::string& company
     return (mayBeDelisted ? "*ST" : "ST") + shortName;
 }
 
-// Makes up a company with its name, and what lists and searches know of its share.
+// Makes up a company, and what lists and searches know of its share.
 static auto makeCompany (const std::string& code, const CodeRange& range, std::unordered_set<std::string>& namesSoFar, Random& random)
 {
     const auto* preset = findPreset (code);
     auto share = makeShare (code, range, preset, random);
-    const auto inventedName = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
-    const auto name = share.isReal ? preset->name : inventedName;
-    const auto shownName = makeShownName (share, name, random);
-    if (isAShare (share))
-        share.region = chooseRegion (name, random);
-    else
+    auto name = makeCompanyName (industryTable()[static_cast<size_t> (share.industry)], namesSoFar, random);
+    if (share.isReal)
+        name = preset->name;
+    const auto info = infoOfShare (share, code, makeShownName (share, name, random));
+    if (share.isBShare())
         share.industry = notInSectors;
-    return std::pair (share, infoOfShare (share, code, shownName));
+    else
+        share.region = chooseRegion (name, random);
+    return std::pair (share, info);
 }
 
 // Makes up all companies of the exchange. Chance decides which codes are in use, but well-known companies always exist.
@@ -513,20 +517,20 @@ static std::vector<std::vector<int>> chooseSharesOfThemes (const std::vector<Sha
     return sharesByTheme;
 }
 
-// Adds a sector for each theme, and two for the shares that foreign investors may buy.
+// Adds a sector for each theme, and two with fixed codes for the shares that foreign investors may buy.
 void Directory::addThemes()
 {
-    constexpr int firstTheme = 885301, openInShanghai = 885520, openInShenzhen = 885694;
+    constexpr int firstCode = 885301, fixedCodeInShanghai = 885520, fixedCodeInShenzhen = 885694;
     const auto themes = themeTable();
     const auto sharesByTheme = chooseSharesOfThemes (shareList);
-    int code = firstTheme;
+    int nextCode = firstCode;
     for (size_t row = 0; row < themes.size(); ++row)
     {
-        if (code == openInShanghai)
-            addSector (code++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
-        addSector (code++, themes[row].name, blockKinds::theme, sharesByTheme[row]);
+        if (nextCode == fixedCodeInShanghai)
+            addSector (nextCode++, "沪股通", blockKinds::theme, numbersOf (shareList, isInShanghaiConnect));
+        addSector (nextCode++, themes[row].name, blockKinds::theme, sharesByTheme[row]);
     }
-    addSector (openInShenzhen, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
+    addSector (fixedCodeInShenzhen, "深股通", blockKinds::theme, numbersOf (shareList, isInShenzhenConnect));
 }
 
 // The shares of an index that counts the largest companies of its market, from one rank up to another. They are in the order of their codes.

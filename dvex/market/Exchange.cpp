@@ -14,8 +14,7 @@ namespace market
 struct Exchange::Inside
 {
     explicit Inside (const Settings& settings)
-        : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log),
-            model (files, settings.seed, clock.present().day)
+        : clock (settings.start, settings.speed), files (settings.folder + "/bars", settings.log), model (files, settings.seed, clock.present().day)
     {
         for (const auto& [code, bars] : files.allDays())
             if (directory.find (code) == nullptr)
@@ -36,12 +35,11 @@ struct Exchange::Inside
     {
         const auto* share = directory.findShare (file.code);
         const bool canBeTraded = share != nullptr && isTradingDay (file.day);
-        const auto madeUpDay = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
-        if (! madeUpDay)
+        auto day = canBeTraded ? findDay (*share, tradingDayNumber (file.day)) : std::nullopt;
+        if (! day)
             return settings.log (file.code + ": no minutes can be given for " + dateText (file.day) + ", file skipped");
-        auto dayFromFile = *madeUpDay;
-        const auto minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, dayFromFile, share->key));
-        model.storeDay (*share, { dayFromFile, model.flowsOf (*share, dayFromFile), minutes });
+        const auto minutes = std::make_shared<const DayPath> (DayPath::fromFile (file.minutes, *day, share->key));
+        model.storeDay (*share, { *day, model.flowsOf (*share, *day), minutes });
     }
 
     // What a company gives for each share on an ex-rights day. The cash depends on the share's price on the day before.
@@ -84,11 +82,12 @@ struct Exchange::Inside
             return readQuotes (quotes, codes, *moment, withRanges);
         const ShareDays pastShares (shares);
         const BlockDays pastBlocks (directory, model, pastShares);
-        return readQuotes (Quotes (directory, model, pastShares, pastBlocks), codes, *moment, withRanges);
+        const Quotes pastQuotes (directory, model, pastShares, pastBlocks);
+        return readQuotes (pastQuotes, codes, *moment, withRanges);
     }
 
-    // Whether a list is the first long one of the day, which takes much more work than the others.
-    bool isFirstLongList (size_t length, int day) { return length >= 1000 && dayOfLatestLongList.exchange (day) != day; }
+    // Whether reading a list takes long. That is so for the first long one of each day: the others use what it has found.
+    bool takesLong (size_t length, int day) { return length >= 1000 && dayOfLatestLongList.exchange (day) != day; }
 
     bool isDayOver (const Share& share, const Present& moment) const { return moment.progress == wholeDay || model.isFromFile (share); }
 
@@ -113,9 +112,10 @@ struct Exchange::Inside
     Progress latestChange (const std::string& code, const Present& present) const
     {
         constexpr Progress startOfDay { 0, 0 }, startOfAuction { 0, 1 }, startOfTrade { 1, 0 };
-        if (present.progress.minute == 0)
-            return present.isTimeToClear() ? startOfDay : startOfAuction;
         const auto* share = directory.findShare (code);
+        const bool hasAuctionBegun = ! present.isTimeToClear(), hasTradeBegun = present.progress.minute > 0;
+        if (! hasTradeBegun)
+            return hasAuctionBegun ? startOfAuction : startOfDay;
         if (share != nullptr && shares.isAtRest (*share, present.day))
             return startOfTrade;
         const bool isTradedAfterHours = share != nullptr && share->board == Board::star;
@@ -123,8 +123,14 @@ struct Exchange::Inside
         return { present.progress.minute + minutesAfterHours, present.progress.slots };
     }
 
-    // An index or a sector follows its shares minute by minute on the latest two days, unless its prices come from a file.
-    bool followsShares (int group, int day, int today) const { return group >= 0 && day >= today - 1 && blocks.fixedBarsOf (group) == nullptr; }
+    // What was traded of an index or a sector on one of the latest two days is the sum of its shares, unless its prices come from a file.
+    bool isSumOfShares (int group, int day, int today) const { return group >= 0 && day >= today - 1 && blocks.fixedBarsOf (group) == nullptr; }
+
+    std::vector<double> sumOfShares (int group, int day, const Present& present) const
+    {
+        const auto amounts = blocks.amounts (group, day, day == present.day ? present.progress : wholeDay);
+        return { amounts.begin(), amounts.end() };
+    }
 
     void addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const;
 
@@ -243,7 +249,7 @@ Snapshot Exchange::snapshot (const std::string& code) const
     return info == nullptr ? Snapshot() : inside->quotes.snapshot (*info, inside->clock.present());
 }
 
-// One column of a list of securities.
+// One figure of each security in a list, such as its price.
 std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, int fieldId) const
 {
     const auto present = inside->clock.present();
@@ -253,7 +259,7 @@ std::vector<double> Exchange::fieldValues (std::span<const std::string> codes, i
         if (const auto* info = find (codes[i]))
             values[i] = inside->quotes.value (*info, present, fieldId);
     };
-    if (inside->isFirstLongList (codes.size(), present.day))
+    if (inside->takesLong (codes.size(), present.day))
         parallelFor (codes.size(), findValue);
     else
         for (size_t i = 0; i < codes.size(); ++i)
@@ -266,12 +272,12 @@ uint64_t Exchange::changeCount (const std::string& code) const
 {
     if (find (code) == nullptr)
         return 0;
-    constexpr int mostMinutesOfDay = 300, mostMomentsOfMinute = 32, mostManualTrades = 0x10000;
+    constexpr int minutesPerDay = 300, momentsPerMinute = 32, mostManualTrades = 0x10000;
     const auto present = inside->clock.present();
-    const auto latest = inside->latestChange (code, present);
-    const int minutes = present.day * mostMinutesOfDay + latest.minute;
-    const int moments = minutes * mostMomentsOfMinute + latest.slots;
-    return static_cast<uint64_t> (moments) * mostManualTrades + inside->shares.manualTradeCount();
+    const auto latestChange = inside->latestChange (code, present);
+    const int minutesSoFar = present.day * minutesPerDay + latestChange.minute;
+    const int momentsSoFar = minutesSoFar * momentsPerMinute + latestChange.slots;
+    return static_cast<uint64_t> (momentsSoFar) * mostManualTrades + inside->shares.manualTradeCount();
 }
 
 std::vector<v1::Tick> Exchange::ticks (const std::string& code, int64_t after) const
@@ -285,19 +291,18 @@ std::vector<v1::stPriVol> Exchange::priceVolumes (const std::string& code) const
     return inside->quotes.priceVolumes (code, inside->clock.present());
 }
 
-// The latest bars of a chart that end before a time.
+// The latest bars of a chart that end before a time, at most `count`. `hasEarlier` tells whether there are more.
 std::vector<v1::HisQuote> Exchange::bars (const std::string& code, int period, size_t count, int64_t before,
     Adjustment adjustment, bool* hasEarlier, size_t barsWithTrueRange) const
 {
-    std::vector<v1::HisQuote> list;
+    std::vector<v1::HisQuote> bars;
     if (const auto* info = find (code))
-        list = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
-    const bool areTooMany = list.size() > count;
-    if (areTooMany)
-        list.erase (list.begin(), list.end() - static_cast<std::ptrdiff_t> (count));
+        bars = inside->charts.bars (*info, inside->clock.present(), { period, count, before, adjustment, barsWithTrueRange });
+    const size_t earlierBars = bars.size() > count ? bars.size() - count : 0;
+    bars.erase (bars.begin(), bars.begin() + static_cast<std::ptrdiff_t> (earlierBars));
     if (hasEarlier != nullptr)
-        *hasEarlier = areTooMany;
-    return list;
+        *hasEarlier = earlierBars > 0;
+    return bars;
 }
 
 std::vector<v1::HisQuote> Exchange::dayBars (const std::string& code, size_t count, int64_t before, Adjustment adjustment) const
@@ -320,20 +325,16 @@ MinuteDay Exchange::minutes (const std::string& code, int64_t day) const
 // For how many yuan a security was traded in each minute of a day.
 std::vector<double> Exchange::amounts (const std::string& code, int64_t day) const
 {
-    const auto* info = find (code);
-    if (info == nullptr)
+    if (find (code) == nullptr)
         return {};
     const auto present = inside->clock.present();
-    const int dayNumber = tradingDayNumber (day), group = inside->directory.findBlock (info->code);
-    if (inside->followsShares (group, dayNumber, present.day))
-    {
-        const auto amounts = inside->blocks.amounts (group, dayNumber, dayNumber == present.day ? present.progress : wholeDay);
-        return { amounts.begin(), amounts.end() };
-    }
-    std::vector<double> list;
+    const int dayNumber = tradingDayNumber (day), group = inside->directory.findBlock (code);
+    if (inside->isSumOfShares (group, dayNumber, present.day))
+        return inside->sumOfShares (group, dayNumber, present);
+    std::vector<double> amounts;
     for (const auto& minute : minutes (code, day).minutes)
-        list.push_back (minute.amount);
-    return list;
+        amounts.push_back (minute.amount);
+    return amounts;
 }
 
 // The days whose minutes can be shown, newest first.
@@ -428,16 +429,17 @@ std::vector<Dividend> Exchange::dividends (const std::string& code, size_t count
     return list;
 }
 
+// Cash for each share that exists after a dividend: some of them may be new ones that came with it.
+static double cashForEachShare (const Dividend& dividend) { return dividend.cash / (1 + dividend.newSharesPerTen / 10.0); }
+
 // The cash of a share's latest dividend before a time, or 0 if that was more than 14 months ago.
 double Exchange::yearlyDividend (const std::string& code, int64_t time) const
 {
-    constexpr int64_t fourteenMonths = 427 * secondsPerDay;
-    const auto newestFirst = dividends (code, 8);
-    const auto latest = std::ranges::find_if (newestFirst, [&] (const Dividend& dividend) { return dividend.day <= time; });
-    if (latest == newestFirst.end() || latest->day <= time - fourteenMonths)
-        return 0;
-    const double sharesForEachOldOne = 1 + latest->newSharesPerTen / 10.0;
-    return latest->cash / sharesForEachOldOne;
+    const auto fourteenMonthsAgo = time - 427 * secondsPerDay;
+    for (const auto& dividend : dividends (code, 8))
+        if (dividend.day <= time && dividend.day > fourteenMonthsAgo)
+            return cashForEachShare (dividend);
+    return 0;
 }
 
 static bool isTradedOn (int day, const DailyModel& model, const Share& share) { return model.latestTradingDay (share, day) == day; }
@@ -486,16 +488,16 @@ static void addReports (std::vector<CompanyEvent>& list, const Company& company,
 void Exchange::Inside::addEvents (const Share& share, int64_t firstDay, int64_t lastDay, int today, std::vector<CompanyEvent>& list) const
 {
     constexpr int daysAnnouncedAhead = 10;
-    const int first = std::max (1, firstTradingDayFrom (firstDay)), last = tradingDayNumber (lastDay);
-    for (const auto& event : model.exRights (share, first, std::min (last, today + daysAnnouncedAhead)))
+    const int firstTradingDay = std::max (1, firstTradingDayFrom (firstDay)), lastTradingDay = tradingDayNumber (lastDay);
+    for (const auto& event : model.exRights (share, firstTradingDay, std::min (lastTradingDay, today + daysAnnouncedAhead)))
         if (const auto dividend = dividendOf (share, event); dividend.pays())
             list.push_back ({ .kind = CompanyEvent::Kind::exRights, .code = share.info->code, .day = dividend.day, .dividend = dividend });
     const int listedDay = model.listedDay (share);
-    if (listedDay >= first && listedDay <= last)
+    if (listedDay >= firstTradingDay && listedDay <= lastTradingDay)
         list.push_back ({ .kind = CompanyEvent::Kind::listing, .code = share.info->code, .day = midnightOf (listedDay) });
-    const bool areSuspensionsKnown = ! model.isFromFile (share);
-    if (areSuspensionsKnown)
-        addSuspensions (list, model, share, std::max (first, listedDay + 1), std::min (last, today));
+    const bool mayBeSuspended = ! model.isFromFile (share);
+    if (mayBeSuspended)
+        addSuspensions (list, model, share, std::max (firstTradingDay, listedDay + 1), std::min (lastTradingDay, today));
     if (publishesReports (share))
         addReports (list, company, share, firstDay, lastDay);
 }

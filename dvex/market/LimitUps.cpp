@@ -81,10 +81,10 @@ std::vector<LimitEvent> LimitUps::findNewEvents()
     for (auto& [code, share] : sharesAtLimit)
         for (const auto& trade : exchange.ticks (code, share.latestTrade))
         {
-            const bool hadReachedLimit = share.hasReachedLimit;
+            const bool countedAsAtLimit = share.countsAsAtLimit;
             share.update (trade);
-            if (share.hasReachedLimit != hadReachedLimit)
-                events.push_back ({ .code = code, .time = trade.time, .atLimit = share.hasReachedLimit, .daysInRow = share.daysInRow,
+            if (share.countsAsAtLimit != countedAsAtLimit)
+                events.push_back ({ .code = code, .time = trade.time, .atLimit = share.countsAsAtLimit, .daysInRow = share.daysInRow,
                                     .changePercent = 100 * (trade.price / share.previousClose - 1) });
         }
     std::ranges::sort (events, {}, [] (const auto& event) { return std::tie (event.time, event.code); });
@@ -112,20 +112,18 @@ static bool isLastingFall (const v1::Tick& trade, double limit)
     return trade.price < limit * (1 - 0.02) || trade.time >= endOfDay;
 }
 
-// Updates what is known of a share by its next trade.
+// Takes note of whether a share's next trade is at the upper price limit.
 void LimitUps::Share::update (const v1::Tick& trade)
 {
-    isAtLimit = trade.price >= limit - roundingError;
-    if (isAtLimit && reachedLimitAt == 0)
-    {
-        reachedLimitAt = trade.time;
-        openedAtLimit = latestTrade == 0;
-    }
+    const bool isFirstOfDay = latestTrade == 0;
     latestTrade = trade.time;
-    if (isAtLimit)
-        hasReachedLimit = true;
-    else if (hasReachedLimit && isLastingFall (trade, limit))
-        hasReachedLimit = false;
+    isAtLimit = trade.price >= limit - roundingError;
+    if (isAtLimit && firstTimeAtLimit == 0)
+    {
+        firstTimeAtLimit = trade.time;
+        openedAtLimit = isFirstOfDay;
+    }
+    countsAsAtLimit = isAtLimit || (countsAsAtLimit && ! isLastingFall (trade, limit));
 }
 
 // The shares that have been at their upper price limit today: first those still there, then those with the most days in a row, then the earliest.
@@ -133,9 +131,9 @@ std::vector<const LimitUps::Share*> LimitUps::rankLeaders() const
 {
     std::vector<const Share*> leadersFirst;
     for (const auto& [code, share] : sharesAtLimit)
-        if (share.reachedLimitAt != 0)
+        if (share.firstTimeAtLimit != 0)
             leadersFirst.push_back (&share);
-    const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->reachedLimitAt); };
+    const auto rank = [] (const Share* share) { return std::tuple (! share->isAtLimit, -share->daysInRow, share->firstTimeAtLimit); };
     std::ranges::stable_sort (leadersFirst, {}, rank);
     return leadersFirst;
 }

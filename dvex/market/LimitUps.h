@@ -46,10 +46,9 @@ private:
         double  limit = 0, previousClose = 0;
         int     daysInRow = 1;
         int64_t latestTrade = 0;                     // time of the latest trade that was looked at; 0: none yet
-        int64_t reachedLimitAt = 0;                  // time of the first trade at the limit; 0: none yet, the highest price lay between two of them
-        bool    openedAtLimit = false;
-        bool    isAtLimit = false;                   // by its latest trade
-        bool    hasReachedLimit = false;             // and hasn't clearly fallen away from it since then
+        int64_t firstTimeAtLimit = 0;                // time of the first trade at the limit; 0: none yet, as the highest price lay between two
+        bool    openedAtLimit = false, isAtLimit = false;            // by its first and its latest trade
+        bool    countsAsAtLimit = false;             // has been there, and hasn't clearly fallen away since then
         void    update (const v1::Tick& trade);
     };
 

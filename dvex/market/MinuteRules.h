@@ -25,20 +25,20 @@ inline int64_t mostAmount (const Minute& m) { return int64_t { m.high } * m.lots
 // Dear shares are ordered and traded at some prices only, their levels: one in each stretch of 2^stretchBits steps. Extremes may lie between.
 inline int stretchBits (int price) { return static_cast<int> (std::bit_width (static_cast<unsigned> (std::max (0, price / 2000)) | 1u)) - 1; }
 
-// The only price in a stretch at which dear shares are traded. It is chosen at random.
-inline int priceInStretch (int stretch, int stretchLength)
+// The price of a level. Those of dear shares lie at random places, one in each stretch of 2^`bits` prices.
+inline int priceOfLevel (int level, int bits)
 {
-    const auto place = randomBits (static_cast<uint64_t> (stretch)) & static_cast<unsigned> (stretchLength - 1);
-    return stretch * stretchLength + static_cast<int> (place);
+    if (bits == 0)
+        return level;
+    const auto randomPart = randomBits (static_cast<uint64_t> (level)) & ((1u << bits) - 1);
+    return (level << bits) + static_cast<int> (randomPart);
 }
 
-// The price that is `count` steps above another one, or below it if `count` is negative.
+// The price that is `count` levels above another one, or below it if `count` is negative.
 inline int levelBeside (int price, int count)
 {
-    const int bits = stretchBits (price);
-    if (bits == 0 || count == 0)
-        return price + count;
-    return priceInStretch ((price >> bits) + count, 1 << bits);
+    const int bits = stretchBits (price), level = price >> bits;
+    return count == 0 ? price : priceOfLevel (level + count, bits);
 }
 
 } // namespace market

@@ -21,36 +21,32 @@ double nextOptimism (double optimism, double usualOptimism, const v1::HisQuote& 
 }
 
 // Makes up how much money foreign investors trade in a minute: about a tenth of what everybody trades.
-double drawTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
+double makeUpTrade (const v1::HisQuote& minute, uint64_t seedOfDay)
 {
     const double usualPart = 0.08 + 0.06 * randomFraction (seedOfDay);
     const double luck = 0.8 + 0.4 * randomFraction (randomBits (randomBits (seedOfDay, static_cast<uint64_t> (minute.time))));
     return std::floor (usualPart * minute.amount * luck);
 }
 
-// The part of their trade for which foreign investors buy shares, from 20% to 80%. For the rest, they sell.
-double partBought (double optimism) { return 0.5 + std::clamp (optimism, -0.6, 0.6) / 2; }
-double drawOpenOrders (double boughtToday, uint64_t seedOfDay) { return std::floor (boughtToday * (0.03 + 0.02 * randomFraction (seedOfDay, 1))); }
+// For how much of the money that they trade foreign investors buy shares: 20% to 80%. For the rest, they sell.
+double amountBought (double traded, double optimism) { return std::floor (traded * (0.5 + std::clamp (optimism, -0.6, 0.6) / 2)); }
 
-// Makes up what foreign investors have bought and sold on a day, up to the end of each minute.
-std::vector<NorthboundMinute> drawForeignTrade (std::span<const v1::HisQuote> minutes, uint64_t seedOfDay)
+// Makes up how much money foreign investors have spent on shares and received for shares on a day, up to the end of each minute.
+std::vector<NorthboundMinute> makeUpForeignTrade (std::span<const v1::HisQuote> minutes, uint64_t seedOfDay)
 {
-    const double usualOptimism = 0.05 * randomNormal (randomBits (seedOfDay));
-    double optimism = usualOptimism;
-    NorthboundMinute today;
-    std::vector<NorthboundMinute> list;
+    const double usualOptimism = 0.05 * randomNormal (randomBits (seedOfDay)), openOrdersPerPurchase = 0.03 + 0.02 * randomFraction (seedOfDay, 1);
+    double optimism = usualOptimism, totalBought = 0, totalSold = 0;
+    std::vector<NorthboundMinute> totals;
     for (const auto& minute : minutes)
     {
         optimism = nextOptimism (optimism, usualOptimism, minute, seedOfDay);
-        const double traded = drawTrade (minute, seedOfDay);
-        const double bought = std::floor (traded * partBought (optimism));
-        today.time = minute.time;
-        today.bought += bought;
-        today.sold += traded - bought;
-        today.netWithOpenOrders = today.bought - today.sold + drawOpenOrders (today.bought, seedOfDay);
-        list.push_back (today);
+        const double traded = makeUpTrade (minute, seedOfDay), bought = amountBought (traded, optimism);
+        totalBought += bought;
+        totalSold += traded - bought;
+        const double net = totalBought - totalSold, openOrders = std::floor (totalBought * openOrdersPerPurchase);
+        totals.push_back ({ .time = minute.time, .bought = totalBought, .sold = totalSold, .netWithOpenOrders = net + openOrders });
     }
-    return list;
+    return totals;
 }
 
 constexpr auto shanghaiIndex = "SH000001", shenzhenIndex = "SZ399106";
@@ -80,6 +76,7 @@ int scoreTrend (std::span<const v1::HisQuote> bars)
     return isRising ? 100 : isFalling ? -100 : 0;
 }
 
+int scoreSentiment (double rising, double falling) { return scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100); }
 int scoreFundamentals (double pe) { return pe > 0 ? scoreOf ((20 - pe) / 12, 100) : 0; }    // shares are cheap at 8 times their earnings, dear at 32
 int scoreNetOfFiveDays (double net, double amountOfDay) { return scoreOf (5 * (net / std::max (1.0, amountOfDay)), 25); }
 int scoreNetOfDay (double net, double amountOfDay) { return scoreOf (20 * (net / std::max (1.0, amountOfDay)), 25); }
@@ -94,27 +91,27 @@ double volumeRatioOf (std::span<const v1::HisQuote> days)
     return static_cast<double> (days.back().volume) / std::max (1.0, averageVolume);
 }
 
-// Scores how much spoke for holding shares on the last one of some days. Trade in Shanghai stands for both exchanges.
-PositionScores assessDay (std::span<const v1::HisQuote> days, double priceEarnings)
+// Scores how much spoke for holding shares on the last of several days. They are those of Shanghai, and Shenzhen is taken to be alike.
+PositionScores assessLastDay (std::span<const v1::HisQuote> days, double priceEarnings)
 {
-    const auto &day = days.back(), &dayBefore = days[days.size() - 2];
-    const double change = day.close / dayBefore.close - 1;
-    const double netOfFiveDays = sumOf (days.last (5), [] (const auto& each) { return mainForceNetOf (each); });
-    const int volumeOfBoth = scoreVolume (volumeRatioOf (days), change >= 0);
+    const auto& lastDay = days.back();
+    const double change = lastDay.close / days.last (2).front().close - 1;
+    const double netOfFiveDays = sumOf (days.last (5), [] (auto& day) { return mainForceNetOf (day); });
+    const int volume = scoreVolume (volumeRatioOf (days), change >= 0);
     return { .trend = scoreTrend (days), .fundamentals = scoreFundamentals (priceEarnings), .sentiment = scoreChange (change),
-             .netOfFiveDays = scoreNetOfFiveDays (netOfFiveDays, day.amount), .netOfDay = scoreNetOfDay (mainForceNetOf (day), day.amount),
-             .shanghaiVolume = volumeOfBoth, .shenzhenVolume = volumeOfBoth };
+             .netOfFiveDays = scoreNetOfFiveDays (netOfFiveDays, lastDay.amount),
+             .netOfDay = scoreNetOfDay (mainForceNetOf (lastDay), lastDay.amount),
+             .shanghaiVolume = volume, .shenzhenVolume = volume };
 }
 
 // Scores how much speaks for holding shares today.
-PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, int trend)
+PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, std::span<const v1::HisQuote> latestDays)
 {
-    const double rising = shanghai.quote.rising + shenzhen.quote.rising, falling = shanghai.quote.falling + shenzhen.quote.falling;
     const double amount = shanghai.quote.amount + shenzhen.quote.amount;
     const auto netOfFiveDays = static_cast<double> (shanghai.flows.mainForceNet5Days + shenzhen.flows.mainForceNet5Days);
     const auto netOfToday = static_cast<double> (shanghai.flows.mainForceNet + shenzhen.flows.mainForceNet);
-    return { .trend = trend, .fundamentals = scoreFundamentals (shanghai.quote.pe),
-             .sentiment = scoreOf ((rising - falling) / std::max (1.0, rising + falling), 100),
+    return { .trend = scoreTrend (latestDays), .fundamentals = scoreFundamentals (shanghai.quote.pe),
+             .sentiment = scoreSentiment (shanghai.quote.rising + shenzhen.quote.rising, shanghai.quote.falling + shenzhen.quote.falling),
              .netOfFiveDays = scoreNetOfFiveDays (netOfFiveDays, amount), .netOfDay = scoreNetOfDay (netOfToday, amount),
              .shanghaiVolume = scoreVolume (shanghai.quote.volumeRatio, shanghai.quote.change >= 0),
              .shenzhenVolume = scoreVolume (shenzhen.quote.volumeRatio, shenzhen.quote.change >= 0) };
@@ -124,12 +121,11 @@ PositionScores assessToday (const Snapshot& shanghai, const Snapshot& shenzhen, 
 PositionScores assessNow (const Exchange& exchange)
 {
     const auto shanghai = exchange.snapshot (shanghaiIndex), shenzhen = exchange.snapshot (shenzhenIndex);
-    const auto tomorrow = exchange.now() + secondsPerDay;
-    const auto latestDays = exchange.dayBars (shanghaiIndex, trendDays, tomorrow);
-    const bool hasTradeBegun = shanghai.quote.last > 0;
-    if (hasTradeBegun || latestDays.size() < trendDays)
-        return assessToday (shanghai, shenzhen, scoreTrend (latestDays));
-    return assessDay (latestDays, shanghai.quote.pe);
+    const auto latestDays = exchange.dayBars (shanghaiIndex, trendDays, exchange.now() + secondsPerDay);
+    const bool hasTradeBegun = shanghai.quote.last > 0, isDayBeforeKnown = latestDays.size() == trendDays;
+    if (! hasTradeBegun && isDayBeforeKnown)
+        return assessLastDay (latestDays, shanghai.quote.pe);
+    return assessToday (shanghai, shenzhen, latestDays);
 }
 
 // How many tenths of one's money to hold in shares: 5 if as much speaks for them as against them.
@@ -151,7 +147,7 @@ std::vector<NorthboundMinute> northboundMinutes (const Exchange& exchange, uint6
     const uint64_t seedOfChannel = isShanghai ? 0xb1 : 0xb2;
     auto minutes = exchange.minutes (sharesOpenToForeigners, today).minutes;
     std::erase_if (minutes, [&] (const auto& minute) { return minute.time > now; });
-    return drawForeignTrade (minutes, randomBits (seed, seedOfChannel, static_cast<uint64_t> (today)));
+    return makeUpForeignTrade (minutes, randomBits (seed, seedOfChannel, static_cast<uint64_t> (today)));
 }
 
 // What speaks for holding shares now, and what against it. The scores are found anew every five minutes.
@@ -168,30 +164,31 @@ PositionScores PositionAdvice::scores() const
 }
 
 // How many tenths of one's money to hold in shares, on each of the latest days before today.
-static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count, const v1::Dyna& quoteOfToday)
+static std::vector<PositionWeight> adviceOfPastDays (const Exchange& exchange, size_t count, const v1::Dyna& today)
 {
     const auto days = exchange.dayBars (shanghaiIndex, trendDays + count, exchange.currentDay());
-    const double latestPrice = quoteOfToday.last > 0 ? quoteOfToday.last : quoteOfToday.previousClose;
+    const double latestPrice = today.last > 0 ? today.last : today.previousClose;
     std::vector<PositionWeight> advice;
-    for (size_t i = trendDays; i < days.size(); ++i)
+    for (size_t length = trendDays + 1; length <= days.size(); ++length)
     {
-        const auto daysUntilThen = std::span (days).first (i + 1);
-        const double priceEarningsThen = quoteOfToday.pe * days[i].close / latestPrice;
-        const auto scores = assessDay (daysUntilThen, priceEarningsThen);
-        advice.push_back ({ .time = days[i].time + clock_times::close, .tenths = advisedTenths (scores) });
+        const auto daysUntilThen = std::span (days).first (length);
+        const auto& day = daysUntilThen.back();
+        const double estimatedPriceEarnings = today.pe * day.close / latestPrice;
+        const auto scores = assessLastDay (daysUntilThen, estimatedPriceEarnings);
+        advice.push_back ({ .time = day.time + clock_times::close, .tenths = advisedTenths (scores) });
     }
     return advice;
 }
 
-// How many tenths of one's money to hold in shares, on each of the latest days.
+// How many tenths of one's money to hold in shares, on each of the latest days. Today is one of them once trade has begun.
 std::vector<PositionWeight> PositionAdvice::weights (size_t count) const
 {
-    const auto quote = exchange.snapshot (shanghaiIndex).quote;
+    const auto today = exchange.snapshot (shanghaiIndex).quote;
     const bool hasTradeBegun = exchange.now() >= exchange.currentDay() + clock_times::open;
-    if (! hasTradeBegun)
-        return adviceOfPastDays (exchange, count, quote);
-    auto advice = adviceOfPastDays (exchange, count - 1, quote);
-    advice.push_back ({ .time = startOfFiveMinutes (quote.time), .tenths = advisedTenths (scores()) });
+    const size_t pastDays = hasTradeBegun ? count - 1 : count;
+    auto advice = adviceOfPastDays (exchange, pastDays, today);
+    if (hasTradeBegun)
+        advice.push_back ({ .time = startOfFiveMinutes (today.time), .tenths = advisedTenths (scores()) });
     return advice;
 }
 } // namespace market
