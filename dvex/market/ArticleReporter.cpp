@@ -79,7 +79,7 @@ void Reporter::findHeadline()
         case ArticleKind::marketDuringTrade: case ArticleKind::marketClose: return describeMarket();
         case ArticleKind::sectorDuringTrade:                         return describeMembers();
         case ArticleKind::sectorClose:                               return describeClosedSector();
-        case ArticleKind::research:                                  return;     // class Analysis finds the facts of research papers
+        case ArticleKind::research:                                  return;     // class ResearchPaper finds the facts of research papers
     }
 }
 
@@ -154,9 +154,8 @@ void Reporter::describeTrend()
 
 Exhibit Reporter::chartOfCloses() const
 {
-    const auto days = std::to_string (trend->closes.size());
     const std::string kindOfPrice = security.isIndex() ? "" : "收盘价（前复权）";
-    return { .title = article.name + "近" + days + "个交易日" + kindOfPrice, .lines = { { article.name, trend->closes } },
+    return { .title = article.name + "近" + std::to_string (trend->closes.size()) + "个交易日" + kindOfPrice, .lines = { { article.name, trend->closes } },
              .from = dateText (trend->firstDay), .to = dateText (session.day), .decimals = security.decimals };
 }
 

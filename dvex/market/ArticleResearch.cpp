@@ -67,7 +67,9 @@ constexpr GroupedTopic groupedTopics[] {
 
 constexpr Mark subjectsOfNews[] { "order", "abroad", "supply", "lostOrder", "purchase", "placement", "plant", "price", "halt", "lawsuit", "drug" };
 constexpr double noticeablePercent = 3;                  // smaller changes count as none
+constexpr const char* samePeriodLastYear = "上年同期";
 
+std::string yearText (int year) { return std::to_string (year) + "年"; }
 std::string shortPercent (double percent) { return fixedText (std::abs (percent), std::abs (percent) < 100 ? 1 : 0) + "%"; }
 std::string resultText (double profit) { return (profit > 0 ? "净利润" : "净亏损") + moneyText (profit); }
 
@@ -90,7 +92,10 @@ std::string spanText (int64_t seconds)                   // "5周", "6个月"
 }
 double highestProfit (std::span<const Period> periods) { return std::ranges::max (periods, {}, &Period::profit).profit; }
 double lowestProfit (std::span<const Period> periods) { return std::ranges::min (periods, {}, &Period::profit).profit; }
+double increaseInPercent (double before, double now) { return 100 * (now / before - 1); }
+bool isLossGreater (const Period& period) { return period.growth() < 0; }                // than a year before
 bool isGrowthKnown (const AnalystView& view) { return view.hasReport() && view.isProfitable() && ! std::isnan (view.ratedGrowth()); }
+bool hasFirstHalf (const std::vector<std::string>& headline) { return ! headline.empty() && ! headline[0].starts_with ("，"); }
 std::string knownText (double value) { return value > 0 ? fixedText (value, 2) : "--"; }
 
 // How a rating has changed: "维持“买入”评级".
@@ -152,8 +157,11 @@ private:
     bool isStartKnown (std::ptrdiff_t periodsInARow) const { return periodsInARow < std::ssize (view.periods); }
     double growthOfIncome() const { return latestPeriod().changedSign() ? view.yearToDate.incomeGrowth() : latestPeriod().incomeGrowth(); }
     bool areSalesSteady() const { return std::abs (view.yearToDate.incomeGrowth()) < 20; }
+    bool isIncomeUp() const { return growthOfIncome() >= noticeablePercent; }
+    bool isIncomeDown() const { return growthOfIncome() <= -noticeablePercent; }
     bool isProfitUp() const { return latestPeriod().growth() >= noticeablePercent; }
     bool isProfitDown() const { return latestPeriod().growth() <= -noticeablePercent; }
+    bool isProfitSteady() const { return ! isProfitUp() && ! isProfitDown(); }
     bool hasGrownThisYear() const { return view.isWithinYear() && view.yearToDate.growth() >= 5; }
     bool keepsLosingMoney() const { return ! view.isProfitable() && ! latestPeriod().changedSign(); }
     bool hasSteadyProfit() const { return view.isProfitable() && ! view.mixesProfitAndLoss(); }
@@ -161,6 +169,9 @@ private:
     void addTopic (Mark topic) { possibleTopics.push_back (topic); }
     void addTopicIf (bool isTrue, Mark topic) { if (isTrue) addTopic (topic); }
     void addTopicIfNoOther (Mark topic) { addTopicIf (possibleTopics.empty(), topic); }
+    // The book value is a topic for companies that only lose money. For one with profits and losses, any other topic is better.
+    void addTopicOfBookValue() { addTopicIf (! view.mixesProfitAndLoss() || possibleTopics.empty(), "about_bookValue"); }
+    void removeTopicsOfReport() { possibleTopics.clear(); }
     void addTopicForHalfOfPapers (Mark topic) { possibleTopics.resize (2 * possibleTopics.size(), topic); }
     const Period& latestPeriod() const { return view.periods[0]; }       // a quarter, or a whole year if its report is the latest one
     const Period& periodBefore() const { return view.periods[1]; }
@@ -192,14 +203,14 @@ private:
         if (isFirstPaperOnReport())
             setFlag ("newReport");
         else
-            findTopicsBetweenReports();
+            describeCompanyBetweenReports();
     }
 
-    // Finds what a research paper can be about when the latest report is old. Its results only stay a topic if the company keeps losing money.
-    void findTopicsBetweenReports()
+    // Describes a company between two reports: its prospects, rating and news. Of the old report, only lasting losses remain a topic.
+    void describeCompanyBetweenReports()
     {
         if (! keepsLosingMoney())
-            possibleTopics.clear();
+            removeTopicsOfReport();
         describeProspects();
         if (comparesRatings())
             describeRating();
@@ -212,7 +223,7 @@ private:
     void describeNamesOfPeriods()
     {
         const int quarter = view.latest().quarter, quarterBefore = quarter == 1 ? 4 : quarter - 1;
-        const auto year = std::to_string (view.latest().year) + "年", previousYear = std::to_string (view.latest().year - 1) + "年";
+        const auto year = yearText (view.latest().year), previousYear = yearText (view.latest().year - 1);
         setFlag ("annual", view.isYear());
         setFlag ("firstQuarter", quarter == 1);
         setText ("period", view.isYear() ? year : quarterText (quarter));
@@ -220,27 +231,26 @@ private:
         setText ("periodBefore", view.isYear() ? previousYear : quarterText (quarterBefore));
         setText ("soFar", view.isYear() ? year : soFarText (quarter));
         setText ("soFarWithYear", view.isYear() ? year : year + soFarText (quarter));
-        setText ("yearBefore", view.isYear() ? "上年" : "上年同期");
+        setText ("yearBefore", view.isYear() ? "上年" : samePeriodLastYear);
     }
 
-    struct PeriodWords { Word income, incomeMove, result, profitMove; };
-    void describePeriod (const PeriodWords& words, const Period& period, const std::string& nameOfYearBefore)
+    void describePeriod (const Period& period, const std::string& nameOfYearBefore, Word income, Word incomeMove, Word result, Word resultMove)
     {
-        setText (words.income, moneyText (period.income));
-        setText (words.incomeMove, growthText (period.incomeGrowth()));
-        setText (words.result, resultText (period.profit));
-        setText (words.profitMove, profitMove (period, nameOfYearBefore));
+        setText (income, moneyText (period.income));
+        setText (incomeMove, growthText (period.incomeGrowth()));
+        setText (result, resultText (period.profit));
+        setText (resultMove, profitMove (period, nameOfYearBefore));
     }
 
+    // Describes income and profit in the latest quarter or year, in the year so far, in the last whole year, and in the last quarter.
     void describePeriods()
     {
-        const auto yearBefore = facts.textOf ("yearBefore"), yearBeforeWholeYear = std::to_string (view.wholeYearNumber - 1) + "年";
-        describePeriod ({ "income", "incomeMove", "result", "profitMove" }, latestPeriod(), yearBefore);
-        describePeriod ({ "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove" }, view.yearToDate, yearBefore);
-        describePeriod ({ "yearIncome", "yearIncomeMove", "yearResult", "yearMove" }, view.wholeYear, yearBeforeWholeYear);
-        describePeriod ({ "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove" }, view.quarter, "上年同期");
-        setText ("wholeYear", std::to_string (view.wholeYearNumber) + "年");
-        setText ("profit", moneyText (latestPeriod().profit));           // without the word for a profit or a loss, for headlines
+        describePeriod (latestPeriod(), facts.textOf ("yearBefore"), "income", "incomeMove", "result", "profitMove");
+        describePeriod (view.yearToDate, facts.textOf ("yearBefore"), "soFarIncome", "soFarIncomeMove", "soFarResult", "soFarMove");
+        describePeriod (view.wholeYear, yearText (view.wholeYearNumber - 1), "yearIncome", "yearIncomeMove", "yearResult", "yearMove");
+        describePeriod (view.quarter, samePeriodLastYear, "quarterIncome", "quarterIncomeMove", "quarterResult", "quarterMove");
+        setText ("wholeYear", yearText (view.wholeYearNumber));
+        setText ("profit", moneyText (latestPeriod().profit));
         setText ("soFarProfit", moneyText (view.yearToDate.profit));
     }
 
@@ -249,8 +259,8 @@ private:
     {
         setFlag ("loses", ! view.isProfitable());
         setFlag ("profitsAndLosses", view.mixesProfitAndLoss());
-        setFlag ("incomeUp", growthOfIncome() >= noticeablePercent);
-        setFlag ("incomeDown", growthOfIncome() <= -noticeablePercent);
+        setFlag ("incomeUp", isIncomeUp());
+        setFlag ("incomeDown", isIncomeDown());
         if (latestPeriod().changedSign())
             return describeTurn();
         setText ("incomePercent", shortPercent (growthOfIncome()));
@@ -281,13 +291,14 @@ private:
         }
     }
 
+    // Describes how the profit had changed in the quarter or year before the latest one.
     void describePeriodBefore()
     {
-        const auto twoYearsAgo = std::to_string (view.latest().year - 2) + "年";
-        auto text = profitMove (periodBefore(), view.isYear() ? twoYearsAgo : "上年同期");
+        const std::string yearBefore = view.isYear() ? yearText (view.latest().year - 2) : samePeriodLastYear;
         if (periodBefore().changedSign())
-            text = resultText (periodBefore().profit) + "，" + text;
-        setText ("moveBefore", text);
+            setText ("moveBefore", resultText (periodBefore().profit) + "，" + yearBefore + "为" + resultText (periodBefore().profitYearBefore));
+        else
+            setText ("moveBefore", profitMove (periodBefore(), yearBefore));
     }
 
     // Describes the net margin: how much of the income is left as profit, and whether that has changed since the year before.
@@ -301,41 +312,42 @@ private:
         setFlag ("marginDown", margin <= 0.97 * marginBefore);
     }
 
-    // Describes which part of its income the company keeps after paying for its goods.
+    // Describes the gross margin: how much of the income is left after paying for the goods, and whether that has changed since the year before.
     void describeGrossMargin()
     {
         const double margin = latestReport()->grossMargin, marginBefore = reportOfYearBefore()->grossMargin;
+        constexpr double noticeableChange = 0.3;
         setText ("grossMargin", percentText (margin));
         setText ("grossMarginBefore", percentText (marginBefore));
         setText ("shortGrossMargin", shortPercent (margin));
-        setFlag ("grossMarginUp", margin >= marginBefore + 0.3);
-        setFlag ("grossMarginDown", margin <= marginBefore - 0.3);
-        setFlag ("otherExpenses", areSalesSteady() && isGrossMarginSteady (margin - marginBefore));
+        setFlag ("grossMarginUp", margin >= marginBefore + noticeableChange);
+        setFlag ("grossMarginDown", margin <= marginBefore - noticeableChange);
+        setFlag ("otherExpenses", areSalesSteady() && areCostsOfGoodsSteady (margin - marginBefore));
     }
 
-    // Whether the gross margin has changed little, and much less than the net margin. Both are what is left of the income, in percent.
-    bool isGrossMarginSteady (double changeOfGrossMargin) const
+    // Whether the cost of goods has changed too little to explain how the profit has changed. Then the reason is other expenses, such as wages.
+    bool areCostsOfGoodsSteady (double changeOfGrossMargin) const
     {
         const double changeOfNetMargin = view.yearToDate.margin() - view.yearToDate.marginYearBefore();
         return std::abs (changeOfGrossMargin) < 2 && std::abs (changeOfGrossMargin) < std::abs (changeOfNetMargin) / 3;
     }
 
-    // Finds what a research paper can be about if the company keeps earning money.
+    // Adds what a research paper can say of a profit: how it has changed, and why.
     void addTopicsOfProfit()
     {
         addChangesOfGrowth();
         addLongRuns();
         addRecords();
-        addTopicIf (isProfitUp() && ! hasFlag ("incomeUp"), "about_profitAlone");
-        addTopicIf (isProfitDown() && ! hasFlag ("incomeDown"), "about_profitAlone");
-        addTopicIf (! isProfitUp() && ! isProfitDown(), "about_steadyProfit");
+        addTopicIf (hasOnlyProfitChanged(), "about_profitAlone");
+        addTopicIf (isProfitSteady(), "about_steadyProfit");
         addTopicIf (hasGrownThisYear() && isGrowthFaster(), "about_fasterQuarter");
         addTopicIf (hasGrownThisYear() && isProfitUp() && isGrowthSlower(), "about_slowerQuarter");
-        addTopicIf (isProfitUp() && hasFlag ("marginUp"), "about_margin");
-        addTopicIf (isProfitDown() && hasFlag ("marginDown"), "about_margin");
+        addTopicIf (hasMarginChangedWithProfit(), "about_margin");
         addTopicIfNoOther ("about_profit");
     }
 
+    bool hasOnlyProfitChanged() const { return (isProfitUp() && ! isIncomeUp()) || (isProfitDown() && ! isIncomeDown()); }
+    bool hasMarginChangedWithProfit() const { return (isProfitUp() && hasFlag ("marginUp")) || (isProfitDown() && hasFlag ("marginDown")); }
     bool isGrowthFaster() const { return latestPeriod().growth() >= periodBefore().growth() + 10; }
     bool isGrowthSlower() const { return latestPeriod().growth() <= periodBefore().growth() - 10; }
 
@@ -362,19 +374,19 @@ private:
     // For how many quarters or years something has been so, up to the latest one.
     std::ptrdiff_t countInARow (auto isSo) const { return std::ranges::find_if_not (view.periods, isSo) - view.periods.begin(); }
 
-    // Adds a topic if the latest quarter was the best or the worst of three years, unless this season was so last year, too.
+    // Adds a topic if the profit of a quarter is the highest or the lowest of three years, unless that is usual in this season.
     void addRecords()
     {
         if (view.isYear())
             return;
-        const std::span newestFirst (view.periods);
-        const auto earlierQuarters = newestFirst.subspan (1), yearBefore = newestFirst.subspan (4, 4);
-        const auto& latest = latestPeriod();
-        const bool isBestSeason = latest.profitYearBefore >= highestProfit (yearBefore);
-        const bool isWorstSeason = latest.profitYearBefore <= lowestProfit (yearBefore);
-        addTopicIf (isProfitUp() && latest.profit > highestProfit (earlierQuarters) && ! isBestSeason, "about_highestProfit");
-        addTopicIf (isProfitDown() && latest.profit < lowestProfit (earlierQuarters) && ! isWorstSeason, "about_lowestProfit");
+        const auto earlierQuarters = std::span (view.periods).subspan (1);
+        addTopicIf (isProfitUp() && latestPeriod().profit > highestProfit (earlierQuarters) && ! isBestSeason(), "about_highestProfit");
+        addTopicIf (isProfitDown() && latestPeriod().profit < lowestProfit (earlierQuarters) && ! isWorstSeason(), "about_lowestProfit");
     }
+
+    bool isBestSeason() const { return latestPeriod().profitYearBefore >= highestProfit (quartersOfLastYear()); }
+    bool isWorstSeason() const { return latestPeriod().profitYearBefore <= lowestProfit (quartersOfLastYear()); }
+    std::span<const Period> quartersOfLastYear() const { return std::span (view.periods).subspan (4, 4); }
 
     void describeRangeOfGrowth()
     {
@@ -391,11 +403,10 @@ private:
     // Describes a company that has begun to earn money, or to lose it.
     void describeTurn()
     {
-        const auto& year = view.yearToDate;
         setFlag ("turned");
-        setText ("soFarProfitBefore", moneyText (year.profitYearBefore));
-        setText ("margin", percentOf (year.margin()));
-        setText ("marginBefore", percentOf (year.marginYearBefore()));
+        setText ("soFarProfitBefore", moneyText (view.yearToDate.profitYearBefore));
+        setText ("margin", percentOf (view.yearToDate.margin()));
+        setText ("marginBefore", percentOf (view.yearToDate.marginYearBefore()));
         describeGrossMargin();
         addTopic ("about_turn");
         if (view.isYear())
@@ -408,16 +419,16 @@ private:
     // Describes how much money a company loses, and whether that is more than a year before.
     void describeLosses()
     {
-        const double moreLost = latestPeriod().profitYearBefore - latestPeriod().profit; // below 0: it loses less
-        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters, growthThisYear = view.yearToDate.growth();
-        setFlag ("losesMore", moreLost > 0);
-        setFlag ("losesMoreSoFar", growthThisYear < 0);
-        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (moreLost > 0 ? "多亏" : "少亏") + moneyText (moreLost));
+        const auto& latest = latestPeriod();
+        const double lossOfFourQuarters = -view.latest().profitOfFourQuarters, difference = std::abs (latest.profit - latest.profitYearBefore);
+        setFlag ("losesMore", isLossGreater (latest));
+        setFlag ("losesMoreSoFar", isLossGreater (view.yearToDate));
+        setText ("profitMove", "比" + facts.textOf ("yearBefore") + (isLossGreater (latest) ? "多亏" : "少亏") + moneyText (difference));
         setText ("lossOfFourQuarters", moneyText (lossOfFourQuarters));
         setText ("lossOfEquity", shortPercent (100 * lossOfFourQuarters / view.latest().equity));
         addTopic ("about_loss");
         addTopic ("about_lossOfEquity");
-        addTopicIf (view.isWithinYear() && std::abs (growthThisYear) >= 1, "about_lossSoFar");
+        addTopicIf (view.isWithinYear() && std::abs (view.yearToDate.growth()) >= 1, "about_lossSoFar");
     }
 
     void describePeers()
@@ -443,8 +454,7 @@ private:
         setFlag ("aheadOfPeers", lead >= 5);
         setFlag ("behindPeers", lead <= -5);
         setFlag ("peersFall", usualGrowth < 0);
-        if (isProfitUp() || isProfitDown())
-            addTopicIf (std::abs (lead) >= 15, "about_peers");
+        addTopicIf (std::abs (lead) >= 15 && ! isProfitSteady(), "about_peers");
     }
 
     void describeProspects()
@@ -470,23 +480,20 @@ private:
         comparePriceWithEarnings();
     }
 
-    // Compares the price of the share with what the company earns or, if it earns nothing, with the book value of what it owns.
+    // Compares the price of the share with what the company earns or, if that says nothing, with the book value of what it owns.
     void comparePriceWithEarnings()
     {
-        if (view.mixesProfitAndLoss())
-            addTopicIfNoOther ("about_bookValue");
-        else if (view.valuation().pe > 0)
+        if (view.valuation().pe > 0 && ! view.mixesProfitAndLoss())
             describePriceToEarnings();
         else
-            addTopic ("about_bookValue");
+            addTopicOfBookValue();
     }
 
     // Describes the ratio of price to earnings, compared with other shares and with its own past.
     void describePriceToEarnings()
     {
-        const double ratio = view.valuation().pe;
-        setText ("pe", fixedText (ratio, 2));
-        setText ("shortPe", fixedText (ratio, 0));       // for headlines
+        setText ("pe", fixedText (view.valuation().pe, 2));
+        setText ("shortPe", fixedText (view.valuation().pe, 0));         // for headlines
         if (view.isPeComparable())
             comparePeWithIndustry();
         comparePeWithPast();
@@ -544,12 +551,11 @@ private:
         if (! view.expected)
             return;
         const auto& forecast = *view.expected;
-        const double growth = forecast.growth();         // percent
         setFlag ("hasForecast");
-        setFlag ("forecastUp", growth >= noticeablePercent);
-        setFlag ("forecastDown", growth <= -noticeablePercent);
+        setFlag ("forecastUp", forecast.growth() >= noticeablePercent);
+        setFlag ("forecastDown", forecast.growth() <= -noticeablePercent);
         setFlag ("forecastTurns", forecast.changesSign());
-        setText ("expectedYear", std::to_string (forecast.year) + "年");
+        setText ("expectedYear", yearText (forecast.year));
         setText ("expectedProfit", moneyText (forecast.profit));
         setText ("expectedResult", resultText (forecast.profit));
         describeExpectedMove();
@@ -565,7 +571,7 @@ private:
     {
         const auto& forecast = *view.expected;
         if (forecast.changesSign())
-            return setText ("expectedMove", std::to_string (forecast.year - 1) + "年为" + resultText (forecast.profitOfYearBefore));
+            return setText ("expectedMove", yearText (forecast.year - 1) + "为" + resultText (forecast.profitOfYearBefore));
         setText ("expectedMove", growthText (forecast.growth()));
         setText ("expectedPercent", shortPercent (forecast.growth()));
     }
@@ -586,7 +592,7 @@ private:
     void describeChangeOfForecast()
     {
         const auto& forecast = *view.expected;
-        const double revision = 100 * (forecast.profit / forecast.formerForecast - 1);
+        const double revision = increaseInPercent (forecast.formerForecast, forecast.profit);
         setText ("expectedBefore", moneyText (forecast.formerForecast));
         setText ("revision", fixedText (std::abs (revision), 1) + "%");
         setFlag ("forecastRaised", revision >= 2);
@@ -597,45 +603,44 @@ private:
     // Compares what the company has earned this year with the profit that analysts expect of the whole year.
     void compareForecastWithYearSoFar()
     {
-        const double expected = view.expected->profit, earned = view.latest().profitYearToDate;
-        const double earnedLastYear = view.expected->profitOfYearBefore, earnedByThen = view.latest().profitYearToDateBefore;
-        const double missing = expected - earned, earnedAfterThen = earnedLastYear - earnedByThen;
+        const double earned = view.latest().profitYearToDate, expected = view.expected->profit;
         setText ("earnedPart", shortPercent (100 * earned / expected));
-        if (missing <= 0 || earnedAfterThen <= 0)
+        if (earned >= expected || profitInRestOfLastYear() <= 0)
             return;
-        setText ("earnedPartBefore", shortPercent (100 * earnedByThen / earnedLastYear));
-        describeRestOfYear (missing, 100 * (missing / earnedAfterThen - 1));
+        setText ("earnedPartBefore", shortPercent (100 * view.latest().profitYearToDateBefore / view.expected->profitOfYearBefore));
+        describeRestOfYear (expected - earned);
     }
 
+    double profitInRestOfLastYear() const { return view.expected->profitOfYearBefore - view.latest().profitYearToDateBefore; }
+
     // Describes how much the company must still earn this year to reach the profit that analysts expect.
-    void describeRestOfYear (double missingProfit, double neededGrowth)
+    void describeRestOfYear (double missingProfit)
     {
         constexpr const char* restAfterQuarter[] { "后三季度", "下半年", "四季度" };
-        const int quarter = view.latest().quarter;
-        setText ("rest", restAfterQuarter[quarter - 1]);
+        const double neededGrowth = increaseInPercent (profitInRestOfLastYear(), missingProfit);
+        setText ("rest", restAfterQuarter[view.latest().quarter - 1]);
         setText ("restProfit", moneyText (missingProfit));
         setText ("restMove", growthText (neededGrowth));
         setText ("restPercent", shortPercent (neededGrowth));
         setFlag ("restSteady", std::abs (neededGrowth) < noticeablePercent);
         setFlag ("restMayFall", neededGrowth <= 0);
         setFlag ("restMustRise", neededGrowth >= 15);
-        addTopicIf (quarter > 1, "about_progress");
+        addTopicIf (view.latest().quarter > 1, "about_progress");
     }
 
     void describeDividend()
     {
         const double dividend = exchange.yearlyDividend (article.code, article.time);
-        const auto& valuation = view.valuation();
-        if (dividend <= 0 || valuation.price <= 0)
+        if (dividend <= 0 || view.valuation().price <= 0)
             return;
-        const double yield = 100 * dividend / valuation.price;
+        const double yield = 100 * dividend / view.valuation().price;
         setText ("yield", percentText (yield));
         setText ("shortYield", fixedText (yield, 1) + "%");
         setText ("dividend", fixedText (dividend, 2));
         setFlag ("paysMuch", yield >= 2.5);
         if (! hasFlag ("paysMuch") || ! hasSteadyProfit())
             return;
-        setText ("payout", shortPercent (yield * valuation.pe));         // pe is the price as a multiple of the profit
+        setText ("payout", shortPercent (yield * view.valuation().pe));         // pe is the price as a multiple of the profit
         addTopic ("about_dividend");
     }
 
@@ -654,34 +659,30 @@ private:
         setText ("dealPart", news.textOf ("dealPart"));
         setText ("year", news.textOf ("year"));
         setText ("percentage", news.textOf ("percentage"));
-        describeSizeOfDeal();
+        describeSumInNews();
         addTopicForHalfOfPapers ("about_news");
     }
 
-    // Describes how large the deal in the latest news is for the company. The news tells it as a part of one year's income.
-    void describeSizeOfDeal()
+    // Describes how large the sum of money in the latest news is for the company.
+    void describeSumInNews()
     {
-        const auto partOfIncome = facts.textOf ("dealPart"), yearOfIncome = facts.textOf ("year");
-        const auto& year = view.wholeYear;
-        if (partOfIncome.empty() || yearOfIncome != std::to_string (view.wholeYearNumber))
+        if (! isSumInNewsKnown())
             return;
-        const double percent = std::stod (partOfIncome), deal = year.income * percent / 100;
-        setText ("shortDealPart", shortPercent (percent));
-        compareDealWithValue (deal);
+        const double percentOfIncome = std::stod (facts.textOf ("dealPart"));
+        const double sum = view.wholeYear.income * percentOfIncome / 100;
+        setText ("shortDealPart", shortPercent (percentOfIncome));
+        if (view.valuation().value > 0)
+            setText ("dilution", shortPercent (percentOwnedByNewShareholders (sum)));
         if (! hasSteadyProfit())
             return;
-        const double profitAtUsualMargin = deal * year.profit / year.income;
-        setText ("dealProfit", moneyText (profitAtUsualMargin));
-        setText ("dealPartOfProfit", shortPercent (100 * deal / year.profit));
+        setText ("dealProfit", moneyText (usualProfitFrom (sum)));
+        setText ("dealPartOfProfit", shortPercent (100 * sum / view.wholeYear.profit));
     }
 
-    // Describes which part of the company new shareholders would own if they paid for a deal.
-    void compareDealWithValue (double deal)
-    {
-        const double companyValue = view.valuation().value;
-        if (companyValue > 0)
-            setText ("dilution", shortPercent (100 * deal / (companyValue + deal)));
-    }
+    // The news tells a sum in percent of one year's income, and only the income of the last whole year is known here.
+    bool isSumInNewsKnown() const { return isKnown ("dealPart") && facts.textOf ("year") == std::to_string (view.wholeYearNumber); }
+    double usualProfitFrom (double income) const { return income * view.wholeYear.profit / view.wholeYear.income; }
+    double percentOwnedByNewShareholders (double moneyPaid) const { return 100 * moneyPaid / (view.valuation().value + moneyPaid); }
 
     // Writes the headline about one of the possible topics, drawn at random. If it lacks a figure for that, it takes the next topic.
     void writeHeadline()
@@ -693,13 +694,13 @@ private:
                 return;
     }
 
-    // Writes a headline about a topic, unless a figure for its first half is unknown. Then the text would begin with a comma.
+    // Writes a headline about a topic. The result is false if a figure for its first half is unknown.
     bool writeHeadlineAbout (Mark topic)
     {
         constexpr unsigned firstVersion = 0;
         auto factsOfTopic = factsAbout (topic);
         const auto paragraphs = say (headlinesOfResearch(), factsOfTopic, seed, firstVersion);
-        if (paragraphs.empty() || paragraphs[0].starts_with ("，"))
+        if (! hasFirstHalf (paragraphs))
             return false;
         facts = std::move (factsOfTopic);
         setText ("headline", paragraphs[0]);
@@ -734,8 +735,8 @@ private:
     void describeUnpaidBillsAndUnsoldGoods()
     {
         const auto report = latestReport(), reportBefore = reportOfYearBefore();
-        const double growthOfUnpaid = 100 * (report->receivables / reportBefore->receivables - 1);
-        const double growthOfUnsold = 100 * (report->inventories / reportBefore->inventories - 1);
+        const double growthOfUnpaid = increaseInPercent (reportBefore->receivables, report->receivables);
+        const double growthOfUnsold = increaseInPercent (reportBefore->inventories, report->inventories);
         const double growthOfIncome = std::max (0.0, view.yearToDate.incomeGrowth()), riskyGrowth = growthOfIncome + 20;
         setText ("unpaidMove", growthText (growthOfUnpaid));
         setText ("unsoldMove", growthText (growthOfUnsold));
@@ -761,7 +762,7 @@ private:
     // Names the reasons for a rating: how the profit grows, and what the share costs.
     void explainRating()
     {
-        const auto year = view.expected ? "市场预期" + std::to_string (view.expected->year) + "年" : facts.textOf ("soFar");
+        const auto year = view.expected ? "市场预期" + yearText (view.expected->year) : facts.textOf ("soFar");
         setText ("basis", year + (std::isnan (view.ratedGrowth()) ? "扭亏为盈" : "利润" + growthText (view.ratedGrowth())));
         const double percentDearer = view.isPeComparable() ? view.percentAboveMedianPe() : 0;
         if (! view.isPeComparable())

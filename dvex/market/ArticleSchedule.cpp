@@ -23,57 +23,58 @@ struct Interval
 };
 constexpr Interval storyInterval { 16, 0, 0.2, 1 }, formalityInterval { 12, 3, 0.2, 2 }, paperInterval { 72, 36, 0.6, 3 };
 
-// The number of a day. It is shifted for each share, so that their intervals don't all begin together.
-uint64_t shiftedDay (const PlannedDay& day, const Interval& interval, uint64_t shareKey) { return day.calendarDay + shareKey % interval.days; }
+// The number of the interval that a day belongs to. Each share has intervals of its own, so that they don't all begin together.
+uint64_t intervalOf (uint64_t day, const Interval& interval, uint64_t shareHash) { return (day + shareHash % interval.days) / interval.days; }
 
 // Numbers the articles of one kind on a share, so that two in a row tell different things.
 uint64_t numberOfArticle (const v1::ObjInfo& share, const Interval& interval, const PlannedDay& day)
 {
-    const auto shareKey = hashText (share.code), firstNumber = shareKey % 100;
-    return firstNumber + shiftedDay (day, interval, shareKey) / interval.days;
+    const auto shareHash = hashText (share.code), firstNumber = shareHash % 100;
+    return firstNumber + intervalOf (day.calendarDay, interval, shareHash);
 }
 
 // Draws the only day of an interval on which an article can appear.
-uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t shareKey, uint64_t seed)
+uint64_t drawDay (const Interval& interval, uint64_t intervalNumber, uint64_t shareHash, uint64_t seed)
 {
-    const auto firstDay = intervalNumber * interval.days, possibleDays = interval.days - interval.quietDays;
-    return firstDay + randomBits (shareKey, seed + interval.seed, intervalNumber) % possibleDays;
+    const auto firstDay = intervalNumber * interval.days - shareHash % interval.days, possibleDays = interval.days - interval.quietDays;
+    return firstDay + randomBits (shareHash, seed + interval.seed, intervalNumber) % possibleDays;
 }
+
+// Decides at random whether an interval brings an article at all.
+bool bringsArticle (const Interval& interval, uint64_t random) { return randomFraction (randomBits (random)) < interval.chance; }
 
 // While the exchange is closed, one of six articles appears, but none in the middle of a holiday.
 bool canAppear (const PlannedDay& day, uint64_t random) { return day.hasTrade || (! day.isMiddleOfHoliday && (random >> 32) % 6 == 0); }
 
 // Decides at random whether an article on a share appears on this day. Only one day of each interval can bring one.
-bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareKey, uint64_t seed)
+bool appearsOn (const PlannedDay& day, const Interval& interval, uint64_t shareHash, uint64_t seed)
 {
-    const auto today = shiftedDay (day, interval, shareKey), intervalNumber = today / interval.days;
-    if (today != drawDay (interval, intervalNumber, shareKey, seed))
+    const auto intervalNumber = intervalOf (day.calendarDay, interval, shareHash);
+    if (day.calendarDay != drawDay (interval, intervalNumber, shareHash, seed))
         return false;
-    const auto random = randomBits (shareKey, seed + interval.seed, intervalNumber);
-    const bool isWritten = randomFraction (randomBits (random)) < interval.chance;
-    return isWritten && canAppear (day, random);
+    const auto random = randomBits (shareHash, seed + interval.seed, intervalNumber);
+    return bringsArticle (interval, random) && canAppear (day, random);
 }
 
 // One company in eight buys back its own shares, again and again.
 constexpr int monthsBetweenBuybacks = 18;
-uint64_t randomOfBuyback (uint64_t shareKey) { return randomBits (shareKey, 0xb0b); }
-bool buysBack (uint64_t shareKey) { return randomOfBuyback (shareKey) / monthsBetweenBuybacks % 8 == 0; }
+uint64_t randomOfBuyback (uint64_t shareHash) { return randomBits (shareHash, 0xb0b); }
+bool buysBack (uint64_t shareHash) { return randomOfBuyback (shareHash) / monthsBetweenBuybacks % 8 == 0; }
+int randomMonths (uint64_t shareHash) { return static_cast<int> (randomOfBuyback (shareHash) % monthsBetweenBuybacks); }
 
-// For how many months a company has been buying back its own shares, or 0 if it isn't doing so.
-int monthsOfBuyback (uint64_t shareKey, int month)
+// How many months ago a company last began to buy back its own shares. The companies begin in different months.
+int monthsSinceBuybackBegan (uint64_t shareHash, int month) { return (month + randomMonths (shareHash)) % monthsBetweenBuybacks; }
+
+// For how many whole months a company has been buying back its own shares, or 0 if it isn't doing so.
+int monthsOfBuyback (uint64_t shareHash, int month)
 {
     constexpr int longestBuyback = 8;
-    const int randomMonths = static_cast<int> (randomOfBuyback (shareKey) % monthsBetweenBuybacks);
-    const int monthsSinceBeginning = (month + randomMonths) % monthsBetweenBuybacks;
-    return monthsSinceBeginning <= longestBuyback ? monthsSinceBeginning : 0;
+    const int months = monthsSinceBuybackBegan (shareHash, month);
+    return months <= longestBuyback ? months : 0;
 }
 
-// Numbers the stories on the share with fixed news days. Some of these days have two, and the extra one comes first.
-int numberOfFixedStory (const PlannedDay& day, ArticleKind kind)
-{
-    const int latest = day.tradingDay / 6 + day.tradingDay / tradingDaysOfCycle;
-    return kind == ArticleKind::companyExtra ? latest - 1 : latest;
-}
+// Numbers the stories on the share with fixed news days: there is one in six trading days, and an extra one in each cycle.
+uint64_t numberOfFixedStory (const PlannedDay& day) { return static_cast<uint64_t> (day.tradingDay / 6 + day.tradingDay / tradingDaysOfCycle); }
 
 constexpr const char* openingArticleIndex = "SH000001";
 constexpr int minuteOfDay (int hour, int minute) { return hour * 60 + minute; }
@@ -94,26 +95,28 @@ PlannedDay::PlannedDay (int64_t itsMidnight) : midnight (itsMidnight)
     tradingDayOfMonth = tradingDay - lastTradingDayBeforeMonth;
 }
 
+static int64_t midnightOfCalendarDay (uint64_t day) { return beijingMidnight (static_cast<int64_t> (day) * secondsPerDay); }
 bool hasFixedNewsDays (std::string_view code) { return code == shareWithFixedDays; }
 
 // For how many months a company has been buying back its own shares, or 0 if it announces nothing about that on this day.
 int monthsOfAnnouncedBuyback (const v1::ObjInfo& share, const PlannedDay& day)
 {
-    const auto shareKey = hashText (share.code);
-    const int dayOfAnnouncement = 1 + static_cast<int> (shareKey % 3);
+    const auto shareHash = hashText (share.code);
+    const int dayOfAnnouncement = 1 + static_cast<int> (shareHash % 3);
     const bool announcesToday = day.hasTrade && day.tradingDayOfMonth == dayOfAnnouncement;
-    if (! announcesToday || ! buysBack (shareKey) || hasFixedNewsDays (share.code))
+    if (! announcesToday || ! buysBack (shareHash) || hasFixedNewsDays (share.code))
         return 0;
-    return monthsOfBuyback (shareKey, day.month);
+    return monthsOfBuyback (shareHash, day.month);
 }
 
 // Numbers the news stories on a company, so that each tells something else than the one before.
 uint64_t numberOfStory (const v1::ObjInfo& share, int64_t midnight, ArticleKind kind)
 {
     const PlannedDay day (midnight);
-    if (hasFixedNewsDays (share.code))
-        return static_cast<uint64_t> (numberOfFixedStory (day, kind));
-    return numberOfArticle (share, storyInterval, day);
+    if (! hasFixedNewsDays (share.code))
+        return numberOfArticle (share, storyInterval, day);
+    const bool isFirstOfTwo = kind == ArticleKind::companyExtra;
+    return isFirstOfTwo ? numberOfFixedStory (day) - 1 : numberOfFixedStory (day);
 }
 
 bool isStoryAboutInvestors (uint64_t number) { return number % 4 == 0; }
@@ -127,18 +130,15 @@ uint64_t numberOfFormality (const v1::ObjInfo& share, int64_t day)
     return numberOfArticle (share, formalityInterval, today);
 }
 
-// Finds the last day before `midnight` with an article on a share. The result is 0 if there was none for at least `days`.
+// Finds the last day before `midnight` with an article on a share, or 0 if there was none for `days`. Each interval brings one at most.
 static int64_t lastDayWithArticle (int64_t midnight, const Interval& interval, const v1::ObjInfo& share, uint64_t seed, uint64_t days)
 {
-    const auto shareKey = hashText (share.code);
-    const auto today = shiftedDay (PlannedDay (midnight), interval, shareKey);
-    const auto intervalsToSearch = days / interval.days + 2;
-    for (uint64_t i = 0; i < intervalsToSearch; ++i)
+    const auto shareHash = hashText (share.code), today = PlannedDay (midnight).calendarDay;
+    const auto latest = intervalOf (today, interval, shareHash), earliest = intervalOf (today - days, interval, shareHash);
+    for (auto intervalNumber = latest; intervalNumber >= earliest; --intervalNumber)
     {
-        const auto drawnDay = drawDay (interval, today / interval.days - i, shareKey, seed);
-        const auto daysAgo = static_cast<int64_t> (today) - static_cast<int64_t> (drawnDay);
-        const auto possibleDay = midnight - daysAgo * secondsPerDay;
-        if (daysAgo > 0 && appearsOn (PlannedDay (possibleDay), interval, shareKey, seed))
+        const auto possibleDay = midnightOfCalendarDay (drawDay (interval, intervalNumber, shareHash, seed));
+        if (possibleDay < midnight && appearsOn (PlannedDay (possibleDay), interval, shareHash, seed))
             return possibleDay;
     }
     return 0;
@@ -155,7 +155,8 @@ int64_t dayOfPaperBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 // The last day before this one with news on what the company does; 0: there was none within a month.
 int64_t dayOfStoryBefore (const v1::ObjInfo& share, int64_t day, uint64_t seed)
 {
-    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, storyInterval, share, seed, 30);
+    const auto aboutOneMonth = 2 * storyInterval.days;
+    return hasFixedNewsDays (share.code) ? 0 : lastDayWithArticle (day, storyInterval, share, seed, aboutOneMonth);
 }
 
 namespace
@@ -165,8 +166,8 @@ class DayPlan
 {
 public:
     DayPlan (const v1::ObjInfo& itsAbout, const PlannedDay& itsDay, uint64_t itsSeed, std::vector<PlannedArticle>& out)
-        : about (itsAbout), day (itsDay), seed (itsSeed), key (hashText (about.code)),
-          randomOfDay (randomBits (key, seed + 0xa7, day.calendarDay)), plan (out) {}
+        : about (itsAbout), day (itsDay), seed (itsSeed), shareHash (hashText (about.code)),
+          randomOfDay (randomBits (shareHash, seed + 0xa7, day.calendarDay)), plan (out) {}
 
     // Plans the news on a company: its stories, and on one of eight trading days an article on its price.
     void addNews() const
@@ -188,18 +189,17 @@ public:
 
     void addPapers() const
     {
-        if (appearsOn (day, paperInterval, key, seed))
+        if (appearsOn (day, paperInterval, shareHash, seed))
             addBetween (minuteOfDay (7, 0), minuteOfDay (19, 0), ArticleKind::research);
     }
 
     // Plans articles on a sector, on some days during trade and on some days after it.
     void addArticlesOnSector() const
     {
-        const auto randomDuringTrade = randomOfDay, randomAfterTrade = randomOfDay >> 8;
-        if (day.hasTrade && randomDuringTrade % 5 == 0)
+        if (isSectorDescribedDuringTrade())
             addDuringTrade (ArticleKind::sectorDuringTrade);
-        if (day.hasTrade && randomAfterTrade % 3 == 0)
-            addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), ArticleKind::sectorClose);
+        if (isSectorDescribedAfterTrade())
+            addAfterTrade (ArticleKind::sectorClose);
     }
 
     // Plans the articles on a stock index: one after trade and, for the best-known indices, another one during trade.
@@ -240,6 +240,9 @@ private:
         addAt (minuteDuringTrade, ArticleKind::marketDuringTrade);
         addAt (minuteAfterTrade, ArticleKind::marketClose);
     }
+    bool isSectorDescribedDuringTrade() const { return day.hasTrade && randomOfDay % 5 == 0; }           // on one trading day of five
+    bool isSectorDescribedAfterTrade() const { return day.hasTrade && (randomOfDay >> 8) % 3 == 0; }     // on one trading day of three
+    void addAfterTrade (ArticleKind kind) const { addBetween (minuteOfDay (15, 5), minuteOfDay (18, 0), kind); }
     uint64_t randomFor (ArticleKind kind) const { return randomBits (randomOfDay, static_cast<uint64_t> (kind)); }
     void addBetween (int first, int last, ArticleKind kind) const
     {
@@ -248,23 +251,20 @@ private:
     // Plans an article at a random minute of trade. In the first minutes after an opening, there is little to tell yet.
     void addDuringTrade (ArticleKind kind) const
     {
-        constexpr int morning = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
-        constexpr int minutesBeforeNoon = noon - morning, minutesAfterNoon = end - afternoon;
-        const int minuteOfTrade = static_cast<int> (randomFor (kind) % (minutesBeforeNoon + minutesAfterNoon));
-        if (minuteOfTrade < minutesBeforeNoon)
-            addAt (morning + minuteOfTrade, kind);
-        else
-            addAt (afternoon + minuteOfTrade - minutesBeforeNoon, kind);
+        constexpr int start = minuteOfDay (9, 36), noon = minuteOfDay (11, 30), afternoon = minuteOfDay (13, 2), end = minuteOfDay (14, 50);
+        constexpr int lunchBreak = afternoon - noon, minutesOfTrade = end - start - lunchBreak;
+        const int minute = start + static_cast<int> (randomFor (kind) % minutesOfTrade);
+        addAt (minute < noon ? minute : minute + lunchBreak, kind);
     }
 
-    bool hasStory() const { return appearsOn (day, storyInterval, key, seed); }
+    bool hasStory() const { return appearsOn (day, storyInterval, shareHash, seed); }
     bool isStoryAboutInvestors() const { return market::isStoryAboutInvestors (numberOfArticle (about, storyInterval, day)); }
     bool announcesBuyback() const { return monthsOfAnnouncedBuyback (about, day) > 0; }
     // Companies that buy back their own shares announce routine only in the second half of a month, far from news of the buyback.
     bool announcesRoutine() const
     {
-        const bool isFarFromBuyback = ! buysBack (key) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
-        return isFarFromBuyback && appearsOn (day, formalityInterval, key, seed);
+        const bool isFarFromBuyback = ! buysBack (shareHash) || (day.dateOfMonth >= 16 && day.dateOfMonth <= 27);
+        return isFarFromBuyback && appearsOn (day, formalityInterval, shareHash, seed);
     }
 
     // Plans a news story on a company: who buys its share, or what the company has just announced.
@@ -281,15 +281,14 @@ private:
     // When a company announces its news: in the morning or in the evening, while there is no trade.
     int minuteOfAnnouncement() const
     {
+        const int minutes = static_cast<int> ((randomOfAnnouncement() >> 8) % 256);
         const bool isInTheMorning = randomOfAnnouncement() % 3 == 0;
-        const int earliest = isInTheMorning ? minuteOfDay (7, 0) : minuteOfDay (16, 0);
-        const uint64_t possibleMinutes = isInTheMorning ? 64 : 256;
-        return earliest + static_cast<int> ((randomOfAnnouncement() >> 8) % possibleMinutes);
+        return isInTheMorning ? minuteOfDay (7, 0) + minutes % 64 : minuteOfDay (16, 0) + minutes;
     }
 
     const v1::ObjInfo& about;
     const PlannedDay& day;
-    const uint64_t seed, key, randomOfDay;
+    const uint64_t seed, shareHash, randomOfDay;
     std::vector<PlannedArticle>& plan;
 };
 } // namespace
@@ -327,20 +326,21 @@ void planNewsOfBuyers (const v1::ObjInfo& about, int64_t day, std::vector<Planne
 constexpr std::array analysts { "陈知远", "林以安", "周克明", "许听澜", "何沐", "沈砚秋", "陆行简", "顾南乔", "宋怀瑾", "梁书白", "程晏", "叶明礼", "傅清和", "江以宁", "秦望舒",
                                 "苏景行", "谢临川", "韩牧之", "方砚青", "罗以棠", "唐见深", "魏承泽", "姜知微", "袁慕云", "贺知秋", "薛怀安", "邵星野", "孟书宁", "董云起", "白亦非" };
 
-// Chooses one of the two analysts who write about an industry. Neighbours in the list of industries share them.
-static size_t chooseAnalyst (const std::string& code, std::string_view industry)
+// Finds the first of the two analysts who write about an industry. All industries are divided evenly among the analysts.
+static size_t firstAnalystOf (std::string_view industry)
 {
     const auto industries = industryTable();
     const auto place = static_cast<size_t> (std::ranges::find (industries, industry, &Industry::name) - industries.begin());
     const size_t numPairs = analysts.size() / 2, pair = place * numPairs / industries.size();
-    return 2 * pair + randomBits (hashText (code), 4) % 2;
+    return 2 * pair;
 }
 
 // Who writes the research papers on a company.
 Analyst analystOf (const Exchange& exchange, const std::string& code)
 {
-    const auto* industry = exchange.industryOf (code);
-    const size_t analyst = industry != nullptr ? chooseAnalyst (code, industry->name) : 0;
+    size_t analyst = 0;
+    if (const auto* industry = exchange.industryOf (code))
+        analyst = firstAnalystOf (industry->name) + randomBits (hashText (code), 4) % 2;
     return { analysts[analyst], researchHouses[analyst % researchHouses.size()] };
 }
 } // namespace market
