@@ -106,8 +106,8 @@ private:
     void   makeUpRanges (std::vector<BlockDay>& days, int block) const;
     DailySums sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;
     std::vector<CompanyDay> followCompanies (int block, int day, int presentDay) const;
-    void   findExactRange (BlockDay& day, int block, int presentDay) const;
-    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& days) const;
+    void   findExactRange (DayBar& bar, int block, int presentDay) const;
+    void   addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const;
     void   estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const;
     std::vector<int> largestCompanies (int block, size_t count) const;
     void   completeDays (std::span<BlockDay> days, int block, int presentDay) const;

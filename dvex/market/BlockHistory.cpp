@@ -15,7 +15,6 @@ constexpr int daysOfAllCompanies = 20;
 constexpr size_t numLargestCompanies = 100;
 int numExactDays (size_t companyCount) { return std::clamp (4000 / static_cast<int> (companyCount + 1), 3, 40); }
 constexpr int earliestDay = 1;            // of any history
-double usualReach (size_t companyCount) { return companyCount > 40 ? 0.006 : 0.010; }    // of an index beyond its open and close
 constexpr uint64_t highsAndLows = 0x41;   // the subject of random numbers
 
 struct KnownIndex { std::string_view code; double pointsIn2024; };       // at the beginning of the year
@@ -84,11 +83,11 @@ struct DailySums
     DaySum& on (int day) { return days[static_cast<size_t> (day - firstDay)]; }
     int firstDay, lastDay;
     std::vector<DaySum> days;
-    double dividendsBefore = 0;           // paid since 2024 began, up to the day before the first; below 0 if that was earlier
+    double earlierDividends = 0;          // paid since 2024 began, up to the day before the first; below 0 if that was earlier
 
     void operator+= (const DailySums& other)
     {
-        dividendsBefore += other.dividendsBefore;
+        earlierDividends += other.earlierDividends;
         addEach (days, other.days);
     }
 };
@@ -97,21 +96,23 @@ struct DailySums
 static std::vector<DayBar> fillGaps (const std::vector<DayBar>& bars, int first, int last)
 {
     const auto firstBar = bars.empty() ? DayBar() : bars.front();
+    int price = firstBar.previousClose;
     auto nextBar = std::ranges::lower_bound (bars, first, {}, &DayBar::day);
-    int price = nextBar == bars.begin() ? firstBar.previousClose : std::prev (nextBar)->lastPrice();
+    if (nextBar != bars.begin())
+        price = std::prev (nextBar)->lastPrice();
     std::vector<DayBar> days;
     for (int day = first; day <= last; ++day)
     {
+        DayBar bar { .day = day, .traded = false, .scale = firstBar.scale, .previousClose = price };
         if (nextBar != bars.end() && nextBar->day == day)
-            days.push_back (*nextBar++);
-        else
-            days.push_back ({ .day = day, .traded = false, .scale = firstBar.scale, .previousClose = price });
-        price = days.back().lastPrice();
+            bar = *nextBar++;
+        days.push_back (bar);
+        price = bar.lastPrice();
     }
     return days;
 }
 
-// The bars of a share for each day from `first` to `last`, also for days on which it wasn't traded.
+// The bars of a share for each day from `first` to `last`. Until it is listed, it has the price with which its first day began.
 static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& share, int first, int last, int presentDay,
                                          DailyModel::Content content = DailyModel::Content::wholeBars)
 {
@@ -123,7 +124,7 @@ static std::vector<DayBar> barsOfEachDay (const DailyModel& model, const Share& 
     return hasEachDay ? std::move (bars) : fillGaps (bars, first, last);
 }
 
-// The number of a company's shares on each of some days in a row.
+// The number of a company's shares on each of some days in a row. Dividends may be paid in new shares.
 static std::vector<double> countShares (double countBefore, const std::vector<ExRights>& dividends, int firstDay, size_t dayCount)
 {
     std::vector<double> counts (dayCount, countBefore);
@@ -133,101 +134,94 @@ static std::vector<double> countShares (double countBefore, const std::vector<Ex
     return counts;
 }
 
-// Adds the dividends that a company paid before the first day and on each day, multiplied by its part of the index.
-static void addDividends (DailySums& sums, double dividendsBefore, const std::vector<ExRights>& dividends, double partOfIndex)
+// Adds the dividends of a company to those of an index in which it has a certain weight.
+static void addDividends (DailySums& index, double earlierDividends, const std::vector<ExRights>& dividends, double weight)
 {
-    sums.dividendsBefore += partOfIndex * dividendsBefore;
+    index.earlierDividends += weight * earlierDividends;
     for (const auto& dividend : dividends)
-        sums.on (dividend.day).dividends += partOfIndex * dividend.yield;
+        index.on (dividend.day).dividends += weight * dividend.yield;
 }
 
 // Adds what a company was worth on each day, what dividends it paid, and what was traded of its shares.
 static void addCompany (DailySums& sums, const DailyModel& model, const Share& share, double valueOfAll, int presentDay, DailyModel::Content content)
 {
-    const auto before = model.capitalChange (share, sums.firstDay - 1);
+    const auto earlier = model.capitalChange (share, sums.firstDay - 1);
     const auto dividends = model.exRights (share, sums.firstDay, sums.lastDay);
-    const double partOfIndex = share.usualValue() / valueOfAll;
-    addDividends (sums, before.dividends, dividends, partOfIndex);
+    addDividends (sums, earlier.dividends, dividends, share.usualValue() / valueOfAll);
 
-    const auto shareCounts = countShares (share.circulatingShares * before.shareFactor, dividends, sums.firstDay, sums.days.size());
+    const auto shareCounts = countShares (share.circulatingShares * earlier.shareFactor, dividends, sums.firstDay, sums.days.size());
     const auto bars = barsOfEachDay (model, share, sums.firstDay, sums.lastDay, presentDay, content);
+    const bool hasTrades = content == DailyModel::Content::wholeBars;
     for (size_t i = 0; i < bars.size(); ++i)
     {
         sums.days[i].addValue (bars[i], shareCounts[i]);
-        if (bars[i].traded && content == DailyModel::Content::wholeBars)
+        if (hasTrades && bars[i].traded)
             sums.days[i].addTrade (model, share, bars[i], presentDay);
     }
 }
 
-// Divides companies into groups for several threads. Sums are rounded the same on every computer, as the groups are the same.
-static std::vector<std::span<const int>> divideIntoGroups (std::span<const int> companies)
-{
-    constexpr size_t groupSize = 700;
-    std::vector<std::span<const int>> groups;
-    for (size_t first = 0; first < companies.size(); first += groupSize)
-        groups.push_back (companies.subspan (first, std::min (groupSize, companies.size() - first)));
-    return groups;
-}
-
-// Adds up what the companies of an index were worth on each day, and what was traded of their shares.
+// Adds up what the companies of an index were worth on each day, and what was traded of their shares. Several threads share the work.
 DailySums BlockDays::sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    const auto groups = divideIntoGroups (directory.memberShares (block));
+    constexpr size_t groupSize = 700;                    // the same on all computers, so that sums are rounded in the same way
+    const auto& companies = directory.memberShares (block);
     const double valueOfAll = usualValueOf (block);
     DailySums total (first, last);
-    std::vector<DailySums> sums (groups.size(), total);
-    runInParallel (groups.size(), [&] (size_t i)
+    std::vector<DailySums> groups (companies.size() / groupSize + 1, total);
+    runInParallel (groups.size(), [&] (size_t group)
     {
-        for (const int company : groups[i])
-            addCompany (sums[i], model, shareOf (company), valueOfAll, presentDay, content);
+        const size_t end = std::min (companies.size(), (group + 1) * groupSize);
+        for (size_t i = group * groupSize; i < end; ++i)
+            addCompany (groups[group], model, shareOf (companies[i]), valueOfAll, presentDay, content);
     });
-    for (const auto& sumsOfGroup : sums)
-        total += sumsOfGroup;
+    for (const auto& group : groups)
+        total += group;
     return total;
 }
 
 // Multiplies the points of an index, which are counted in hundredths.
 static int multiplied (int points, double factor) { return inHundredths (points * factor / 100); }
 
-// Makes up how high and how low an index went on each day: a little beyond its open and close, by a random part of its points.
+// Makes up how high and how low an index went on each day: a little beyond its open and close.
 void BlockDays::makeUpRanges (std::vector<BlockDay>& days, int block) const
 {
     const auto seed = model.seedFor (hashText (directory.block (block).code));
-    const double reach = usualReach (directory.memberShares (block).size());
+    const double usualDistance = directory.memberShares (block).size() > 40 ? 0.006 : 0.010;
     for (auto& day : days)
     {
         auto& bar = day.bar;
         Random random (randomBits (seed, highsAndLows, static_cast<uint64_t> (bar.day)));
-        const double reachOfDay = reach * (0.3 + random.fraction());
-        bar.high = multiplied (std::max (bar.open, bar.close), 1 + reachOfDay * random.fraction());
-        bar.low = multiplied (std::min (bar.open, bar.close), 1 - reachOfDay * random.fraction());
+        const double largestDistance = usualDistance * (0.3 + random.fraction());
+        const double above = largestDistance * random.fraction();
+        const double below = largestDistance * random.fraction();
+        bar.high = multiplied (std::max (bar.open, bar.close), 1 + above);
+        bar.low = multiplied (std::min (bar.open, bar.close), 1 - below);
     }
 }
 
-// Makes the bar of an index for a day, from what its companies were worth and what was traded of their shares.
-static BlockDay makeDay (int day, const DaySum& sum, double pointsPerYuan, int closeBefore, int presentDay)
+// Makes the bar of an index for a day. Without an earlier close, the open takes its place.
+static DayBar makeBar (int day, const DaySum& sum, double pointsPerYuan, int earlierClose)
 {
     const int open = inHundredths (sum.valueAtOpen * pointsPerYuan), close = inHundredths (sum.valueAtClose * pointsPerYuan);
-    const int previousClose = closeBefore > 0 ? closeBefore : open;
-    const DayBar bar { .day = day, .traded = sum.volume > 0, .previousClose = previousClose, .open = open, .close = close,
-                       .lots = sum.volume / sharesPerLot, .amount = sum.amount };
-    return { .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) };
+    return { .day = day, .traded = sum.volume > 0, .previousClose = earlierClose > 0 ? earlierClose : open, .open = open, .close = close,
+             .lots = sum.volume / sharesPerLot, .amount = sum.amount };
 }
 
 // Makes the daily bars of an index. Dividends make its companies worth less, but don't lower its points.
 std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int presentDay, DailyModel::Content content) const
 {
-    const auto sums = sumUpDays (block, first, last, presentDay, content);
+    auto sums = sumUpDays (block, first, last, presentDay, content);
     const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
-    double dividends = sums.dividendsBefore;
-    int day = first, latestClose = 0;
+    double dividends = sums.earlierDividends;
+    int latestClose = 0;
     std::vector<BlockDay> days;
-    for (const auto& sum : sums.days)
+    for (int day = first; day <= last; ++day)
     {
+        const auto& sum = sums.on (day);
         dividends += sum.dividends;
-        days.push_back (makeDay (day, sum, pointsPerYuan * dividendFactor (dividends), latestClose, presentDay));
-        latestClose = days.back().bar.close;
-        ++day;
+        const auto bar = makeBar (day, sum, pointsPerYuan * dividendFactor (dividends), latestClose);
+        days.push_back ({ .bar = bar, .flows = sum.flows, .hasFlows = areFlowsKnown (day, presentDay) });
+        latestClose = bar.close;
     }
     makeUpRanges (days, block);
     return days;
@@ -237,11 +231,11 @@ std::vector<BlockDay> BlockDays::makeDays (int block, int first, int last, int p
 struct CompanyDay
 {
     std::shared_ptr<const DayPath> path;  // null: they weren't traded
-    int64_t valuePerPriceStep = 0;        // by so much all of them are worth more if the price rises by a step
+    int64_t valueOfPriceStep = 0;         // by so much all of them are worth more if the price rises by a step
     int     previousClose = 0;
     double  dividends = 0;                // paid since 2024 began, as a part of the value of all companies
 
-    int64_t valueAt (int price) const { return valuePerPriceStep * price; }
+    int64_t valueAt (int price) const { return valueOfPriceStep * price; }
     bool tradedIn (int minute) const { return path != nullptr && (*path)[minute].lots > 0; }
     int  priceAfter (int minute) const { return path != nullptr ? (*path)[minute].last : previousClose; }
 
@@ -327,7 +321,7 @@ std::array<int64_t, slotsPerMinute> valuesDuring (int minute, const std::vector<
 struct ValueRange
 {
     int64_t lowest, highest;
-    bool contains (const MinuteValue& minute) const { return minute.lowestPossible >= lowest && minute.highestPossible <= highest; }
+    bool mayGrowIn (const MinuteValue& minute) const { return minute.lowestPossible < lowest || minute.highestPossible > highest; }
     void include (int64_t value)
     {
         lowest = std::min (lowest, value);
@@ -335,7 +329,7 @@ struct ValueRange
     }
 };
 
-// The lowest and the highest value that all companies together reached on a day.
+// The lowest and the highest value that all companies together reached on a day. Only minutes that may matter are looked at closely.
 ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 {
     const auto minutes = sumUp<MinuteValue> (companies, tradingMinutesPerDay, addValuesOf);
@@ -345,22 +339,22 @@ ValueRange findValueRange (const std::vector<CompanyDay>& companies)
 
     constexpr int firstAfterAuction = 1;
     for (int minute = firstAfterAuction; minute < tradingMinutesPerDay; ++minute)
-        if (! range.contains (minutes[static_cast<size_t> (minute)]))
+        if (range.mayGrowIn (minutes[static_cast<size_t> (minute)]))
             for (const int64_t value : valuesDuring (minute, companies))
                 range.include (value);
     return range;
 }
 } // namespace
 
-// Finds how the shares of a company were traded on a day, and what dividends it has paid until then.
+// Finds how the shares of a company were traded on a day, and what its dividends until then were worth for the index.
 static CompanyDay followCompany (const DailyModel& model, const ShareDays& shareDays, const Share& share, double valueOfAll, int day, int presentDay)
 {
     const auto bar = barsOfEachDay (model, share, day, day, presentDay).front();
     const auto change = model.capitalChange (share, day);
     const double shareCount = std::floor (share.circulatingShares * change.shareFactor);
-    const double partOfIndex = share.usualValue() / valueOfAll;
-    return { .path = shareDays.path (share, bar), .valuePerPriceStep = valuePerPriceStep (shareCount, bar.scale),
-             .previousClose = bar.previousClose, .dividends = change.dividends * partOfIndex };
+    const double weightInIndex = share.usualValue() / valueOfAll;
+    return { .path = shareDays.path (share, bar), .valueOfPriceStep = valuePerPriceStep (shareCount, bar.scale),
+             .previousClose = bar.previousClose, .dividends = change.dividends * weightInIndex };
 }
 
 // Finds how the shares of each company in an index were traded on a day.
@@ -378,13 +372,10 @@ std::vector<CompanyDay> BlockDays::followCompanies (int block, int day, int pres
 
 static int rounded (double points) { return static_cast<int> (points + 0.5); }
 
-// Finds exactly how high and how low an index went on a day.
-void BlockDays::findExactRange (BlockDay& day, int block, int presentDay) const
+// Finds exactly how high and how low an index went on a day. Dividends make its companies worth less, but don't lower its points.
+void BlockDays::findExactRange (DayBar& bar, int block, int presentDay) const
 {
-    day.isComplete = true;
-    if (! day.bar.traded)
-        return;
-    const auto companies = followCompanies (block, day.bar.day, presentDay);
+    const auto companies = followCompanies (block, bar.day, presentDay);
     double dividends = 0;
     for (const auto& company : companies)
         dividends += company.dividends;
@@ -392,8 +383,8 @@ void BlockDays::findExactRange (BlockDay& day, int block, int presentDay) const
     const auto values = findValueRange (companies);
     const int highest = rounded (static_cast<double> (values.highest) * pointsForValue);
     const int lowest = rounded (static_cast<double> (values.lowest) * pointsForValue);
-    day.bar.high = std::max ({ highest, day.bar.open, day.bar.close });
-    day.bar.low = std::min ({ lowest, day.bar.open, day.bar.close });
+    bar.high = std::max ({ highest, bar.open, bar.close });
+    bar.low = std::min ({ lowest, bar.open, bar.close });
 }
 
 std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
@@ -407,30 +398,29 @@ std::vector<int> BlockDays::largestCompanies (int block, size_t count) const
     return companies;
 }
 
-// Converts what companies were worth in each minute into the points of an index that began the day at `open` and ended it at `close`.
+// Converts what companies were worth in each minute into index points. A correction makes the day begin at `open`, and fades until the close.
 static MinuteValues convertToPoints (const MinuteValues& values, double open, double close)
 {
     const double pointsPerYuan = close / values.back();
-    const double missingAtOpen = open - values.front() * pointsPerYuan;
+    const double correctionAtOpen = open - values.front() * pointsPerYuan;
     constexpr size_t lastMinute = tradingMinutesPerDay - 1;
     MinuteValues points;
     for (size_t minute = 0; minute <= lastMinute; ++minute)
     {
-        const double missingPoints = missingAtOpen * static_cast<double> (lastMinute - minute) / lastMinute;
-        points[minute] = values[minute] * pointsPerYuan + missingPoints;
+        const double correction = correctionAtOpen * static_cast<double> (lastMinute - minute) / lastMinute;
+        points[minute] = values[minute] * pointsPerYuan + correction;
     }
     return points;
 }
 
 // Estimates how high and how low an index went on a day, from what its largest companies were worth in each minute.
-static void estimateRange (BlockDay& day, const MinuteValues& values)
+static void estimateRange (DayBar& bar, const MinuteValues& values)
 {
-    day.isComplete = true;
-    if (! day.bar.traded || values.back() <= 0)
+    if (! bar.traded || values.back() <= 0)
         return;
-    const auto points = convertToPoints (values, day.bar.open, day.bar.close);
-    day.bar.high = rounded (std::ranges::max (points));
-    day.bar.low = rounded (std::ranges::min (points));
+    const auto points = convertToPoints (values, bar.open, bar.close);
+    bar.high = rounded (std::ranges::max (points));
+    bar.low = rounded (std::ranges::min (points));
 }
 
 // Adds what the shares of a company were worth at the end of each minute of a day.
@@ -446,24 +436,25 @@ static void addValuesOfDay (const ShareDays& shareDays, const Share& share, doub
         values[m] += shareCount * priceStep * pricesInSteps[m];
 }
 
-static bool isDividendDay (int day, const std::vector<ExRights>& all) { return std::ranges::find (all, day, &ExRights::day) != all.end(); }
+// Dividends may be paid in new shares.
+static bool mayHaveNewShares (int day, const std::vector<ExRights>& dividends) { return std::ranges::count (dividends, day, &ExRights::day) > 0; }
 
 // Adds what the shares of a company were worth at the end of each minute, on some days in a row.
-void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& days) const
+void BlockDays::addValuesByMinute (const Share& share, int firstDay, int presentDay, std::vector<MinuteValues>& values) const
 {
-    const int lastDay = firstDay + static_cast<int> (days.size()) - 1;
+    const int lastDay = firstDay + static_cast<int> (values.size()) - 1;
     const auto dividends = model.exRights (share, firstDay, lastDay);
     const auto bars = barsOfEachDay (model, share, firstDay, lastDay, presentDay);
     double shareCount = model.circulatingShares (share, firstDay);
     for (size_t i = 0; i < bars.size(); ++i)
     {
-        if (isDividendDay (bars[i].day, dividends))
+        if (mayHaveNewShares (bars[i].day, dividends))
             shareCount = model.circulatingShares (share, bars[i].day);
-        addValuesOfDay (shareDays, share, shareCount, bars[i], days[i]);
+        addValuesOfDay (shareDays, share, shareCount, bars[i], values[i]);
     }
 }
 
-// Estimates how high and how low an index went on some days, from the prices of its largest companies at the end of each minute.
+// Estimates how high and how low an index went on some days, unless this is known, from what its largest companies were worth in each minute.
 void BlockDays::estimateRanges (std::span<BlockDay> days, int block, size_t companyCount, int presentDay) const
 {
     while (! days.empty() && days.front().isComplete)
@@ -471,10 +462,10 @@ void BlockDays::estimateRanges (std::span<BlockDay> days, int block, size_t comp
     if (days.empty())
         return;
     const int firstDay = days.front().bar.day;
-    const auto addValues = [&] (int company, std::vector<MinuteValues>& sums) { addValuesByMinute (shareOf (company), firstDay, presentDay, sums); };
+    const auto addValues = [&] (int company, auto& values) { addValuesByMinute (shareOf (company), firstDay, presentDay, values); };
     const auto values = sumUp<MinuteValues> (largestCompanies (block, companyCount), days.size(), addValues);
     for (size_t i = 0; i < days.size(); ++i)
-        estimateRange (days[i], values[i]);
+        estimateRange (days[i].bar, values[i]);
 }
 
 // The days from `first` up to the one before `end`.
@@ -490,14 +481,17 @@ void BlockDays::completeDays (std::span<BlockDay> days, int block, int presentDa
 {
     const size_t companyCount = directory.memberShares (block).size();
     const int firstExactDay = presentDay - numExactDays (companyCount);
-    const int firstDayOfAllCompanies = std::min (presentDay - daysOfAllCompanies, firstExactDay);
-    const int firstDayOfLargestCompanies = presentDay - daysOfLargestCompanies;
+    const int firstRecentDay = std::min (presentDay - daysOfAllCompanies, firstExactDay);
+    const auto olderDays = daysBetween (presentDay - daysOfLargestCompanies, firstRecentDay, days);
+    const auto recentDays = daysBetween (firstRecentDay, firstExactDay, days);
 
-    estimateRanges (daysBetween (firstDayOfLargestCompanies, firstDayOfAllCompanies, days), block, numLargestCompanies, presentDay);
-    estimateRanges (daysBetween (firstDayOfAllCompanies, firstExactDay, days), block, companyCount, presentDay);
+    estimateRanges (olderDays, block, numLargestCompanies, presentDay);
+    estimateRanges (recentDays, block, companyCount, presentDay);
     for (auto& day : daysBetween (firstExactDay, presentDay, days))
-        if (! day.isComplete)
-            findExactRange (day, block, presentDay);
+        if (day.bar.traded && ! day.isComplete)
+            findExactRange (day.bar, block, presentDay);
+    for (auto& day : days)
+        day.isComplete = true;
 }
 
 const std::vector<FixedBar>* BlockDays::fixedBarsOf (int block) const
@@ -511,18 +505,18 @@ void BlockDays::extendHistory (State& state, int block, int first, int presentDa
     constexpr int fewestNewDays = 20;
     auto& history = state.history;
     const int oldestDay = history.front().bar.day;
-    const int newOldestDay = std::max (earliestDay, std::min (first, oldestDay - fewestNewDays));
-    const auto newDays = makeDays (block, newOldestDay, oldestDay, presentDay);
-    history.erase (history.begin());
-    history.insert (history.begin(), newDays.begin(), newDays.end());
+    const int wantedDay = std::min (first, oldestDay - fewestNewDays);
+    const auto newDays = makeDays (block, std::max (earliestDay, wantedDay), oldestDay, presentDay);
+    history.front() = newDays.back();
+    history.insert (history.begin(), newDays.begin(), newDays.end() - 1);
 }
 
-// The daily bars of an index from `first` to yesterday.
+// The daily bars of an index from `first` to yesterday. They are kept until the next day, or until a user's trade changes prices.
 std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first, int presentDay) const
 {
     std::lock_guard lock (state.historyMutex);
     const int dayOfPreviousClose = std::max (earliestDay, first - 1);
-    if (! state.hasHistory (presentDay, shareDays.manualTradeCount()))
+    if (! state.isHistoryOf (presentDay, shareDays.manualTradeCount()))
     {
         state.history = makeDays (block, dayOfPreviousClose, presentDay - 1, presentDay);
         state.presentDayOfHistory = presentDay;
@@ -534,12 +528,12 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
     return { days.begin(), days.end() };
 }
 
-// Puts complete days in the place of the newest days in the history, unless it has been made anew since.
+// Replaces the newest days in the history by complete ones, unless it has been made anew since.
 void BlockDays::State::keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
-    if (hasHistory (presentDay, manualTradeCount) && history.size() >= days.size())
-        std::ranges::copy (days, history.end() - std::ssize (days));
+    if (isHistoryOf (presentDay, manualTradeCount) && history.size() >= days.size())
+        std::ranges::copy_backward (days, history.end());
 }
 
 // The daily bars of an index from `first` to yesterday, with its true highest and lowest points on the days that are shown.
@@ -553,19 +547,20 @@ std::vector<BlockDay> BlockDays::completeHistoryFrom (State& state, int block, i
     return days;
 }
 
-// The daily bars of an index from `first` on.
+// The daily bars of an index from `first` on. Their highest and lowest points are made up on days that aren't shown.
 std::vector<BlockDay> BlockDays::days (int block, int first, int presentDay, DaySpan shown) const
 {
-    if (const auto* file = fixedBarsOf (block))
+    if (const auto* barsInFile = fixedBarsOf (block))
     {
         std::vector<BlockDay> days;
-        for (const auto& bar : barsOfFile (*file, limitPercentOfIndices, first, presentDay))
+        for (const auto& bar : barsOfFile (*barsInFile, limitPercentOfIndices, first, presentDay))
             days.push_back ({ .bar = bar });
         return days;
     }
+    auto& state = states[block];
     if (shown.isEmpty())
-        return historyFrom (states[block], block, first, presentDay);
-    return completeHistoryFrom (states[block], block, first, presentDay, shown);
+        return historyFrom (state, block, first, presentDay);
+    return completeHistoryFrom (state, block, first, presentDay, shown);
 }
 
 // How much an index rose on each day from `first` to `last`: 0.01 is one percent.

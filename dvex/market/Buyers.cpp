@@ -33,56 +33,52 @@ struct ExecutivePlan
     size_t postOf (size_t executive) const { return (firstPost + executive) % posts.size(); }
 };
 
-// One share is an example for users: buyers of all kinds buy it on the day before the exchange was started.
-bool isExampleForUsers (const Share& share) { return share.scenario == Scenario::limitBroken; }
-bool isExampleForUsers (const DailyModel& m, const Share& share, int day) { return isExampleForUsers (share) && day == m.programStartDay - 1; }
+// One share shows users an example of each kind of purchase, on the day before the exchange was started.
+bool isExample (const Share& share) { return share.scenario == Scenario::limitBroken; }
+bool isExampleDay (const DailyModel& model, const Share& share, int day) { return isExample (share) && day == model.programStartDay - 1; }
 
-// Turns each number below `count` into another one. No two become the same, as 7919 is a prime number that doesn't divide `count`.
-size_t shuffled (size_t number, size_t count) { return number * 7919 % count; }
 int randomByte (uint64_t bits, int number) { return static_cast<int> (bits >> 8 * number & 0xff); }
 
 // Makes up what the executives of a company plan to trade within ten days: mostly nothing.
 ExecutivePlan makeUpPlan (uint64_t bits, int firstOfTenDays)
 {
+    enum Choice : uint64_t { buyOnSeveralDays = 0, buyTogether = 1, lastToBuy = 2, lastToSell = 11, choiceCount = 200 };
+    const auto choice = bits % choiceCount;
+    if (choice > lastToSell) return {};
     const int firstDay = firstOfTenDays + randomByte (bits, 2) % 6;
-    const auto chance = bits % 200;
-    const bool isLongPurchase = chance == 0, isPurchaseBySeveral = chance == 1, isPurchase = chance < 3, isTrade = chance < 12;
-    ExecutivePlan plan { .bits = bits, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay, .areBuying = isPurchase };
-    if (isTrade)
-        plan.executives = 1;
-    if (isPurchaseBySeveral)
-        plan.executives = 2 + (bits >> 32) % 3;
-    if (isLongPurchase)
-        plan.lastDay += 1 + randomByte (bits, 4) % 3;
+    ExecutivePlan plan { .bits = bits, .executives = 1, .firstPost = (bits >> 24) % posts.size(), .firstDay = firstDay, .lastDay = firstDay };
+    plan.areBuying = choice <= lastToBuy;
+    if (choice == buyOnSeveralDays) plan.lastDay += 1 + randomByte (bits, 4) % 3;
+    if (choice == buyTogether) plan.executives += 1 + (bits >> 32) % 3;
     return plan;
 }
 
 // What the executives of a company plan to trade in the ten days that a day belongs to.
 ExecutivePlan planOf (const DailyModel& model, const Share& share, int day)
 {
-    const int tenDays = day / ExecutivePlan::dayCount;
-    const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (tenDays));
-    const bool isOneOfTwoExampleDays = isExampleForUsers (model, share, day) || isExampleForUsers (model, share, day - 1);
-    if (isOneOfTwoExampleDays)
-        return { .bits = bits, .executives = 1, .firstDay = day, .lastDay = day, .areBuying = true };
-    return makeUpPlan (bits, tenDays * ExecutivePlan::dayCount);
+    const int period = day / ExecutivePlan::dayCount, startDay = model.programStartDay;
+    const auto bits = randomBits (model.seedOf (share), Subject::plans, bitsOf (period));
+    const ExecutivePlan example { .bits = bits, .executives = 1, .firstDay = startDay - 1, .lastDay = startDay, .areBuying = true };
+    if (isExample (share) && example.includes (day))
+        return example;
+    return makeUpPlan (bits, period * ExecutivePlan::dayCount);
 }
 
-// Makes up the name of the executive who has a post in a company. No two executives have the same name.
+// Makes up the Chinese name of the executive who has a post in a company: three characters.
 std::string executiveName (const Share& share, size_t post)
 {
-    constexpr std::array families { "王", "李", "张", "刘", "陈", "杨", "赵", "黄", "周", "吴", "徐", "孙", "胡", "朱", "高", "林", "何", "郭", "马", "罗",
-                                    "梁", "宋", "郑", "谢", "韩", "唐", "冯", "于", "董", "萧", "程", "曹", "袁", "邓", "许", "傅", "沈", "曾", "彭", "吕",
-                                    "苏", "卢", "蒋", "蔡", "贾", "丁", "魏", "薛", "叶", "阎", "余", "潘", "杜", "戴", "夏", "钟", "汪", "田", "任", "姜" };
-    constexpr std::array first { "建", "文", "晓", "志", "思", "静", "明", "雨", "海", "国", "永", "丽", "俊",
-                                 "春", "庆", "嘉", "立", "宏", "世", "玉", "家", "子", "秀", "光", "兴", "德" };
-    constexpr std::array second { "国", "博", "岚", "强", "远", "宜", "哲", "桐", "平", "军", "华", "梅", "峰",
-                                  "林", "芳", "琪", "伟", "涛", "杰", "珍", "辉", "轩", "英", "荣", "成", "敏" };
-    constexpr size_t nameCount = families.size() * first.size() * second.size();
-    const auto executive = static_cast<size_t> (share.number) * posts.size() + post;
-    const auto name = shuffled (executive, nameCount);
-    const auto givenName = name / families.size();
-    return std::string (families[name % families.size()]) + first[givenName % first.size()] + second[givenName / first.size()];
+    constexpr std::string_view familyNames = "王李张刘陈杨赵黄周吴徐孙胡朱高林何郭马罗梁宋郑谢韩唐冯于董萧程曹袁邓许傅沈曾彭吕苏卢蒋蔡贾丁魏薛叶阎余潘杜戴夏钟汪田任姜";
+    constexpr std::string_view secondCharacters = "建文晓志思静明雨海国永丽俊春庆嘉立宏世玉家子秀光兴德", thirdCharacters = "国博岚强远宜哲桐平军华梅峰林芳琪伟涛杰珍辉轩英荣成敏";
+    constexpr size_t bytesPerCharacter = 3, largePrime = 7919;
+    auto randomNumber = (static_cast<size_t> (share.number) * posts.size() + post) * largePrime;
+    std::string name;
+    for (const auto characters : { familyNames, secondCharacters, thirdCharacters })
+    {
+        const auto count = characters.size() / bytesPerCharacter;
+        name += characters.substr (randomNumber % count * bytesPerCharacter, bytesPerCharacter);
+        randomNumber /= count;
+    }
+    return name;
 }
 } // namespace
 
@@ -113,14 +109,14 @@ static const Share* findAShare (const Directory& directory, const std::string& c
     return share != nullptr && ! share->isBShare() ? share : nullptr;
 }
 
-// Makes up which part of a company's circulating shares is held by northbound investors (who buy through Hong Kong) at the end of a day: 1% to 8%.
+// Makes up which part of a company's shares northbound investors (who buy through Hong Kong) hold at the end of a day.
 double Buyers::northboundPart (const Share& share, int day) const
 {
-    constexpr double least = 0.01, range = 0.07;
+    constexpr double smallestPart = 0.01, largestRange = 0.07;
     const auto seed = model.seedOf (share);
-    const double largestChange = std::min (range, 1.5 * DailyModel::usualTurnover (share));
-    const double steadyPart = least + (range - largestChange) * randomFraction (seed, Subject::holding);
-    return steadyPart + largestChange * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
+    const double range = std::min (largestRange, 1.5 * DailyModel::usualTurnover (share));
+    const double steadyPart = smallestPart + (largestRange - range) * randomFraction (seed, Subject::holding);
+    return steadyPart + range * slowlyChangingFraction (seed, Subject::holding, model.latestTradingDay (share, day));
 }
 
 // Whether northbound investors hold clearly more of a share at the end of a day than at the end of an earlier one.
@@ -144,15 +140,18 @@ std::vector<std::string> Buyers::northboundChoice (int64_t time) const
     return codes;
 }
 
-// What investors with large orders (the main force) traded of a share on a day until `time`.
+// What investors with large orders (the main force) traded of a share on a day until `time`, in yuan.
 Buyers::MainForceTrade Buyers::mainForceTrade (const Share& share, const DayBar& bar, int64_t time) const
 {
     const auto progress = progressAt (midnightOf (bar.day), time);
-    const auto trade = progress == wholeDay ? ShareSnapshot { .amount = bar.amount, .flows = model.flowsOf (share, bar) }
-                                            : shares.snapshot (share, bar.day, progress, ShareDays::flows);
-    const auto bought = trade.flows[superLargeIn] + trade.flows[largeIn], sold = trade.flows[superLargeOut] + trade.flows[largeOut];
+    ShareSnapshot trade;
+    if (progress == wholeDay)
+        trade = { .amount = bar.amount, .flows = model.flowsOf (share, bar) };
+    else
+        trade = shares.snapshot (share, bar.day, progress, ShareDays::flows);
     const auto inYuan = [&] (int64_t amount) { return bar.scale.yuan (1) * static_cast<double> (amount); };
-    return { .bought = inYuan (bought), .boughtLessSold = inYuan (bought - sold), .amountOfAll = inYuan (trade.amount) };
+    return { .bought = inYuan (trade.flows[superLargeIn] + trade.flows[largeIn]),
+             .boughtLessSold = inYuan (mainForceNetOf (trade.flows)), .amountOfAll = inYuan (trade.amount) };
 }
 
 // Computes how far the indices of Shenzhen and Shanghai moved on some days, and keeps it.
@@ -184,12 +183,12 @@ double Buyers::indexChange (const Share& share, int day) const
     return share.isInShanghai ? changes.shanghai : changes.shenzhen;
 }
 
-// Which part of a company's circulating shares was traded on a day. A quiet day counts as 0, which saves computing how many shares there were.
+// Which part of a company's shares was traded on a day. On quiet days, a rough number is enough.
 static double turnoverOf (const DailyModel& model, const Share& share, const DayBar& bar)
 {
     const double traded = static_cast<double> (bar.scale.shares (bar.lots));
-    const bool isQuietDay = traded < 0.04 * share.circulatingShares;
-    return isQuietDay ? 0 : traded / model.circulatingShares (share, bar.day);
+    const double roughTurnover = traded / share.circulatingShares;
+    return roughTurnover < 0.04 ? roughTurnover : traded / model.circulatingShares (share, bar.day);
 }
 
 // How much more than its index a share rose on a day; below 0: less. A share that hardly moved counts as 0, which saves computing the index.
@@ -216,7 +215,7 @@ const char* Buyers::reasonToPublishSeats (const Share& share, const DayBar& bar)
     if (change <= -rule.change) return rule.fallText;
     if (range >= rule.range) return rule.rangeText;
     if (turnoverOf (model, share, bar) >= rule.turnover) return rule.turnoverText;
-    return isExampleForUsers (model, share, bar.day) ? "重点监控证券" : nullptr;
+    return isExampleDay (model, share, bar.day) ? "重点监控证券" : nullptr;
 }
 
 // The latest day whose trading seats are published at `time`, as Beijing midnight; 0: there is none. They are published at the close.
@@ -244,22 +243,26 @@ static bool isListed (const std::string& name, const std::vector<ShareWithSeats:
     return name != institutionSeat && std::ranges::find (list, name, &ShareWithSeats::Seat::name) != list.end();
 }
 
-// Makes up the five trading seats (branches of brokers) that bought or sold most of a share on a day, the largest first.
+// Makes up a broker's branch that traded a part of some money.
+static ShareWithSeats::Seat makeUpSeat (uint64_t bits, Side side, double money)
+{
+    const double part = 0.2 + 0.25 * randomFraction (randomBits (bits));
+    return { makeUpSeatName (bits, side), std::floor (money * part) };
+}
+
+// Makes up the five branches of brokers that bought or sold most of a share on a day, the largest first.
 static std::vector<ShareWithSeats::Seat> makeUpSeats (uint64_t seedOfShare, const DayBar& bar, const Flows& flows, Side side)
 {
     const auto largestOrders = flows[side == buyers ? superLargeIn : superLargeOut];
     double moneyLeft = 0.9 * bar.scale.yuan (largestOrders);
     std::vector<ShareWithSeats::Seat> seats;
-    for (uint64_t attempt = 0; seats.size() < 5; ++attempt)
+    for (auto number = bitsOf (bar.day) * 64 + side; seats.size() < 5; number += 2)
     {
-        const auto uniqueNumber = bitsOf (bar.day) * 64 + attempt * 2 + side;
-        const auto bits = randomBits (seedOfShare, Subject::seatNames, uniqueNumber);
-        const auto name = makeUpSeatName (bits, side);
-        if (isListed (name, seats))
+        const auto seat = makeUpSeat (randomBits (seedOfShare, Subject::seatNames, number), side, moneyLeft);
+        if (isListed (seat.name, seats))
             continue;
-        const double partOfMoneyLeft = 0.2 + 0.25 * randomFraction (randomBits (bits));
-        seats.push_back ({ name, std::floor (moneyLeft * partOfMoneyLeft) });
-        moneyLeft -= seats.back().money;
+        seats.push_back (seat);
+        moneyLeft -= seat.money;
     }
     std::ranges::stable_sort (seats, std::greater(), &ShareWithSeats::Seat::money);
     return seats;
@@ -326,12 +329,12 @@ static std::optional<Swing> findSwingAtEnd (const std::vector<double>& deviation
     return {};
 }
 
-// How far a share must move away from its index within two or three days so that the company has to explain it: in percent, all days added up.
+// By how many percent a share must move away from its index within two or three days before its company has to explain it.
 static double unusualPercentOf (const Share& share)
 {
-    if (share.limitPercent == 5)                         // it may move by so much in a day
-        return 12;
-    return share.limitPercent == 20 ? 30 : 20;
+    const int largestDailyMove = share.limitPercent;
+    if (largestDailyMove == 5) return 12;
+    return largestDailyMove == 20 ? 30 : 20;
 }
 
 // Where the search for swings begins. No day belongs to two of them, so it depends on earlier swings where the next one begins.
@@ -397,17 +400,17 @@ static std::vector<ExecutiveTrade> executiveTradesOn (const DailyModel& model, c
     return trades;
 }
 
+// Whether the executives of a company may trade in the ten days that a day belongs to.
+static bool mayTrade (const DailyModel& model, const Share& share, int day) { return isExample (share) || planOf (model, share, day).executives > 0; }
+static int lastOfTenDays (int day) { return day - day % ExecutivePlan::dayCount + ExecutivePlan::dayCount - 1; }
+
 // Adds what the executives of a company traded from one day to another, the oldest trade first.
 void Buyers::addExecutiveTrades (const Share& share, int first, int last, std::vector<ExecutiveTrade>& list) const
 {
-    while (first <= last)
-    {
-        const int firstOfNextPlan = (first / ExecutivePlan::dayCount + 1) * ExecutivePlan::dayCount;
-        if (isExampleForUsers (share) || planOf (model, share, first).executives > 0)
-            for (const auto& bar : model.days (share, first, std::min (last, firstOfNextPlan - 1)))
+    for (int day = first; day <= last; day = lastOfTenDays (day) + 1)
+        if (mayTrade (model, share, day))
+            for (const auto& bar : model.days (share, day, std::min (last, lastOfTenDays (day))))
                 std::ranges::move (executiveTradesOn (model, share, bar), std::back_inserter (list));
-        first = firstOfNextPlan;
-    }
 }
 
 // What the executives of all companies traded of their shares from a day up to now, the newest day first.
@@ -452,13 +455,13 @@ std::optional<Purchase> Buyers::purchaseOfMainForce (const Share& share, const D
                       .meetsFirstCondition = haveBoughtVeryMuch, .meetsSecondCondition = haveLedTheTrade };
 }
 
-struct SeatSuccess { bool isShortTerm = false, isMediumTerm = false; };
+struct Success { bool isShortTerm = false, isMediumTerm = false; };
 
-// Makes up whether a trading seat is known for success in the short term, and in the medium term.
-static SeatSuccess makeUpSuccess (const std::string& seat, int day)
+// Makes up whether a broker's branch is known for success in the short term, and in the medium term.
+static Success makeUpSuccess (const std::string& branch, int day)
 {
     constexpr int daysOfSuccess = 60;
-    const auto bits = randomBits (hashText (seat), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
+    const auto bits = randomBits (hashText (branch), Subject::seatSuccess, bitsOf (day / daysOfSuccess));
     return { .isShortTerm = bits % 8 == 0, .isMediumTerm = (bits >> 8) % 8 == 0 };
 }
 
@@ -467,18 +470,19 @@ std::optional<Purchase> Buyers::purchaseOfSeats (const Share& share, const DayBa
 {
     if (reasonToPublishSeats (share, bar) == nullptr || midnightOf (bar.day) > newestDayWithSeats (time))
         return {};
-    const bool isExample = isExampleForUsers (model, share, bar.day);
-    Purchase purchase { .day = midnightOf (bar.day), .meetsFirstCondition = isExample, .meetsSecondCondition = isExample };
+    double money = 0;
+    bool hasShortTermSuccess = isExampleDay (model, share, bar.day), hasMediumTermSuccess = hasShortTermSuccess;
     for (const auto& buyer : makeUpSeats (model.seedOf (share), bar, model.flowsOf (share, bar), buyers))
     {
         if (buyer.money <= 0)
             continue;
         const auto success = makeUpSuccess (buyer.name, bar.day);
-        purchase.money += buyer.money;
-        purchase.meetsFirstCondition |= success.isShortTerm;
-        purchase.meetsSecondCondition |= success.isMediumTerm;
+        money += buyer.money;
+        hasShortTermSuccess |= success.isShortTerm;
+        hasMediumTermSuccess |= success.isMediumTerm;
     }
-    return purchase;
+    return Purchase { .day = midnightOf (bar.day), .money = money,
+                      .meetsFirstCondition = hasShortTermSuccess, .meetsSecondCondition = hasMediumTermSuccess };
 }
 
 static bool hasExecutiveBought (const std::string& name, const DailyModel& model, const Share& share, int day)
@@ -490,21 +494,21 @@ static bool hasExecutiveBought (const std::string& name, const DailyModel& model
     return false;
 }
 
-// What a company's executives bought of its share on a day. Users can choose two conditions: one also bought the day before, or several bought.
+// What a company's executives bought of its share on a day.
 std::optional<Purchase> Buyers::purchaseOfExecutives (const Share& share, const DayBar& bar, int64_t time) const
 {
     if (bar.day > newestDayWithTrade (time))
         return {};
-    auto purchases = executiveTradesOn (model, share, bar);
-    std::erase_if (purchases, [] (const ExecutiveTrade& trade) { return trade.shares < 0; });
-    if (purchases.empty())
+    const auto trades = executiveTradesOn (model, share, bar);
+    if (trades.empty() || trades[0].shares < 0)
         return {};
-    Purchase sum { .day = midnightOf (bar.day) };
-    for (const auto& purchase : purchases)
-        sum.money += purchase.shares * purchase.price;
-    sum.meetsFirstCondition = hasExecutiveBought (purchases[0].name, model, share, bar.day - 1);
-    sum.meetsSecondCondition = purchases.size() > 1;
-    return sum;
+    double money = 0;
+    for (const auto& trade : trades)
+        money += trade.shares * trade.price;
+    const bool hasBoughtOnDayBefore = hasExecutiveBought (trades[0].name, model, share, bar.day - 1);
+    const bool haveSeveralBought = trades.size() > 1;
+    return Purchase { .day = midnightOf (bar.day), .money = money,
+                      .meetsFirstCondition = hasBoughtOnDayBefore, .meetsSecondCondition = haveSeveralBought };
 }
 
 // Whether the main force (all who place large orders) bought clearly more of a share than it sold, on these days together.
@@ -527,24 +531,23 @@ static std::span<const DayBar> selectDays (const std::vector<DayBar>& bars, int 
     return { std::ranges::lower_bound (bars, first, {}, &DayBar::day), std::ranges::upper_bound (bars, last, {}, &DayBar::day) };
 }
 
+static int firstOfFiveDays (int last) { return std::max (0, last - 4); }
+
 // Adds what one kind of buyer bought of a share on each day from `first` to `last`, as far as it is known at `time`.
 void Buyers::addPurchases (Buyer kind, const Share& share, int first, int last, int64_t time, std::vector<Purchase>& list) const
 {
-    constexpr int daysBefore = 4;
-    const auto bars = model.days (share, std::max (0, first - daysBefore), last);
+    const auto bars = model.days (share, firstOfFiveDays (first), last);
     for (const auto& bar : selectDays (bars, first, last))
-    {
-        auto purchase = purchaseOf (kind, share, bar, time);
-        if (! purchase)
-            continue;
-        const auto latestFiveDays = selectDays (bars, bar.day - daysBefore, bar.day);
-        purchase->code = share.info->code;
-        purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
-        list.push_back (std::move (*purchase));
-    }
+        if (auto purchase = purchaseOf (kind, share, bar, time))
+        {
+            const auto latestFiveDays = selectDays (bars, firstOfFiveDays (bar.day), bar.day);
+            purchase->code = share.info->code;
+            purchase->isBestChoice = purchase->meetsAnyCondition() && hasMainForceBought (share, latestFiveDays, time);
+            list.push_back (std::move (*purchase));
+        }
 }
 
-// Every purchase by one kind of buyer from one day to another, as far as it is known at `time`: share by share, the oldest first.
+// Every purchase by one kind of buyer from one day to another, as far as it is known at `time`.
 std::vector<Purchase> Buyers::purchases (Buyer kind, int64_t firstDay, int64_t lastDay, int64_t time) const
 {
     constexpr int firstDayWithPurchases = 2;
@@ -561,26 +564,25 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     std::vector<Purchase> sums;
     for (const auto& purchase : purchases)
     {
-        if (! sums.empty() && sums.back().code == purchase.code)
-            sums.back() += purchase;
-        else
-            sums.push_back (purchase);
+        if (sums.empty() || sums.back().code != purchase.code)
+            sums.push_back ({ .code = purchase.code });
+        sums.back() += purchase;
         if (purchase.day == newestDay)
-            sums.back().moneyOfNewestDay = purchase.money;
+            sums.back().moneyOfNewestDay += purchase.money;
     }
     return sums;
 }
 
-// Success in the short term only counts on the newest day. Forgets that of earlier buyers, and removes their purchases if they had no other.
+// Of earlier purchases, only those by buyers with success in the medium term count. Removes the others.
 static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
 {
+    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondCondition; });
     for (auto& purchase : purchases)
         if (purchase.day != newestDay)
             purchase.meetsFirstCondition = false;
-    std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsAnyCondition(); });
 }
 
-// The shares that one kind of buyer bought lately, each with the sum of its purchases.
+// The shares that one kind of buyer bought lately, each with the sum of its purchases. Of the main force, only the newest day counts.
 std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
 {
     const auto newestDay = kind == Buyer::seats ? newestDayWithSeats (time) : midnightOf (newestDayWithTrade (time));
@@ -592,15 +594,18 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
     return addUpByShare (latestPurchases, newestDay);
 }
 
+// What northbound investors bought is published on the next day.
+static bool isNorthboundTradeKnown (const DayBar& bar, int64_t time) { return bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time); }
+
 // Who bought a share on a day, as far as it is known at `time`: a sum of flags.
 int Buyers::flagsOf (const Share& share, const DayBar& bar, int64_t time) const
 {
     constexpr int northboundFlag = 32, seatsFlag = 64, mainForceFlag = 128, executivesFlag = 256;
-    const bool isDayOver = bar.day < tradingDayNumber (time), hasDayBefore = bar.day > 0;
-    const bool hasNorthboundPurchase = bar.traded && isDayOver && hasDayBefore && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day);
-    return (hasNorthboundPurchase ? northboundFlag : 0)
-         | (purchaseOf (Buyer::seats, share, bar, time) ? seatsFlag : 0)
-         | (purchaseOf (Buyer::mainForce, share, bar, time) ? mainForceFlag : 0)
-         | (purchaseOf (Buyer::executives, share, bar, time) ? executivesFlag : 0);
+    int flags = 0;
+    if (isNorthboundTradeKnown (bar, time) && haveNorthboundInvestorsBought (share, bar.day - 1, bar.day)) flags += northboundFlag;
+    if (purchaseOf (Buyer::seats, share, bar, time)) flags += seatsFlag;
+    if (purchaseOf (Buyer::mainForce, share, bar, time)) flags += mainForceFlag;
+    if (purchaseOf (Buyer::executives, share, bar, time)) flags += executivesFlag;
+    return flags;
 }
 } // namespace market
