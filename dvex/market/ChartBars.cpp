@@ -29,14 +29,11 @@ void append (v1::HisQuote& bar, const v1::HisQuote& next)
         bar.*field = areFlowsKnown ? bar.*field + next.*field : unknownFlow;
 }
 
-// Whether the bars of a security show the prices that were paid. An index has no buyers, and nobody paid adjusted prices.
-bool showsPricesPaid (const v1::ObjInfo& security, Adjustment adjustment) { return ! security.isIndex() && adjustment == Adjustment::none; }
-
-// Sets the average price of a bar: that of its trades if its prices were paid, or else that of its four prices.
-void setAverage (v1::HisQuote& bar, bool arePricesPaid)
+// Sets the average price of a bar. If nobody paid its prices, as with an index, it is the average of the four prices.
+void setAverage (v1::HisQuote& bar, const v1::ObjInfo& security, Adjustment adjustment)
 {
-    const bool isAverageOfTrades = arePricesPaid && bar.volume > 0;
-    const double average = isAverageOfTrades ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
+    const bool werePricesPaid = ! security.isIndex() && adjustment == Adjustment::none && bar.volume > 0;
+    const double average = werePricesPaid ? bar.amount / static_cast<double> (bar.volume) : (bar.open + bar.high + bar.low + bar.close) / 4;
     bar.averagePrice = std::clamp (average, bar.low, bar.high);
 }
 
@@ -51,7 +48,7 @@ int calendarPeriodOf (int64_t midnight, int period)
 }
 
 // Joins the bars of days to bars of weeks, months or quarters.
-std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int period, bool arePricesPaid)
+std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, const v1::ObjInfo& security, int period, Adjustment adjustment)
 {
     std::vector<v1::HisQuote> bars;
     for (const auto& day : days)
@@ -60,35 +57,33 @@ std::vector<v1::HisQuote> joinDays (const std::vector<v1::HisQuote>& days, int p
         else
             bars.push_back (day);
     for (auto& bar : bars)
-        setAverage (bar, arePricesPaid);
+        setAverage (bar, security, adjustment);
     return bars;
 }
 } // namespace
 
-std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const
+std::vector<Charts::Day> Charts::days (const v1::ObjInfo& info, const Present& now, int first, bool withToday, DaySpan exactDays) const
 {
     const auto* share = directory.findShare (info.code);
-    return share != nullptr ? daysOfShare (*share, present, first) : daysOfBlock (directory.findBlock (info.code), present, first, last, shown);
+    return share != nullptr ? daysOfShare (*share, now, first) : daysOfBlock (directory.findBlock (info.code), now, first, withToday, exactDays);
 }
 
-// Whether it is known who bought and sold a share on a day. Of B shares, which are traded in foreign money, it never is.
-static bool areFlowsKnown (const Share& share, int day, const Present& present) { return ! share.isBShare() && day > present.day - flowDays; }
-
 // What has been traded of a share today: an empty day before its first trade.
-Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const
+Charts::Day Charts::dayUntilNow (const Share& share, const DayBar& barOfWholeDay, const Present& present) const
 {
     const auto now = shares.snapshot (share, present.day, present.progress, ShareDays::flows);
     if (! now.opened)
         return {};
-    auto bar = barAtClose;
-    bar.open = now.open;
-    bar.high = now.high;
-    bar.low = now.low;
-    bar.close = now.last;
-    bar.lots = now.lots;
-    bar.amount = now.amount;
-    return { .bar = bar, .flows = inWholeYuan (now.flows, bar.scale, now.amount), .hasFlows = areFlowsKnown (share, present.day, present),
-             .afterHours = quotes.afterHours (share, barAtClose, present.afterHoursMinutes) };
+    Day today { .bar = barOfWholeDay, .hasFlows = areFlowsKnown (share, present.day, present) };
+    today.bar.open = now.open;
+    today.bar.high = now.high;
+    today.bar.low = now.low;
+    today.bar.close = now.last;
+    today.bar.lots = now.lots;
+    today.bar.amount = now.amount;
+    today.flows = inWholeYuan (now.flows, today.bar.scale, now.amount);
+    today.afterHours = quotes.afterHours (share, barOfWholeDay, present.afterHoursMinutes);
+    return today;
 }
 
 // What was traded of a share on a day that is over.
@@ -112,7 +107,7 @@ std::vector<Charts::Day> Charts::daysOfShare (const Share& share, const Present&
 }
 
 // What an index has done today. Its highest and lowest points take long to find, so open and close can take their place.
-BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withHighAndLow) const
+static BlockDay blockDayUntilNow (const BlockDays& blocks, int block, const Present& present, bool withHighAndLow)
 {
     const auto now = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withHighAndLow);
     auto today = dayOf (*now, present.day);
@@ -124,16 +119,13 @@ BlockDay Charts::blockDayUntilNow (int block, const Present& present, bool withH
     return today;
 }
 
-// The days of an index from `first` to `last`. Only on the days that are shown, its highest and lowest points are exact.
-std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const
+// The days of an index from `first` to yesterday, or to today if this is wanted. Highest and lowest points are exact on `exactDays` only.
+std::vector<Charts::Day> Charts::daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const
 {
-    auto blockDays = blocks.days (block, first, present.day, shown);
-    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr, hasTradeBegun = present.progress.minute > 0;
-    if (last >= present.day && hasTradeBegun && ! isFromFile)
-    {
-        const bool isTodayShown = shown.first <= present.day && shown.last >= present.day;
-        blockDays.push_back (blockDayUntilNow (block, present, isTodayShown));
-    }
+    auto blockDays = blocks.days (block, first, present.day, exactDays);
+    const bool isSimulated = blocks.fixedBarsOf (block) == nullptr, hasTradeBegun = present.progress.minute > 0;
+    if (withToday && isSimulated && hasTradeBegun)
+        blockDays.push_back (blockDayUntilNow (blocks, block, present, exactDays.last == present.day));
     std::vector<Day> list;
     for (const auto& day : blockDays)
         list.push_back ({ .bar = day.bar, .flows = day.flows, .hasFlows = day.hasFlows && day.flows != Flows() });
@@ -158,7 +150,7 @@ struct Charts::Question
     v1::HisQuote barOf (const Day& day) const;
 };
 
-// On which days of a chart the highest and lowest points of an index must be exact.
+// The days on which a chart needs the exact highest and lowest points of an index: today and the newest days that are over, or all days.
 DaySpan Charts::Question::daysWithExactRange (int first) const
 {
     if (request.period > dayPeriod)
@@ -166,8 +158,8 @@ DaySpan Charts::Question::daysWithExactRange (int first) const
     const auto dayCount = static_cast<int> (std::min (request.count, request.barsWithTrueRange));
     if (dayCount == 0)
         return {};
-    const int yesterday = present.day - 1, lastFinishedDay = std::min (lastDay(), yesterday);
-    return { lastFinishedDay - dayCount + 1, lastDay() };
+    const int newestDayOver = std::min (lastDay(), present.day - 1);
+    return { newestDayOver - dayCount + 1, lastDay() };
 }
 
 // Whether a chart shows minutes of a day. Bars of a single minute don't go back as far as others.
@@ -193,20 +185,6 @@ double Charts::Question::priceFactorOn (int day) const
     return factor;
 }
 
-static v1::HisQuote quoteOf (const DayBar& bar)
-{
-    v1::HisQuote quote;
-    quote.time = midnightOf (bar.day);
-    quote.previousClose = bar.scale.price (bar.previousClose);
-    quote.open = bar.scale.price (bar.open);
-    quote.high = bar.scale.price (bar.high);
-    quote.low = bar.scale.price (bar.low);
-    quote.price = quote.close = bar.scale.price (bar.close);
-    quote.volume = bar.scale.shares (bar.lots);
-    quote.amount = bar.scale.yuan (bar.amount);
-    return quote;
-}
-
 static void multiplyPrices (v1::HisQuote& bar, double factor)
 {
     for (auto* price : { &bar.price, &bar.open, &bar.high, &bar.low, &bar.close, &bar.averagePrice, &bar.previousClose })
@@ -216,15 +194,24 @@ static void multiplyPrices (v1::HisQuote& bar, double factor)
 // Makes the bar that a chart shows for a day.
 v1::HisQuote Charts::Question::barOf (const Day& day) const
 {
-    auto quote = quoteOf (day.bar);
+    const auto& bar = day.bar;
+    v1::HisQuote quote;
     quote.code = info.code;
     quote.name = info.name;
+    quote.time = midnightOf (bar.day);
+    quote.previousClose = bar.scale.price (bar.previousClose);
+    quote.open = bar.scale.price (bar.open);
+    quote.high = bar.scale.price (bar.high);
+    quote.low = bar.scale.price (bar.low);
+    quote.price = quote.close = bar.scale.price (bar.close);
+    quote.volume = bar.scale.shares (bar.lots);
+    quote.amount = bar.scale.yuan (bar.amount);
     quote.afterHoursVolume = day.afterHours.volume;
     quote.afterHoursAmount = day.afterHours.amount;
     if (day.hasFlows)
         setFlows (quote, day.flows);
-    setAverage (quote, showsPricesPaid (info, Adjustment::none));
-    multiplyPrices (quote, priceFactorOn (day.bar.day));
+    setAverage (quote, info, Adjustment::none);
+    multiplyPrices (quote, priceFactorOn (bar.day));
     return quote;
 }
 
@@ -232,8 +219,8 @@ v1::HisQuote Charts::Question::barOf (const Day& day) const
 std::vector<v1::HisQuote> Charts::dayBars (const Question& question, int first) const
 {
     std::vector<v1::HisQuote> bars;
-    const auto daysWithExactRange = question.daysWithExactRange (first);
-    for (const auto& day : days (question.info, question.present, first, question.lastDay(), daysWithExactRange))
+    const bool withToday = question.lastDay() == question.present.day;
+    for (const auto& day : days (question.info, question.present, first, withToday, question.daysWithExactRange (first)))
         if (day.bar.traded)
             bars.push_back (question.barOf (day));
     return bars;
@@ -258,31 +245,32 @@ static std::vector<v1::HisQuote> joinMinutes (const std::vector<v1::HisQuote>& m
     for (size_t m = 1; m < minutes.size() && m < tradingMinutesPerDay; ++m)
     {
         const auto minute = barOf (minutes[m], minutes[m - 1]);
-        const bool isBarFull = m > bars.size() * minutesPerBar;
-        if (isBarFull)
-            bars.push_back (minute);
-        else
+        const size_t numberOfBar = (m - 1) / minutesPerBar;
+        if (numberOfBar < bars.size())
             append (bars.back(), minute);
+        else
+            bars.push_back (minute);
     }
     return bars;
 }
 
-static void removeMinuteLines (v1::HisQuote& bar) { bar.dkx = bar.leadingLine = 0; }     // that only the chart of a day has
+static void removeExtraLines (v1::HisQuote& minute) { minute.dkx = minute.leadingLine = 0; }
 
 // Makes the bars of one day, each of some minutes.
 std::vector<v1::HisQuote> Charts::barsWithinDay (const Question& question, int day) const
 {
     constexpr int minutesByPeriod[] = { 1, 5, 15, 30, 60 };
     const int minutesPerBar = minutesByPeriod[question.request.period];
-    auto bars = joinMinutes (minutes (question.info, question.present, day).minutes, static_cast<size_t> (minutesPerBar));
+    const auto chart = minutes (question.info, question.present, day);
+    auto bars = joinMinutes (chart.minutes, static_cast<size_t> (minutesPerBar));
     const double priceFactor = question.priceFactorOn (day);
     int lastMinute = 0;
     for (auto& bar : bars)
     {
         lastMinute += minutesPerBar;
         bar.time = endOfMinute (midnightOf (day), lastMinute);
-        removeMinuteLines (bar);
-        setAverage (bar, showsPricesPaid (question.info, Adjustment::none));
+        removeExtraLines (bar);
+        setAverage (bar, question.info, Adjustment::none);
         multiplyPrices (bar, priceFactor);
     }
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= question.request.before; });
@@ -295,25 +283,28 @@ std::vector<v1::HisQuote> Charts::intradayBars (const Question& question) const
     std::deque<std::vector<v1::HisQuote>> barsByDay;
     size_t barCount = 0;
     for (const int day : minuteDays (question.info, question.present))
-        if (question.showsMinutesOf (day) && ! question.isEnough (barCount))
-        {
-            barsByDay.push_front (barsWithinDay (question, day));
-            barCount += barsByDay.front().size();
-        }
+    {
+        if (question.isEnough (barCount))
+            break;
+        if (! question.showsMinutesOf (day))
+            continue;
+        barsByDay.push_front (barsWithinDay (question, day));
+        barCount += barsByDay.front().size();
+    }
     std::vector<v1::HisQuote> bars;
     bars.reserve (barCount);
-    for (const auto& barsOfDay : barsByDay)
-        bars.insert (bars.end(), barsOfDay.begin(), barsOfDay.end());
+    for (auto& barsOfDay : barsByDay)
+        std::ranges::move (barsOfDay, std::back_inserter (bars));
     return bars;
 }
 
-// Makes bars of days, weeks, months or quarters from `first` on.
-std::vector<v1::HisQuote> Charts::longBarsFrom (int first, const Question& question) const
+// Makes bars of days, weeks, months or quarters from a day on.
+std::vector<v1::HisQuote> Charts::longBarsFrom (int firstDay, const Question& question) const
 {
     const auto& request = question.request;
-    auto bars = dayBars (question, first);
+    auto bars = dayBars (question, firstDay);
     if (request.period > dayPeriod)
-        bars = joinDays (bars, request.period, showsPricesPaid (question.info, request.adjustment));
+        bars = joinDays (bars, question.info, request.period, request.adjustment);
     std::erase_if (bars, [&] (const v1::HisQuote& bar) { return bar.time >= request.before; });
     return bars;
 }
@@ -326,8 +317,8 @@ int Charts::estimateFirstDay (const Question& question) const
     constexpr size_t mostBars = 5000;
     const int barCount = static_cast<int> (std::min (question.request.count, mostBars));
     const int daysPerBar = mostDaysPerBar[question.request.period - dayPeriod];
-    const bool isShare = directory.findShare (question.info.code) != nullptr;
-    const int spareDays = isShare ? longestSuspension : daysPerBar + 1;
+    const bool canBeSuspended = directory.findShare (question.info.code) != nullptr;
+    const int spareDays = canBeSuspended ? longestSuspension : daysPerBar + 1;
     return question.lastDay() - barCount * daysPerBar - spareDays;
 }
 
@@ -353,12 +344,11 @@ std::vector<v1::HisQuote> Charts::longBars (const Question& question) const
 }
 
 // Finds when dividends and new shares lowered the price of a share.
-static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Share& share, int first, int last)
+static std::vector<PriceDrop> findPriceDrops (const DailyModel& model, const Share& share, int dayBefore, int lastDay)
 {
     std::vector<PriceDrop> drops;
-    for (const auto& payout : model.exRights (share, first, last))
-        for (const auto& bar : model.days (share, payout.day, payout.day))
-            drops.push_back ({ payout.day, bar.exRightsFactor });
+    for (const auto& payout : model.exRights (share, dayBefore + 1, lastDay))
+        drops.push_back ({ payout.day, findDay (model, share, payout.day).exRightsFactor });
     return drops;
 }
 
@@ -372,7 +362,7 @@ std::vector<v1::HisQuote> Charts::bars (const v1::ObjInfo& info, const Present& 
     Question question { .info = info, .present = present, .request = request, .oldestDay = oldestDay, .priceDrops = {} };
     const auto* share = directory.findShare (info.code);
     if (share != nullptr && request.adjustment != Adjustment::none)
-        question.priceDrops = findPriceDrops (model, *share, oldestDay + 1, present.day);
+        question.priceDrops = findPriceDrops (model, *share, oldestDay, present.day);
     return request.period < dayPeriod ? intradayBars (question) : longBars (question);
 }
 } // namespace market

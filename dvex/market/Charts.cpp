@@ -17,9 +17,10 @@ enum RandomNumbers : uint64_t { movesOfLeadingLine = 0x11, minutesOfIndex = 0x72
 
 bool hasMinuteBegun (Progress now) { return now.slots > 0; }
 bool areKnown (const Flows& flows) { return flows != Flows(); }
+v1::MinHead headOf (const std::string& code, const DayBar& bar) { return { code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }; }
 
-// Only the charts of the main indices have a trend line, and a leading line in which all shares weigh the same.
-bool hasExtraLines (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
+// Only the main indices have a leading line, in which all shares weigh the same, and a trend line.
+bool isMainIndex (const std::string& code) { return code == "SH000001" || code == "SZ399001" || code == "SZ399006" || code == "SH000688"; }
 
 double roundToHundredths (double value) { return std::floor (value * 100 + 0.5) / 100; }
 
@@ -75,63 +76,62 @@ struct AveragePrice
 Charts::Charts (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b, const Quotes& q)
     : directory (d), model (m), shares (s), blocks (b), quotes (q) {}
 
-// What has been traded of a share in a minute up to now. Without a trade, its price stays that of the minute before.
-static Minute minuteUntilNow (const DayPath& day, int number, Progress now)
+// What has been traded of a share in the running minute. Without a trade, its price stays that of the minute before.
+static Minute runningMinute (const DayPath& day, Progress now)
 {
-    if (number < now.minute)
-        return day[number];
     SlotTrades trades;
-    day.fillTrades (number, trades);
+    day.fillTrades (now.minute, trades);
     const auto tradesUntilNow = std::span (trades).first (static_cast<size_t> (now.slots));
-    auto minute = minuteOf (tradesUntilNow, day.firstPriceOf (number));
+    auto minute = minuteOf (tradesUntilNow, day.firstPriceOf (now.minute));
     if (minute.lots == 0)
-        minute.last = minute.high = minute.low = day[number - 1].last;
+        minute.last = minute.high = minute.low = day[now.minute - 1].last;
     return minute;
 }
+
+static Minute minuteUntilNow (const DayPath& day, int number, Progress now) { return number < now.minute ? day[number] : runningMinute (day, now); }
 
 // Adds the minutes of a share up to now to its chart.
 static void addShareMinutes (const DayPath& day, const DayBar& bar, Progress now, std::vector<v1::HisQuote>& chart)
 {
     const int minuteCount = hasMinuteBegun (now) ? now.minute + 1 : now.minute;
     int64_t lotsSoFar = 0, amountSoFar = 0;
+    double yuanBefore = 0;
     for (int m = 0; m < minuteCount; ++m)
     {
         const auto minute = minuteUntilNow (day, m, now);
         const int open = minute.lots > 0 ? day.firstPriceOf (m) : minute.last;
         auto quote = quoteOf (minute, open, bar.scale, endOfMinute (midnightOf (bar.day), m));
-        const double yuanBefore = bar.scale.yuan (amountSoFar);
         lotsSoFar += minute.lots;
         amountSoFar += minute.amount;
+        const double yuanSoFar = bar.scale.yuan (amountSoFar);
         quote.volume = bar.scale.shares (minute.lots);
-        quote.amount = bar.scale.yuan (amountSoFar) - yuanBefore;
+        quote.amount = yuanSoFar - yuanBefore;
         const double averagePrice = lotsSoFar > 0 ? static_cast<double> (amountSoFar) / static_cast<double> (lotsSoFar) : minute.last;
         quote.averagePrice = averagePrice / bar.scale.stepsPerYuan;
+        yuanBefore = yuanSoFar;
         chart.push_back (quote);
     }
 }
 
-// The money that has flowed into and out of a share since the day began, when the latest minute may not be over.
-static Flows flowsUntilNow (const FlowsByMinute& flows, int64_t amountUntilNow, int64_t amountOfWholeMinute)
+// The money that has flowed into and out of a share in a minute, up to now.
+static Flows flowsUntilNow (const Flows& flowsOfWholeMinute, const Minute& wholeMinute, const Minute& partUntilNow)
 {
-    if (amountUntilNow == amountOfWholeMinute)
-        return flows.soFar();
-    auto sum = flows.soFar();
-    sum -= flows.ofLatestMinute();
-    sum += scaledFlows (flows.ofLatestMinute(), amountUntilNow, amountOfWholeMinute);
-    return sum;
+    const bool isMinuteOver = partUntilNow.amount == wholeMinute.amount;
+    return isMinuteOver ? flowsOfWholeMinute : scaledFlows (flowsOfWholeMinute, partUntilNow.amount, wholeMinute.amount);
 }
 
 // Fills in how much money has flowed into and out of a share by the end of each minute.
 void Charts::fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const
 {
     auto flows = shares.flowsAtOpening (share, bar);
+    Flows flowsSoFar {};
     int64_t amountSoFar = 0;
     for (int m = 0; m < std::ssize (chart); ++m)
     {
         const auto minute = minuteUntilNow (day, m, now);
-        amountSoFar += minute.amount;
         flows.addMinute (day[m], day.firstPriceOf (m), shares.randomBitsOfFlows (share, bar.day, m));
-        const auto flowsSoFar = flowsUntilNow (flows, minute.amount, day[m].amount);
+        flowsSoFar += flowsUntilNow (flows.ofLatestMinute(), day[m], minute);
+        amountSoFar += minute.amount;
         setFlows (chart[static_cast<size_t> (m)], inWholeYuan (flowsSoFar, bar.scale, amountSoFar));
     }
 }
@@ -154,17 +154,18 @@ static void addMinutesAfterHours (const Quotes& quotes, const Share& share, cons
     }
 }
 
-// Fills in what has been traded in the latest minute: the trade of the day without that of all earlier minutes.
-static void fillLatestMinute (std::vector<BlockMinute>& minutes, const BlockSnapshot& day)
+// Fills in what has been traded in the running minute: the trade of the day without that of all earlier minutes.
+static void fillRunningMinute (FullDay& day)
 {
-    auto& latest = minutes.back();
-    latest.volume = day.volume;
-    latest.amount = day.amount;
-    for (const auto& earlier : std::span (minutes).first (minutes.size() - 1))
+    auto& running = day.minutes.back();
+    running.volume = day.total->volume;
+    running.amount = day.total->amount;
+    for (const auto& earlier : std::span (day.minutes).first (day.minutes.size() - 1))
     {
-        latest.volume -= earlier.volume;
-        latest.amount -= earlier.amount;
+        running.volume -= earlier.volume;
+        running.amount -= earlier.amount;
     }
+    day.flowsSoFar.push_back (day.total->flows);
 }
 
 // Turns the minutes of an index or a sector into records for a chart.
@@ -193,7 +194,7 @@ static std::vector<v1::HisQuote> chartOf (const v1::ObjInfo& info, const FullDay
     auto chart = quotesOf (day.minutes, midnight);
     for (size_t m = 0; m < chart.size(); ++m)
     {
-        if (hasExtraLines (info.code))
+        if (isMainIndex (info.code))
             chart[m].leadingLine = scaleOfIndices.price (day.minutes[m].equalWeightLast);
         if (areKnown (day.total->flows))
             setFlows (chart[m], day.flowsSoFar[m]);
@@ -256,95 +257,94 @@ static void makeUpFlows (std::vector<v1::HisQuote>& chart, uint64_t seed, const 
     }
 }
 
-// Makes up the chart of an index or a sector for a day of which only the daily prices are known.
-std::vector<v1::HisQuote> Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
+// Makes up the minutes of an index or a sector for a day of which only the daily prices are known.
+MinuteDay Charts::makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const
 {
     const auto& bar = day.bar;
+    if (! bar.traded)
+        return {};
     const auto seed = randomBits (model.seedFor (hashText (info.code)), minutesOfIndex, static_cast<uint64_t> (bar.day));
     const auto minutes = makeUpMinutes (bar, seed, shares.marketWalk (bar.day));
     auto chart = quotesOf (minutes, bar);
-    if (hasExtraLines (info.code))
+    if (isMainIndex (info.code))
         makeUpLeadingLine (chart, seed, bar.scale.price (bar.previousClose));
     if (day.hasFlows && areKnown (day.flows))
         makeUpFlows (chart, seed, minutes, day.flows);
-    return chart;
+    return { headOf (info.code, bar), std::move (chart) };
 }
 
 // The prices and the volume of a share on a day. Before it was listed, nothing was traded.
-static DayBar findBar (const Share& share, int day, int today, const ShareDays& shares, const DailyModel& model)
+DayBar findDay (const DailyModel& model, const Share& share, int day)
 {
-    if (day == today)
-        return shares.facts (share, day).bar;
     const auto days = model.days (share, day, day);
     return days.empty() ? DayBar() : days[0];
 }
 
-// The minutes of a share on a day, with the trade after the close.
+// The minutes of a share on a day, with those after the close.
 MinuteDay Charts::shareMinutes (const Share& share, const Present& present, int day) const
 {
-    const auto bar = findBar (share, day, present.day, shares, model);
+    const auto bar = day == present.day ? shares.facts (share, day).bar : findDay (model, share, day);
     if (! bar.traded)
         return {};
     const auto minutesOfDay = shares.path (share, bar);
     const auto now = isWholeDayKnown (share, day, present) ? wholeDay : present.progress;
-    MinuteDay result { { share.info->code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }, {} };
-    result.minutes.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
-    addShareMinutes (*minutesOfDay, bar, now, result.minutes);
-    if (! share.isBShare())
-        fillShareFlows (share, bar, *minutesOfDay, now, result.minutes);
+    std::vector<v1::HisQuote> chart;
+    chart.reserve (tradingMinutesPerDay + afterHoursMinutesPerDay);
+    addShareMinutes (*minutesOfDay, bar, now, chart);
+    if (areFlowsKnown (share, day, present))
+        fillShareFlows (share, bar, *minutesOfDay, now, chart);
+    const int minutesAfterHours = day == present.day ? present.afterHoursMinutes : afterHoursMinutesPerDay;
     if (share.board == Board::star)
-        addMinutesAfterHours (quotes, share, bar, day == present.day ? present.afterHoursMinutes : afterHoursMinutesPerDay, result.minutes);
-    return result;
+        addMinutesAfterHours (quotes, share, bar, minutesAfterHours, chart);
+    return { headOf (share.info->code, bar), std::move (chart) };
 }
 
 // The minutes of an index or a sector today, up to now.
 static MinuteDay blockMinutesUntilNow (const v1::ObjInfo& info, const BlockDays& blocks, int block, const Present& present)
 {
-    constexpr bool withRange = true;
-    FullDay today { .total = blocks.snapshot (block, present.day, present.progress, ShareDays::flows, withRange),
-                    .minutes = blocks.minutes (block, present.day, present.progress),
-                    .flowsSoFar = blocks.flowsByMinute (block, present.day, present.progress.minute) };
-    if (hasMinuteBegun (present.progress))
-    {
-        fillLatestMinute (today.minutes, *today.total);
-        today.flowsSoFar.push_back (today.total->flows);
-    }
-    return { { info.code, present.midnight, scaleOfIndices.price (today.total->previousClose) }, chartOf (info, today, present.midnight) };
-}
-
-// The newest day in the file of an index or a sector. It is shown in place of today.
-static BlockDay findNewestDay (const BlockDays& blocks, int block, int today)
-{
-    const auto days = blocks.days (block, 0, today, { today, today });
-    return days.empty() ? BlockDay() : days.back();
+    constexpr bool withHighAndLow = true;
+    const auto now = present.progress;
+    FullDay today { .total = blocks.snapshot (block, present.day, now, ShareDays::flows, withHighAndLow),
+                    .minutes = blocks.minutes (block, present.day, now),
+                    .flowsSoFar = blocks.flowsByMinute (block, present.day, now.minute) };
+    if (hasMinuteBegun (now))
+        fillRunningMinute (today);
+    return { headOf (info.code, dayOf (*today.total, present.day).bar), chartOf (info, today, present.midnight) };
 }
 
 // The prices of an index or a sector on a past day. If it didn't exist yet, nothing was traded.
 static BlockDay findPastDay (const BlockDays& blocks, int block, int day, int today)
 {
-    const auto daysSince = blocks.days (block, day, today, { day, day });
-    const bool hasDay = ! daysSince.empty() && daysSince[0].bar.day == day;
-    return hasDay ? daysSince[0] : BlockDay();
+    const DaySpan dayToShow { day, day };
+    for (const auto& found : blocks.days (block, day, today, dayToShow))
+        if (found.bar.day == day)
+            return found;
+    return {};
+}
+
+// The prices of an index or a sector on a day, from a file. The newest day in the file is shown in place of today.
+static BlockDay findDayInFile (const BlockDays& blocks, int block, int day, int today)
+{
+    if (day < today)
+        return findPastDay (blocks, block, day, today);
+    const auto days = blocks.days (block, 0, today, { today, today });
+    return days.empty() ? BlockDay() : days.back();
 }
 
 // The minutes of an index or a sector on a day.
 MinuteDay Charts::blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const
 {
     const int block = directory.findBlock (info.code);
-    const bool isSimulated = blocks.fixedBarsOf (block) == nullptr;
-    if (isSimulated && day == present.day)
+    const bool isFromFile = blocks.fixedBarsOf (block) != nullptr;
+    if (isFromFile)
+        return makeUpBlockMinutes (info, findDayInFile (blocks, block, day, present.day));
+    if (day == present.day)
         return blockMinutesUntilNow (info, blocks, block, present);
-    const auto pastDay = day == present.day ? findNewestDay (blocks, block, day) : findPastDay (blocks, block, day, present.day);
-    const auto& bar = pastDay.bar;
-    if (! bar.traded)
-        return {};
-    MinuteDay result { { info.code, midnightOf (bar.day), bar.scale.price (bar.previousClose) }, {} };
-    const auto knownMinutes = isSimulated ? blocks.fullDay (block, day, present.day) : nullptr;
-    if (knownMinutes != nullptr)
-        result.minutes = chartOf (info, *knownMinutes, midnightOf (day));
-    else
-        result.minutes = makeUpBlockMinutes (info, pastDay);
-    return result;
+    const auto pastDay = findPastDay (blocks, block, day, present.day);
+    const auto knownMinutes = pastDay.bar.traded ? blocks.fullDay (block, day, present.day) : nullptr;
+    if (knownMinutes == nullptr)
+        return makeUpBlockMinutes (info, pastDay);
+    return { headOf (info.code, pastDay.bar), chartOf (info, *knownMinutes, midnightOf (day)) };
 }
 
 static bool hasTradeBegun (int day, const Present& present) { return day < present.day || present.progress.minute > 0; }
@@ -363,7 +363,7 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
         minute.name = info.name;
         minute.previousClose = result.head.previousClose;
     }
-    if (hasExtraLines (info.code))
+    if (isMainIndex (info.code))
         fillTrendLine (result.minutes);
     return result;
 }
@@ -371,9 +371,9 @@ MinuteDay Charts::minutes (const v1::ObjInfo& info, const Present& present, int 
 // The days of a security whose minutes are kept, the newest first.
 std::vector<int> Charts::minuteDays (const v1::ObjInfo& info, const Present& present) const
 {
-    constexpr DaySpan withoutTrueRange;                  // no day's highest and lowest prices are looked for: only its date is needed
+    constexpr bool withToday = true;
     std::vector<int> list;
-    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, present.day, withoutTrueRange))
+    for (const auto& day : days (info, present, present.day - minuteDaysKept + 1, withToday))
         if (day.bar.traded)
             list.push_back (day.bar.day);
     std::ranges::reverse (list);

@@ -15,6 +15,8 @@ struct BarRequest
     size_t     barsWithTrueRange = 0;
 };
 
+DayBar findDay (const DailyModel& model, const Share& share, int day);   // not traded if the share wasn't listed yet
+
 class Charts
 {
 public:
@@ -27,23 +29,24 @@ public:
 private:
     struct Question;
     struct Day { DayBar bar; Flows flows {}; bool hasFlows = false; AfterHours afterHours; };   // flows in yuan
-    std::vector<Day> days (const v1::ObjInfo& info, const Present& present, int first, int last, DaySpan shown) const;
-    Day dayUntilNow (const Share& share, const DayBar& barAtClose, const Present& present) const;
+    std::vector<Day> days (const v1::ObjInfo& info, const Present& now, int first, bool withToday, DaySpan exactDays = {}) const;
+    Day dayUntilNow (const Share& share, const DayBar& barOfWholeDay, const Present& present) const;
     Day pastDay (const Share& share, const DayBar& bar, const Present& present) const;
     bool isWholeDayKnown (const Share& share, int day, const Present& present) const { return day < present.day || model.isFromFile (share); }
+    // Whether it is known who bought and sold a share on a day. Of B shares, which are traded in foreign money, it never is.
+    static bool areFlowsKnown (const Share& share, int day, const Present& now) { return ! share.isBShare() && day > now.day - flowDays; }
     std::vector<Day> daysOfShare (const Share& share, const Present& present, int first) const;
-    BlockDay blockDayUntilNow (int block, const Present& present, bool withHighAndLow) const;
-    std::vector<Day> daysOfBlock (int block, const Present& present, int first, int last, DaySpan shown) const;
+    std::vector<Day> daysOfBlock (int block, const Present& present, int first, bool withToday, DaySpan exactDays) const;
     std::vector<v1::HisQuote> dayBars (const Question& question, int first) const;
     std::vector<v1::HisQuote> barsWithinDay (const Question& question, int day) const;
     std::vector<v1::HisQuote> intradayBars (const Question& question) const;
-    std::vector<v1::HisQuote> longBarsFrom (int first, const Question& question) const;
+    std::vector<v1::HisQuote> longBarsFrom (int firstDay, const Question& question) const;
     int estimateFirstDay (const Question& question) const;
     std::vector<v1::HisQuote> longBars (const Question& question) const;
     void fillShareFlows (const Share& share, const DayBar& bar, const DayPath& day, Progress now, std::vector<v1::HisQuote>& chart) const;
     MinuteDay shareMinutes (const Share& share, const Present& present, int day) const;
     MinuteDay blockMinutes (const v1::ObjInfo& info, const Present& present, int day) const;
-    std::vector<v1::HisQuote> makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const;
+    MinuteDay makeUpBlockMinutes (const v1::ObjInfo& info, const BlockDay& day) const;
 
     const Directory& directory;
     const DailyModel& model;

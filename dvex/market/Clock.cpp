@@ -56,8 +56,9 @@ Present presentAt (int64_t time)
     present.day = std::max (0, tradingDayNumber (time - clock_times::dayChange));
     present.midnight = midnightOf (present.day);
     present.progress = progressAt (present.midnight, time);
-    const auto minuteBefore = present.midnight + clock_times::afterHoursStart - 60, minutesBegun = (time - minuteBefore) / 60;
-    present.afterHoursMinutes = static_cast<int> (std::clamp<int64_t> (minutesBegun, 0, afterHoursMinutesPerDay));
+    const auto afterHoursStart = present.midnight + clock_times::afterHoursStart;
+    const auto minutesBegun = time < afterHoursStart ? 0 : (time - afterHoursStart) / 60 + 1;
+    present.afterHoursMinutes = static_cast<int> (std::min<int64_t> (minutesBegun, afterHoursMinutesPerDay));
     return present;
 }
 } // namespace market

@@ -21,8 +21,8 @@ enum Trait : uint64_t { priceEarnings = 1, quality = 3, growth = 5, operatingPro
 // A random number from 0 to 1 that stays the same for a company.
 double randomOf (const Share& share, uint64_t trait) { return randomFraction (share.key, traits, trait); }
 
-// A random part between two percentages, always the same for a company. 35 percent is 0.35.
-double randomPart (int least, int most, const Share& share, Trait trait) { return least / 100.0 + (most - least) / 100.0 * randomOf (share, trait); }
+// A random percentage between two others, always the same for a company. 35 percent is 0.35.
+double randomPercent (int from, int to, const Share& share, Trait trait) { return from / 100.0 + (to - from) / 100.0 * randomOf (share, trait); }
 
 const Industry& industryOf (const Share& share)
 {
@@ -33,21 +33,22 @@ const Industry& industryOf (const Share& share)
 bool isBank (const Industry& industry) { return industry.debt > 80; }    // banks earn, and owe, much the same at any time
 
 // How well a company earns compared with others of its industry: around 1. The dearest shares earn best.
-double profitabilityOf (const Share& share) { return randomPart (67, 127, share, Trait::quality) + 0.01 * std::sqrt (share.usualPrice); }
+double profitabilityOf (const Share& share) { return randomPercent (67, 127, share, Trait::quality) + 0.01 * std::sqrt (share.usualPrice); }
 
 // Losses as parts of the profit that would be usual: of companies that lose money every year, and of others in a single year.
 constexpr double steadyLossRatio = 0.7, singleLossRatio = 0.9, steadyLossGrowth = 0.12;                  // growth: in a year
 double fluctuationOf (const Share& share) { return share.scenario == Scenario::loss ? 0.01 : isBank (industryOf (share)) ? 0.02 : 0.16; }
-double profitGrowthOf (const Share& share) { return randomPart (-6, 24, share, Trait::growth); }         // a year
+double profitGrowthOf (const Share& share) { return randomPercent (-6, 24, share, Trait::growth); }      // a year
 double equityGrowthOf (const Share& share) { return 0.03 + 0.5 * profitGrowthOf (share); }               // in a year with a profit
 
-// A factor by which a company's figure slowly changes from one report to the next: from 1 - reach to 1 + reach.
-double slowChange (const Share& share, Trait figure, const Report& report, double reach)
+// A random factor for a company's figure. It changes slowly from one report to the next, and is at most some percent above or below 1.
+double slowChangeUpTo (double percent, const Share& share, Trait figure, const Report& report)
 {
     const double randomThisYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year)));
     const double randomNextYear = randomOf (share, randomBits (figure, static_cast<uint64_t> (report.year + 1)));
     const double random = std::lerp (randomThisYear, randomNextYear, report.quarter / 4.0);
-    return 1 + reach * (2 * random - 1);
+    const double fromMinus1To1 = 2 * random - 1;
+    return 1 + percent / 100 * fromMinus1To1;
 }
 
 double rounded (double value) { return std::floor (value + 0.5); }
@@ -60,7 +61,7 @@ double growthInPercent (double before, double now) { return (before > 0) == (now
 // What an ordinary simulated company like this one earns in a year, as part of the price that its share keeps coming back to.
 double Company::earningsYield (const Share& share, int year)
 {
-    const double priceToEarnings = industryOf (share).priceEarnings * randomPart (65, 140, share, Trait::priceEarnings);
+    const double priceToEarnings = industryOf (share).priceEarnings * randomPercent (65, 140, share, Trait::priceEarnings);
     return exponential (profitGrowthOf (share) * (year - 2024)) / priceToEarnings;
 }
 
@@ -133,19 +134,19 @@ static double partOfYearSince2024 (int year, double time) { return std::clamp<do
 // What a yearly amount that grows steadily adds up to in some years.
 static double sumOfGrowing (double amount, double growth, double years) { return amount * (exponential (growth * years) - 1) / growth; }
 
-// By how much the equity of a simulated company grows from the beginning of 2024 to `time`, as a logarithm. 2025.5 is the middle of 2025.
+// The factor by which a simulated company's equity grows from the beginning of 2024 to `time`. 2025.5 is the middle of 2025.
 static double equityGrowthSince2024 (const Share& share, double equityIn2024, double time, const DailyModel& model)
 {
     const double yearsSince2024 = time - 2024, usualReturn = usualProfit (share) / equityIn2024;
     if (share.losesEveryYear)
-        return -sumOfGrowing (steadyLossRatio * usualReturn, steadyLossGrowth, yearsSince2024);
+        return exponential (-sumOfGrowing (steadyLossRatio * usualReturn, steadyLossGrowth, yearsSince2024));
     const double growthInGoodYear = equityGrowthOf (share), lossInBadYear = singleLossRatio * usualReturn;
     double growth = growthInGoodYear * yearsSince2024;
-    const int yearOfTime = static_cast<int> (time), firstYear = std::min (yearOfTime, 2024), lastYear = std::max (yearOfTime, 2024);
-    for (int year = firstYear; year <= lastYear; ++year)
+    const int yearOfTime = static_cast<int> (time);
+    for (int year = std::min (2024, yearOfTime); year <= std::max (2024, yearOfTime); ++year)
         if (model.losesMoneyIn (share, year))
             growth -= (growthInGoodYear + lossInBadYear) * partOfYearSince2024 (year, time);
-    return growth;
+    return exponential (growth);
 }
 
 // Makes up the equity of a simulated company at the end of a quarter, in yuan: the money that belongs to its owners.
@@ -153,8 +154,8 @@ static double equityAfter (const Share& share, int year, int quarter, const Dail
 {
     const double profitInPercentOfEquity = industryOf (share).equityReturn * profitabilityOf (share);
     const double equityIn2024 = 100 * usualProfit (share) / profitInPercentOfEquity;
-    const double endOfQuarter = year + quarter / 4.0, growth = equityGrowthSince2024 (share, equityIn2024, endOfQuarter, model);
-    return rounded (equityIn2024 * exponential (growth));
+    const double endOfQuarter = year + quarter / 4.0;
+    return rounded (equityIn2024 * equityGrowthSince2024 (share, equityIn2024, endOfQuarter, model));
 }
 
 // What a simulated company earns from one quarter of a year to another, in yuan.
@@ -172,10 +173,11 @@ Report Company::reportOn (const Share& share, int year, int quarter) const
     Report report { .year = year, .quarter = quarter };
     report.profitYearToDate = profitOf (share, year, 1, quarter);
     report.profitYearToDateBefore = profitOf (share, year - 1, 1, quarter);
-    report.profitOfFourQuarters = report.profitYearToDate + profitOf (share, year - 1, quarter + 1, 4);
+    const double profitInRestOfYearBefore = profitOf (share, year - 1, quarter + 1, 4);
+    report.profitOfFourQuarters = report.profitYearToDate + profitInRestOfYearBefore;
     report.incomeYearToDate = incomeFor (report.profitYearToDate, share, year);
     report.incomeYearToDateBefore = incomeFor (report.profitYearToDateBefore, share, year - 1);
-    report.operatingProfitYearToDate = rounded (report.profitYearToDate * randomPart (112, 122, share, Trait::operatingProfit));
+    report.operatingProfitYearToDate = rounded (report.profitYearToDate * randomPercent (112, 122, share, Trait::operatingProfit));
     report.equity = equityAfter (share, year, quarter, model);
     return report;
 }
@@ -185,39 +187,43 @@ static double partOwed (const Share& share, const Report& report)
 {
     const double usualPart = industryOf (share).debt / 100;
     if (isBank (industryOf (share)))
-        return std::min (0.95, usualPart * randomPart (98, 102, share, Trait::debt) * slowChange (share, Trait::debt, report, 0.005));
-    return std::min (0.95, usualPart * randomPart (60, 125, share, Trait::debt) * slowChange (share, Trait::debt, report, 0.1));
+        return std::min (0.95, usualPart * randomPercent (98, 102, share, Trait::debt) * slowChangeUpTo (0.5, share, Trait::debt, report));
+    return std::min (0.95, usualPart * randomPercent (60, 125, share, Trait::debt) * slowChangeUpTo (10, share, Trait::debt, report));
 }
 
 // Makes up what a simulated company owes and owns, in yuan.
 static void fillDebtsAndAssets (v1::Financial& f, const Share& share, const Report& report)
 {
-    const double owed = partOwed (share, report), owned = 1 - owed;
-    f.totalLiabilities = rounded (f.equity * owed / owned);
+    const double partOfOthers = partOwed (share, report), partOfOwners = 1 - partOfOthers;
+    f.totalLiabilities = rounded (f.equity * partOfOthers / partOfOwners);
     f.totalAssets = f.equity + f.totalLiabilities;
     f.debtRatio = percentOf (f.totalLiabilities, f.totalAssets);
-    f.currentLiabilities = rounded (f.totalLiabilities * randomPart (60, 95, share, Trait::currentLiabilities));
+    f.currentLiabilities = rounded (f.totalLiabilities * randomPercent (60, 95, share, Trait::currentLiabilities));
     f.longTermLiabilities = f.totalLiabilities - f.currentLiabilities;
-    f.currentAssets = rounded (f.totalAssets * randomPart (35, 70, share, Trait::currentAssets));
-    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * randomPart (40, 80, share, Trait::fixedAssets));
-    f.inventories = rounded (f.currentAssets * randomPart (10, 35, share, Trait::inventories) * slowChange (share, Trait::inventories, report, 0.3));
-    f.receivables = rounded (f.currentAssets * randomPart (10, 40, share, Trait::receivables) * slowChange (share, Trait::receivables, report, 0.3));
+    f.currentAssets = rounded (f.totalAssets * randomPercent (35, 70, share, Trait::currentAssets));
+    f.fixedAssets = rounded ((f.totalAssets - f.currentAssets) * randomPercent (40, 80, share, Trait::fixedAssets));
+    const double usualInventories = f.currentAssets * randomPercent (10, 35, share, Trait::inventories);
+    f.inventories = rounded (usualInventories * slowChangeUpTo (30, share, Trait::inventories, report));
+    const double usualReceivables = f.currentAssets * randomPercent (10, 40, share, Trait::receivables);
+    f.receivables = rounded (usualReceivables * slowChangeUpTo (30, share, Trait::receivables, report));
 }
 
+// Makes up the reserves, the undistributed profit and the cash of a simulated company, in yuan.
 static void fillReserves (v1::Financial& f, const Share& share, const Report& report)
 {
-    f.capitalReserve = rounded (f.equity * randomPart (20, 50, share, Trait::reserve) * slowChange (share, Trait::reserve, report, 0.05));
+    const double usualReserve = f.equity * randomPercent (20, 50, share, Trait::reserve);
+    f.capitalReserve = rounded (usualReserve * slowChangeUpTo (5, share, Trait::reserve, report));
     f.reservePerShare = roundToTenThousandths (f.capitalReserve / f.totalShares);
-    f.undistributedPerShare = roundToTenThousandths (f.equity * randomPart (15, 45, share, Trait::undistributedProfit) / f.totalShares);
-    const double usualCash = f.equity * randomPart (3, 18, share, Trait::cash);
-    f.cashPerShare = roundToTenThousandths (usualCash * slowChange (share, Trait::cash, report, 0.8) / f.totalShares);
+    f.undistributedPerShare = roundToTenThousandths (f.equity * randomPercent (15, 45, share, Trait::undistributedProfit) / f.totalShares);
+    const double usualCash = f.equity * randomPercent (3, 18, share, Trait::cash);
+    f.cashPerShare = roundToTenThousandths (usualCash * slowChangeUpTo (80, share, Trait::cash, report) / f.totalShares);
 }
 
 // Makes up the gross margin of a simulated company, in percent. It is close to what is usual in the industry.
 static double makeUpGrossMargin (const Share& share, const Report& report, double operatingMargin)
 {
-    const double factorOfCompany = randomPart (80, 120, share, Trait::grossMargin), change = slowChange (share, Trait::grossMargin, report, 0.1);
-    const double margin = industryOf (share).grossMargin * factorOfCompany * profitabilityOf (share) * change;
+    const double usualMargin = industryOf (share).grossMargin * randomPercent (80, 120, share, Trait::grossMargin) * profitabilityOf (share);
+    const double margin = usualMargin * slowChangeUpTo (10, share, Trait::grossMargin, report);
     const double lowest = std::max (2.0, operatingMargin + 2), highest = 93;
     return roundToHundredths (std::clamp (margin, lowest, highest));
 }
