@@ -167,15 +167,15 @@ DailySums BlockDays::sumUpDays (int block, int first, int last, int presentDay, 
     const auto& companies = directory.memberShares (block);
     const double valueOfAll = usualValueOf (block);
     DailySums total (first, last);
-    std::vector<DailySums> groups (companies.size() / groupSize + 1, total);
-    runInParallel (groups.size(), [&] (size_t group)
+    std::vector<DailySums> sumsOfGroups (companies.size() / groupSize + 1, total);
+    runInParallel (sumsOfGroups.size(), [&] (size_t group)
     {
         const size_t end = std::min (companies.size(), (group + 1) * groupSize);
         for (size_t i = group * groupSize; i < end; ++i)
-            addCompany (groups[group], model, shareOf (companies[i]), valueOfAll, presentDay, content);
+            addCompany (sumsOfGroups[group], model, shareOf (companies[i]), valueOfAll, presentDay, content);
     });
-    for (const auto& group : groups)
-        total += group;
+    for (const auto& sums : sumsOfGroups)
+        total += sums;
     return total;
 }
 
@@ -516,7 +516,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
 {
     std::lock_guard lock (state.historyMutex);
     const int dayOfPreviousClose = std::max (earliestDay, first - 1);
-    if (! state.isHistoryOf (presentDay, shareDays.manualTradeCount()))
+    if (! state.hasHistoryOf (presentDay, shareDays.manualTradeCount()))
     {
         state.history = makeDays (block, dayOfPreviousClose, presentDay - 1, presentDay);
         state.presentDayOfHistory = presentDay;
@@ -528,11 +528,11 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
     return { days.begin(), days.end() };
 }
 
-// Replaces the newest days in the history by complete ones, unless it has been made anew since.
+// Replaces the newest days in the history by complete ones, unless these are out of date.
 void BlockDays::State::keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
-    if (isHistoryOf (presentDay, manualTradeCount) && history.size() >= days.size())
+    if (hasHistoryOf (presentDay, manualTradeCount) && history.size() >= days.size())
         std::ranges::copy_backward (days, history.end());
 }
 

@@ -573,7 +573,7 @@ static std::vector<Purchase> addUpByShare (const std::vector<Purchase>& purchase
     return sums;
 }
 
-// Of earlier purchases, only those by buyers with success in the medium term count. Removes the others.
+// Removes purchases before the newest day, except those by buyers with success in the medium term. Success in the short term is outdated.
 static void removeOutdated (std::vector<Purchase>& purchases, int64_t newestDay)
 {
     std::erase_if (purchases, [&] (const Purchase& purchase) { return purchase.day != newestDay && ! purchase.meetsSecondCondition; });
@@ -594,7 +594,7 @@ std::vector<Purchase> Buyers::pool (Buyer kind, int64_t time) const
     return addUpByShare (latestPurchases, newestDay);
 }
 
-// What northbound investors bought is published on the next day.
+// What northbound investors (who buy through Hong Kong) bought is published on the next day.
 static bool isNorthboundTradeKnown (const DayBar& bar, int64_t time) { return bar.traded && bar.day > 0 && bar.day < tradingDayNumber (time); }
 
 // Who bought a share on a day, as far as it is known at `time`: a sum of flags.
