@@ -516,7 +516,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
 {
     std::lock_guard lock (state.historyMutex);
     const int dayOfPreviousClose = std::max (earliestDay, first - 1);
-    if (! state.hasHistoryOf (presentDay, shareDays.manualTradeCount()))
+    if (! state.hasHistory (presentDay, shareDays.manualTradeCount()))
     {
         state.history = makeDays (block, dayOfPreviousClose, presentDay - 1, presentDay);
         state.presentDayOfHistory = presentDay;
@@ -532,7 +532,7 @@ std::vector<BlockDay> BlockDays::historyFrom (State& state, int block, int first
 void BlockDays::State::keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount)
 {
     std::lock_guard lock (historyMutex);
-    if (hasHistoryOf (presentDay, manualTradeCount) && history.size() >= days.size())
+    if (hasHistory (presentDay, manualTradeCount) && history.size() >= days.size())
         std::ranges::copy_backward (days, history.end());
 }
 

@@ -97,7 +97,7 @@ struct BlockDays::State
     int presentDayOfHistory = -1;         // days before it are in `history`
     unsigned manualTradesInHistory = 0;
     std::vector<BlockDay> history;
-    bool hasHistoryOf (int today, unsigned count) const { return ! history.empty() && presentDayOfHistory == today && manualTradesInHistory == count; }
+    bool hasHistory (int today, unsigned count) const { return ! history.empty() && presentDayOfHistory == today && manualTradesInHistory == count; }
     void keepDays (const std::vector<BlockDay>& days, int presentDay, unsigned manualTradeCount);
 };
 } // namespace market
