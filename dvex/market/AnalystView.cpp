@@ -35,12 +35,13 @@ static std::vector<Period> quartersOf (const std::vector<Report>& reports)
     return quarters;
 }
 
+// The results of the last three years. Only the report on a fourth quarter covers a whole year.
 static std::vector<Period> yearsOf (const std::vector<Report>& reports)
 {
     std::vector<Period> years;
-    for (size_t i = 0; i < quartersCompared; ++i)
-        if (reports[i].quarter == 4)
-            years.push_back (yearToDateOf (reports[i]));
+    for (const auto& report : std::span (reports).first (quartersCompared))
+        if (report.quarter == 4)
+            years.push_back (yearToDateOf (report));
     return years;
 }
 
@@ -52,34 +53,35 @@ AnalystView::AnalystView (const Exchange& itsExchange, const std::string& itsCod
     if (newestFirst.size() < reportsNeeded)
         return;
     reports = std::move (newestFirst);
-    const auto &latestReport = reports[0], &previousReport = reports[1];
     const auto& yearlyReport = *std::ranges::find (reports, 4, &Report::quarter);        // the fourth quarter's covers the whole year
-    yearToDate = yearToDateOf (latestReport);
-    quarter = lastQuarterOf (latestReport, previousReport);
+    yearToDate = yearToDateOf (latest());
+    quarter = lastQuarterOf (latest(), reports[1]);
     periods = isYear() ? yearsOf (reports) : quartersOf (reports);
     wholeYear = yearToDateOf (yearlyReport);
     wholeYearNumber = yearlyReport.year;
     expected = findExpected (yearlyReport);
 }
 
-// What analysts expect a company to earn in the year after its last yearly report. After a loss, only an expected profit counts.
-std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
+// Whether a forecast builds on this yearly report, and doesn't expect a loss after a loss.
+static bool isUsefulAfter (const Report& yearlyReport, const YearFigures& forecast)
 {
-    std::vector<double> profits;                         // the newest forecast comes last
-    for (const auto& forecast : exchange.figures().forecasts (code))
-    {
-        const bool isForNextYear = yearOf (forecast.year) == lastYear.year;              // forecasts name the year before
-        const bool counts = lastYear.profitYearToDate > 0 || forecast.profit > 0;
-        if (isForNextYear && counts && forecast.published <= time)
-            profits.push_back (forecast.profit);
-    }
-    if (profits.empty())
-        return {};
-    const double formerForecast = profits.size() > 1 ? profits[profits.size() - 2] : 0;
-    return Expected { lastYear.year + 1, profits.back(), formerForecast, lastYear.profitYearToDate };
+    const bool buildsOnReport = yearOf (forecast.year) == yearlyReport.year;
+    const bool isLossAfterLoss = yearlyReport.profitYearToDate <= 0 && forecast.profit <= 0;
+    return buildsOnReport && ! isLossAfterLoss;
 }
 
-int64_t AnalystView::published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
+// Finds what analysts expect a company to earn in the year after its last yearly report, and what they expected before.
+std::optional<AnalystView::Expected> AnalystView::findExpected (const Report& lastYear) const
+{
+    std::vector<double> profits;
+    for (const auto& forecast : exchange.figures().forecasts (code))             // the latest one comes last
+        if (forecast.published <= time && isUsefulAfter (lastYear, forecast))
+            profits.push_back (forecast.profit);
+    if (profits.empty())
+        return {};
+    const double older = profits.size() > 1 ? profits[profits.size() - 2] : 0;
+    return Expected { .year = lastYear.year + 1, .profit = profits.back(), .formerForecast = older, .profitOfYearBefore = lastYear.profitYearToDate };
+}
 
 static std::vector<double> profitGrowthsOf (const std::vector<YearOnYear>& companies)
 {

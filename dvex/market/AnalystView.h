@@ -1,5 +1,4 @@
-// What an analyst knows of a company at some time: its newest results beside those of the year before, what it costs, what is expected of it,
-// and how others in its industry do. Numbers only, and the same ones whenever they are asked for.
+// What an analyst knows of a company at some time: its results, its price, what is expected of it, and how others in its industry do.
 #pragma once
 
 #include <optional>
@@ -37,9 +36,8 @@ public:
     const Report& latest() const { return reports.front(); }
     bool isYear() const { return latest().quarter == 4; }                        // the latest report is that of a year
     bool isWithinYear() const { return latest().quarter == 2 || latest().quarter == 3; }         // its latest quarter isn't the whole year so far
-    int64_t published() const;                           // of the latest report
-    // Newest first: quarters, or years where the latest report is that of a year.
-    std::vector<Period> periods;
+    int64_t published() const { return exchange.figures().publishedOn (code, latest().year, latest().quarter); }
+    std::vector<Period> periods;                         // newest first: quarters, or years where the latest report is that of a year
     Period yearToDate, quarter;                          // of its year up to the latest report; of its last quarter alone
     Period wholeYear;                                    // the newest one with a report
     int    wholeYearNumber = 0;
@@ -52,26 +50,21 @@ public:
         bool   changesSign() const { return (profit > 0) != (profitOfYearBefore > 0); }
         double growth() const { return changesSign() ? dvex::unknown : 100 * (profit / profitOfYearBefore - 1); }
     };
-    // What analysts expect of the first year without a report; none where a loss follows a loss.
-    std::optional<Expected> expected;
+    std::optional<Expected> expected;                    // of the first year without a report; none where a loss follows a loss
 
-    // Its industry in the same period, the company included. withGrowth: those that earned money a year before, too.
-    struct Peers { size_t withReport = 0, withProfit = 0, withGrowth = 0; double medianGrowth = 0; };
-    Peers peers() const;
+    struct Peers { size_t withReport = 0, withProfit = 0, withGrowth = 0; double medianGrowth = 0; };            // withGrowth: with two profits
+    Peers peers() const;                                 // its industry in the same period, the company included
 
     const Valuation& valuation() const;
     double medianPe() const;                             // of its industry; 0: none
     double percentAboveMedianPe() const { return 100 * (valuation().pe / medianPe() - 1); }      // below 0: the share is cheaper
     bool   isPeComparable() const { return valuation().pe > 0 && medianPe() > 0 && ! mixesProfitAndLoss(); }
-    // Profits and losses in the last four quarters: their sum says little.
-    bool   mixesProfitAndLoss() const { return (yearToDate.profit > 0) != (wholeYear.profit > 0); }
+    bool   mixesProfitAndLoss() const { return (yearToDate.profit > 0) != (wholeYear.profit > 0); }              // then their sum says little
 
     // The growth of the expected profit or, without a forecast, of the profit so far. Between a profit and a loss it isn't known, and not rated.
     double ratedGrowth() const { return expected ? expected->growth() : yearToDate.growth(); }
     Rating rating() const;
-    int    growthPoints() const;                         // what the rating adds up
-    int    pricePoints() const;
-    int    latestPoints() const;
+    int    growthPoints() const, pricePoints() const, latestPoints() const;      // what the rating adds up
     const v1::stBlock* industry = nullptr;
 
 private:

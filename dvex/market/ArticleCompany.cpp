@@ -24,7 +24,7 @@ constexpr BusinessException businessExceptions[] {
 };
 
 // What companies decide or run into, in turn. The sum of money is a part of last year's income, in percent; 0: no sum is told.
-struct MadeUpNews { Mark mark; unsigned businesses; double least, most; bool isHarmful = false; };
+struct MadeUpNews { Mark mark; unsigned businesses; double leastPercentOfIncome, mostPercentOfIncome; bool isHarmful = false; };
 constexpr MadeUpNews allMadeUpNews[] {
     { "order", factory | building | power | transport, 2, 12 },
     { "purchase", anyButFinance, 3, 15 },
@@ -91,19 +91,19 @@ Run newestRun (const std::vector<double>& values)
     return { .days = days, .isRise = rises > 0, .valueBefore = values[last - days], .valueNow = values[last] };
 }
 
+bool isNarrowTheme (const v1::stBlock& sector) { return sector.kind == blockKinds::theme && sector.members.size() < membersOfBroadSector; }
+
 // The first three themes that a share belongs to: "甲、乙、丙". Themes with hundreds of members say little of a company, and are left out.
 std::string themesOf (const Exchange& exchange, const std::string& code)
 {
     std::string themes;
     int named = 0;
-    for (const auto* block : exchange.sectorsOf (code))
+    for (const auto* sector : exchange.sectorsOf (code))
     {
-        if (block->kind != blockKinds::theme || block->members.size() >= membersOfBroadSector)
+        if (named == 3 || ! isNarrowTheme (*sector))
             continue;
-        addToList (themes, block->name);
+        addToList (themes, sector->name);
         ++named;
-        if (named == 3)
-            break;
     }
     return themes;
 }
@@ -208,16 +208,16 @@ void Reporter::describeProfitGrowth (const YearFigures& newest, const YearFigure
     setFlag ("marginDown", margin < formerMargin - 0.2);
 }
 
-// Finds news on a company: a new report, who buys its share, or else something that the company has decided or run into.
+// Finds news on a company: a new report, who buys its share, or what the company has decided or run into.
 void Reporter::findNews()
 {
     setFlag ("companyNews");
     lookUpYearlyResults();
-    if (mustHaveNews() && isYearlyReportNew())
-        return setFlag ("results");
-    if (! isAboutInvestors())
-        return makeUpNews();
-    if (! describeInvestors() && mustHaveNews())
+    if (isAboutNewReport())
+        setFlag ("results");
+    else if (isAboutInvestors())
+        describeInvestors();
+    else
         makeUpNews();
 }
 
@@ -234,17 +234,18 @@ void Reporter::makeUpAnnouncement()
 void Reporter::makeUpNews()
 {
     const auto possible = newsThatFits (businesses(), exchange.isReal (security.code));
-    const auto& news = possible[numberOfStory (security, today, kind) % possible.size()];
+    const auto& news = takeTurn (possible, numberOfStory (security, today, kind));
     setFlag (news.mark);
     makeUpFigures();
-    if (news.most > 0 && ! yearlyResults.empty())
-        makeUpSumOfMoney (news.least + (news.most - news.least) * randomFraction (Choice::sumOfMoney));
+    if (news.mostPercentOfIncome > 0 && ! yearlyResults.empty())
+        makeUpSumOfMoney (news.leastPercentOfIncome, news.mostPercentOfIncome);
 }
 
 // Makes up how much money a piece of news is about: a part of the company's income in the last year.
-void Reporter::makeUpSumOfMoney (double percentOfIncome)
+void Reporter::makeUpSumOfMoney (double leastPercent, double mostPercent)
 {
     const double income = yearlyResults.back().income;
+    const double percentOfIncome = leastPercent + (mostPercent - leastPercent) * randomFraction (Choice::sumOfMoney);
     double money = income * percentOfIncome / 100;
     if (hasFlag ("placement"))                           // a sale of new shares
         money = std::min (money, mostRaisedByNewShares());
@@ -271,11 +272,13 @@ double Reporter::mostRaisedByNewShares() const
     return companyValue > 0 ? companyValue * (0.1 + 0.15 * randomFraction (Choice::placement)) : std::numeric_limits<double>::max();
 }
 
-// Finds who has bought or sold the share for days on end: northbound investors, or else investors who borrow money. False: nobody has.
-bool Reporter::describeInvestors()
+// Finds which investors have bought or sold the share for days on end. If there are none, but there must be news, other news is made up.
+void Reporter::describeInvestors()
 {
     const auto lastPublishedDay = midnightOf (presentAt (article.time).day - 1);         // the figures of a day are published on the next morning
-    return describeNorthbound (lastPublishedDay) || describeMarginBuyers (lastPublishedDay);
+    const bool areThereAny = describeNorthbound (lastPublishedDay) || describeMarginBuyers (lastPublishedDay);
+    if (! areThereAny && mustHaveNews())
+        makeUpNews();
 }
 
 // Finds whether northbound investors, who buy through Hong Kong, have bought or sold the share for at least five days in a row.
@@ -289,8 +292,7 @@ bool Reporter::describeNorthbound (int64_t lastDay)
     if (run.days < fewestDaysOfRun)
         return false;
     setFlag ("northbound");
-    setFlag ("buying", run.isRise);
-    setFlag ("selling", ! run.isRise);
+    setFlag (run.isRise ? Mark ("buying") : Mark ("selling"));
     setText ("days", std::to_string (run.days));
     setText ("until", dayText (lastDay));
     setText ("held", percentText (run.valueNow));
@@ -301,10 +303,9 @@ bool Reporter::describeNorthbound (int64_t lastDay)
 // How much money investors owed on each day because they had borrowed it to buy the share.
 std::vector<double> Reporter::marginLoans (int64_t lastDay) const
 {
-    constexpr int daysCompared = 60;
     const int daysSince = tradingDayNumber (exchange.now()) - tradingDayNumber (lastDay);
     std::vector<double> loans;
-    for (const auto& margin : exchange.figures().marginTrading (security.code, daysCompared + daysSince))
+    for (const auto& margin : exchange.figures().marginTrading (security.code, 60 + daysSince))
         if (margin.day <= lastDay)
             loans.push_back (margin.balance);
     return loans;
@@ -317,8 +318,7 @@ bool Reporter::describeMarginBuyers (int64_t lastDay)
     if (run.days < fewestDaysOfRun)
         return false;
     setFlag ("margin");
-    setFlag ("buying", run.isRise);
-    setFlag ("selling", ! run.isRise);
+    setFlag (run.isRise ? Mark ("buying") : Mark ("selling"));
     setText ("days", std::to_string (run.days));
     setText ("balance", moneyText (run.valueNow));
     setText ("balanceMove", percentText (100 * (run.valueNow / run.valueBefore - 1)));

@@ -158,8 +158,7 @@ struct EventPlan
         const auto& buyers = exchange.buyers();
         auto trades = code.empty() ? buyers.executiveTrades (firstDay, end) : buyers.executiveTradesOf (code, firstDay, end);
         const auto areOfSameDay = [] (const ExecutiveTrade& a, const ExecutiveTrade& b) { return a.code == b.code && a.day == b.day; };
-        const auto repeated = std::ranges::unique (trades, areOfSameDay);
-        trades.erase (repeated.begin(), repeated.end());
+        trades.erase (std::unique (trades.begin(), trades.end(), areOfSameDay), trades.end());
         return trades;
     }
 
@@ -199,8 +198,6 @@ std::optional<CompanyEvent> Reporter::findEvent (CompanyEvent::Kind wanted, int6
     const auto event = std::ranges::find (events, wanted, &CompanyEvent::kind);
     return event == events.end() ? std::nullopt : std::optional (*event);
 }
-
-v1::Dyna Reporter::quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { security.code }, day)[0]; }
 
 static Exhibit::Cell growthCell (double now, double yearBefore)
 {
@@ -315,18 +312,23 @@ void Reporter::describePreview()
 // The step to which a sum of money is rounded so that two digits stay: 10 million for 123 million.
 static double stepOfTwoDigits (double money) { return std::pow (10, std::floor (std::log10 (std::max (money, 1e6))) - 1); }
 
-// Makes up between which sums a company expects its profit or loss: up to a tenth below and above the real one.
+// Makes up between which round sums of money a company expects its profit or loss. The real one lies between them.
 void Reporter::describeRangeOfProfit (double profit, double profitYearBefore)
 {
     const double size = std::abs (profit), step = stepOfTwoDigits (size);
-    const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));
-    const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));
+    const double exactLow = size * (0.96 - 0.05 * randomFraction (Choice::previewLow));          // 4% to 9% less
+    const double exactHigh = size * (1.04 + 0.05 * randomFraction (Choice::previewHigh));        // 4% to 9% more
     const double low = std::floor (exactLow / step) * step, high = std::ceil (exactHigh / step) * step;
     setText ("low", moneyText (low));
     setText ("high", moneyText (high));
     setText ("profitBefore", (profitYearBefore > 0 ? "净利润" : "净亏损") + moneyText (profitYearBefore));
-    if (profit <= 0 || profitYearBefore <= 0)
-        return;
+    if (profit > 0 && profitYearBefore > 0)
+        describeRangeOfChange (low, high, profitYearBefore);
+}
+
+// Describes by how many percent, at least and at most, a profit differs from the year before if it lies between two sums of money.
+void Reporter::describeRangeOfChange (double low, double high, double profitYearBefore)
+{
     const double changeToLow = std::abs (100 * (low / profitYearBefore - 1)), changeToHigh = std::abs (100 * (high / profitYearBefore - 1));
     setText ("least", fixedText (std::min (changeToLow, changeToHigh), 0) + "%");
     setText ("most", fixedText (std::max (changeToLow, changeToHigh), 0) + "%");
@@ -407,19 +409,18 @@ void Reporter::describeSuspension()
     if (! event)
         return;
     const auto firstDay = isOver ? tradingDaysBefore (today, event->daysSuspended) : today;
-    setFlag ("halts", ! isOver);
-    setFlag ("resumes", isOver);
+    setFlag (isOver ? Mark ("resumes") : Mark ("halts"));
     setFlag ("planFailed", isOver && hasPlanFailed (security.code, firstDay));
     describeStopOfTrade (firstDay, event->daysSuspended);
 }
 
-// How far a share must move away from the index within some days until its company has to explain that.
+// How far a share must move away from the index until its company has to explain that. It depends on how far the price may move in a day.
 static const char* thresholdOfSwing (const v1::ObjInfo& share)
 {
-    const double percentPerDay = 100 * share.limit;      // by which the price may move in a day
-    if (percentPerDay > 15)
-        return "30%";
-    return percentPerDay < 7 ? "12%" : "20%";
+    const auto mostPercentPerDay = std::lround (100 * share.limit);
+    if (mostPercentPerDay == 5)
+        return "12%";
+    return mostPercentPerDay == 20 ? "30%" : "20%";
 }
 
 // Announces that a share has moved far away from the index within two or three days. The company must then say what it knows of the reason.

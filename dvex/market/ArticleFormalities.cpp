@@ -9,8 +9,9 @@ namespace market
 {
 namespace
 {
+constexpr Mark suitsAnyCompany = "directorResigns";
 // What companies announce in turn. Where a notice doesn't suit a company's business, another one takes its place: a bank gives no guarantees.
-struct Notice { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = "directorResigns"; };
+struct Notice { Mark mark; unsigned unfitBusinesses = 0; Mark substitute = suitsAnyCompany; };
 constexpr Notice notices[] {
     { "meeting" }, { "pledge" }, { "subsidy", finance }, { "guarantee", finance, "accountingRules" }, { "boardMeeting" },
     { "cashInvestment", finance, "registration" }, { "saleByShareholder" }, { "patent", finance | retail | transport | ordinary, "pledge" },
@@ -22,21 +23,24 @@ bool suits (const Notice& notice, unsigned businesses) { return (notice.unfitBus
 double roundedTo (double step, double money) { return std::max (1.0, std::round (money / step)) * step; }
 } // namespace
 
-// Whether the sum of money in a notice can be made up. It is a part of the company's income or profit in the last year.
-static bool canMakeUpSumIn (Mark notice, const YearFigures& lastYear)
+// Whether a company had the income or the profit of which a notice tells a part. Most notices tell of neither.
+static bool hasMoneyFor (Mark notice, const YearFigures& lastYear)
 {
     if (notice == "cashInvestment")
         return lastYear.income > 0;
-    return notice != "subsidy" || lastYear.profit > 0;
+    if (notice == "subsidy")
+        return lastYear.profit > 0;
+    return true;
 }
 
 // Chooses an ordinary notice that suits the company, such as an invitation to a meeting.
 Mark Reporter::chooseNotice() const
 {
-    const auto& next = notices[numberOfFormality (security, today) % std::size (notices)];
-    if (! canMakeUpSumIn (next.mark, yearlyResults.empty() ? YearFigures() : yearlyResults.back()))
-        return "directorResigns";
-    return suits (next, businesses()) ? next.mark : next.substitute;
+    const auto& notice = takeTurn (notices, numberOfFormality (security, today));
+    const auto lastYear = yearlyResults.empty() ? YearFigures() : yearlyResults.back();
+    if (! hasMoneyFor (notice.mark, lastYear))
+        return suitsAnyCompany;
+    return suits (notice, businesses()) ? notice.mark : notice.substitute;
 }
 
 // Makes up a notice of a company: that it has bought some of its own shares, or else something ordinary such as a patent.
@@ -66,25 +70,24 @@ void Reporter::makeUpFiguresOf (Mark notice)
             (this->*writer.makeUpFigures)();
 }
 
-void Reporter::describePatents() { setText ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
-
 // Makes up that a large shareholder is going to sell a part of the company: 0.5%, 1%, 1.5% or 2%.
 void Reporter::describeSaleByShareholder()
 {
     const double percentSold = 0.5 + 0.5 * std::floor (4 * randomFraction (Choice::percentSold));
-    constexpr double mostInAuctions = 1;                 // percent within three months; what is more must be sold in large blocks
     setText ("partForSale", fixedText (percentSold, 1) + "%");
-    setFlag ("inBlocks", percentSold > mostInAuctions);
+    setFlag ("inBlocks", percentSold > 1);               // more than 1% can't be sold in auctions
 }
 
-// What a meeting of shareholders is called: "2025年年度股东大会" if it is the yearly one, which is held by June, or else "2026年第二次临时股东大会".
+// Names a meeting of shareholders by its date: the yearly one by June, once last year is reported, or else the first, second or third special one.
 static std::string nameOfMeeting (int64_t date, int lastReportedYear)
 {
-    const int year = yearOf (date), month = monthOfYear (date);
-    if (month <= 6 && lastReportedYear == year - 1)
-        return std::to_string (year - 1) + "年年度股东大会";
-    constexpr const char* numberByQuarter[] { "一", "一", "二", "三" };
-    return std::to_string (year) + "年第" + numberByQuarter[(month - 1) / 3] + "次临时股东大会";
+    const int month = monthOfYear (date), lastYear = yearOf (date) - 1;
+    const auto thisYear = std::to_string (yearOf (date));
+    if (month > 9)
+        return thisYear + "年第三次临时股东大会";
+    if (month > 6)
+        return thisYear + "年第二次临时股东大会";
+    return lastReportedYear == lastYear ? std::to_string (lastYear) + "年年度股东大会" : thisYear + "年第一次临时股东大会";
 }
 
 // Makes up an invitation to a meeting of shareholders in three weeks.
@@ -107,11 +110,10 @@ void Reporter::describePledge()
     const double partOwned = 0.06 + 0.2 * randomFraction (Choice::pledgersShares);               // 6% to 26%
     const double tenThousandsPledged = std::floor (allShares * partPledged / 1e4);               // announced as "30万股"
     const double pledged = 1e4 * tenThousandsPledged;
-    const auto number = fixedText (tenThousandsPledged, 0) + "万股";
     const auto partOfOwned = percentText (100 * pledged / (allShares * partOwned)), partOfAll = percentText (100 * pledged / allShares);
     setText ("pledgedPart", partOfAll);
     addExhibit ("pledge", { .columns = { "股东", "质押股数", "占其所持", "占总股本", "用途" },
-                            .rows = { textRow ({ "持股5%以上股东", number, partOfOwned, partOfAll, "自身资金需求" }) } });
+                            .rows = { textRow ({ "持股5%以上股东", fixedText (tenThousandsPledged, 0) + "万股", partOfOwned, partOfAll, "自身资金需求" }) } });
 }
 
 // Makes up that a company has renewed its entry in the public register, and shows the entry in a table.
@@ -161,8 +163,7 @@ void Reporter::describeSubsidy()
 // Makes up that a company has put spare cash into a bank for some months: between 1% and 5% of the last year's income.
 void Reporter::describeInvestment()
 {
-    const double partOfIncome = 0.01 + 0.04 * randomFraction (Choice::investment);
-    const double invested = roundedTo (1e7, yearlyResults.back().income * partOfIncome);
+    const double invested = roundedTo (1e7, yearlyResults.back().income * (0.01 + 0.04 * randomFraction (Choice::investment)));
     const std::string duration = randomFraction (Choice::investmentTime) < 0.5 ? "91天" : "182天";        // three months, or six
     const auto yield = fixedText (1.6 + 0.8 * randomFraction (Choice::investmentYield), 2) + "%";
     setText ("invested", moneyText (invested));
@@ -211,23 +212,25 @@ static double costOf (double shares, std::span<const v1::HisQuote> days)
     return shares * sumOfPrices / static_cast<double> (days.size());
 }
 
-// Makes up how many of its own shares the company bought in a month: some thousandths of all shares that it had then.
-double Reporter::sharesBoughtIn (int month, double allSharesNow, double tradableSharesNow) const
+// Finds how many shares a company had in an earlier month: all its shares have increased in number as much as those that can be traded.
+double Reporter::allSharesIn (int month, double allSharesNow, double tradableSharesNow) const
+{
+    return allSharesNow * exchange.circulatingSharesOn (security.code, firstDayOfMonth (month)) / tradableSharesNow;
+}
+
+// Makes up how many of its own shares a company bought in a month: between 0.08% and 0.28% of all its shares, in whole hundreds.
+static double sharesBoughtIn (int month, const std::string& company, double allShares)
 {
     constexpr uint64_t buybacks = 0xb4b;                 // gives them random numbers of their own
-    constexpr double sharesPerLot = 100;                 // only whole lots can be bought
-    const double tradableSharesThen = exchange.circulatingSharesOn (security.code, firstDayOfMonth (month));
-    const double allSharesThen = allSharesNow * tradableSharesThen / tradableSharesNow;
-    const auto bits = randomBits (hashText (security.code), static_cast<uint64_t> (month), buybacks);
-    return sharesPerLot * std::floor (allSharesThen * (0.0008 + 0.002 * market::randomFraction (bits)) / sharesPerLot);
+    const double partBought = 0.0008 + 0.002 * randomFraction (hashText (company), static_cast<uint64_t> (month), buybacks);
+    return 100 * std::floor (allShares * partBought / 100);
 }
 
 // Makes up how many of its own shares a company has bought in the last months, and what it paid for them.
 void Reporter::describeBuyback (int months)
 {
     setFlag ("buyback");
-    const int thisMonth = monthNumber (today);
-    const auto start = firstDayOfMonth (thisMonth - months), end = firstDayOfMonth (thisMonth);
+    const auto start = firstDayOfMonth (monthNumber (today) - months), end = firstDayOfMonth (monthNumber (today));
     constexpr size_t mostTradingDaysOfMonth = 23;
     auto days = exchange.dayBars (security.code, mostTradingDaysOfMonth * static_cast<size_t> (months), end);
     std::erase_if (days, [&] (const v1::HisQuote& day) { return day.time < start || day.volume <= 0; });
@@ -245,13 +248,13 @@ void Reporter::describeBuyback (int months)
 void Reporter::describeSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares)
 {
     double sharesBought = 0, moneyPaid = 0;
-    const int thisMonth = monthNumber (today);
-    for (int month = thisMonth - months; month < thisMonth; ++month)
+    for (int month = monthNumber (today) - months; month < monthNumber (today); ++month)
     {
         const auto daysWithTrade = daysOfMonth (days, month);
         if (daysWithTrade.empty())
             continue;
-        const double bought = sharesBoughtIn (month, allShares, tradableShares);
+        const double allSharesThen = allSharesIn (month, allShares, tradableShares);
+        const double bought = sharesBoughtIn (month, security.code, allSharesThen);
         sharesBought += bought;
         moneyPaid += costOf (bought, daysWithTrade);
     }

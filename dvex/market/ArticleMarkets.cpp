@@ -164,9 +164,8 @@ Exhibit Reporter::tableOfRisers() const
 // The table of the shares that fell most or, where none fell, of those that rose least.
 Exhibit Reporter::tableOfFallers() const
 {
-    const std::span strongestFirst (members);
     const auto fallers = std::ranges::count_if (members, falls);
-    auto weakest = pricesAndAmountsOf (codesOf (strongestFirst.last (lengthOfTable (fallers, members.size()))));
+    auto weakest = pricesAndAmountsOf (codesOf (std::span (members).last (lengthOfTable (fallers, members.size()))));
     std::ranges::reverse (weakest);
     return tableOf (fallers > 0 ? "跌幅居前" : "涨幅较小", weakest);
 }

@@ -20,6 +20,7 @@ std::string fullDayText (int64_t time);                  // "2026年5月10日"
 std::string clockText (int64_t time);                    // "10:30"
 std::string industryText (const std::string& industry);  // "银行业", "中药行业"
 void addToList (std::string& list, const std::string& item);             // "甲" becomes "甲、乙"
+const auto& takeTurn (const auto& list, uint64_t number) { return list[number % std::size (list)]; }     // after the last item, the first one follows
 
 Exhibit::Row  textRow (const std::vector<std::string>& texts);
 Exhibit::Cell changeCell (double percent);
@@ -103,15 +104,15 @@ private:
     void makeUpAnnouncement();
     void makeUpNews();
     void makeUpFigures();
-    void makeUpSumOfMoney (double percentOfIncome);
+    void makeUpSumOfMoney (double leastPercent, double mostPercent);
     double mostRaisedByNewShares() const;
-    bool describeInvestors();
+    void describeInvestors();
     bool describeNorthbound (int64_t lastDay);
     bool describeMarginBuyers (int64_t lastDay);
     std::vector<double> marginLoans (int64_t lastDay) const;
     void lookUpYearlyResults();
     bool areYearlyResultsKnown() const { return yearlyResults.size() >= 2; }             // also those of the year before, to compare them
-    bool isYearlyReportNew() const { return areYearlyResultsKnown() && yearlyResults.back().published > today - 7 * secondsPerDay; }
+    bool isAboutNewReport() const { return mustHaveNews() && areYearlyResultsKnown() && yearlyResults.back().published > today - 7 * secondsPerDay; }
     int  lastReportedYear() const { return yearlyResults.empty() ? 0 : yearOf (yearlyResults.back().year); }
     void describeGrowth (const std::string& period, const YearFigures& newest, const YearFigures& yearBefore);
     void describeProfitGrowth (const YearFigures& newest, const YearFigures& yearBefore);
@@ -127,6 +128,7 @@ private:
     void describeBalance (const v1::Financial& report);
     void describePreview();
     void describeRangeOfProfit (double profit, double profitYearBefore);
+    void describeRangeOfChange (double low, double high, double profitYearBefore);
     void describeDividend();
     void describeCashAndYield (double cashPerShare, Exhibit& table);
     void describeSuspension();
@@ -138,12 +140,12 @@ private:
     void describeTradesOfExecutives (const std::vector<ExecutiveTrade>& trades);
     void describePlannedSale();
     void describeListing();
-    v1::Dyna quoteOn (int64_t day) const;                // of the share, at the end of that day
+    v1::Dyna quoteOn (int64_t day) const { return exchange.quotesOn (std::vector { security.code }, day)[0]; }           // at the end of that day
     // other announcements
     void makeUpNotice();
     void makeUpFiguresOf (Mark notice);
     Mark chooseNotice() const;
-    void describePatents();
+    void describePatents() { setText ("patents", std::to_string (2 + static_cast<int> (9 * randomFraction (Choice::patents)))); }
     void describeSaleByShareholder();
     void describeSubsidy();
     void describeInvestment();
@@ -155,7 +157,7 @@ private:
     double allSharesBefore (int64_t day) const;
     void describeBuyback (int months);
     void describeSharesBought (int months, std::span<const v1::HisQuote> days, double allShares, double tradableShares);
-    double sharesBoughtIn (int month, double allSharesNow, double tradableSharesNow) const;
+    double allSharesIn (int month, double allSharesNow, double tradableSharesNow) const;
     // sectors and indices
     void describeClosedSector();
     void describeMembers();
