@@ -14,17 +14,21 @@ namespace
 using Minutes = std::array<Minute, tradingMinutesPerDay>;
 constexpr int openingAuction = 0, firstOfAfternoon = 121, closingAuction = lastMinute;
 constexpr bool isPauseBeforeClosing (int minute) { return minute >= closingAuction - 2 && minute < closingAuction; }
-struct Point { int time; double height; };
-double heightBetween (Point a, Point b, int time) { return a.height + (b.height - a.height) * (time - a.time) / (b.time - a.time); }
+int higherOfOpenAndClose (const DayBar& bar) { return std::max (bar.open, bar.close); }
+int lowerOfOpenAndClose (const DayBar& bar) { return std::min (bar.open, bar.close); }
+double nearHigh (const DayBar& bar) { return higherOfOpenAndClose (bar) + 0.4 * (bar.high - higherOfOpenAndClose (bar)); }
+double nearLow (const DayBar& bar) { return lowerOfOpenAndClose (bar) - 0.4 * (lowerOfOpenAndClose (bar) - bar.low); }
 bool closesAtLimit (const DayBar& bar) { return bar.close == bar.upperLimit || bar.close == bar.lowerLimit; }
 int roundIntoRange (const DayBar& bar, double price) { return std::clamp (static_cast<int> (std::floor (price + 0.5)), bar.low, bar.high); }
-double bounceIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
+double reflectIntoRange (double price, double low, double high) { return std::clamp (2 * std::clamp (price, low, high) - price, low, high); }
 double stretchFor (int wantedHeight, double height) { return height > 0 ? std::clamp (wantedHeight / height, 0.5, 2.5) : 1; }
 double heightOfArc (int minute, int duration, double highest) { return highest * 4 / (duration * duration) * minute * (duration - minute); }
 void setRange (int firstPrice, Minute& m) { m.high = std::max (firstPrice, m.last); m.low = std::min (firstPrice, m.last); }
 void setOnlyPrice (int price, Minute& minute) { minute.last = minute.high = minute.low = price; }
+Minute minuteWithoutTrade (int price) { return { .last = price, .high = price, .low = price }; }
+int within20Percent (int price, int64_t other) { return static_cast<int> (std::clamp<int64_t> (other, price * 4 / 5, price * 6 / 5)); }
 int64_t nearestPossibleAmount (int64_t amount, const Minute& m) { return std::clamp (amount, leastAmount (m), mostAmount (m)); }
-int64_t possibleChange (const Minute& m, int64_t missingMoney) { return (missingMoney > 0 ? mostAmount (m) : leastAmount (m)) - m.amount; }
+int64_t possibleChange (const Minute& m, bool isGrowing) { return (isGrowing ? mostAmount (m) : leastAmount (m)) - m.amount; }
 std::span<Minute> withoutAuctions (Minutes& minutes) { return std::span (minutes).subspan (1, lastMinute - 1); }
 bool isBusy (const Minute& minute) { return minute.lots >= fewLots; }
 bool staysAtLimit (const DayBar& bar, const Minute& m) { return closesAtLimit (bar) && m.high == bar.close && m.low == bar.close; }
@@ -63,8 +67,9 @@ struct FirstHour
     const uint64_t seed;
     const bool dayReachesLimit = bar.high == bar.upperLimit;
     const bool startsUpwards = dayReachesLimit || (seed >> 40 & 1) != 0;
-    const int firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12, end = secondTurn + 14;         // minutes
+    const double firstTurn = 9 + upTo255 (20) % 12, secondTurn = firstTurn + 16 + upTo255 (30) % 12, end = secondTurn + 14;      // minutes
     const double partOfWayUp = 0.88 + 0.18 * upTo255 (41) / 256, partOfWayDown = 0.88 + 0.18 * upTo255 (49) / 256;
+    const bool reachesHigh = partOfWayUp >= 1, reachesLow = partOfWayDown >= 1, isLowNext = (seed >> 57 & 1) == 0;
     const double wayUp = dayReachesLimit ? 1.4 * (bar.high - bar.low) : partOfWayUp * (bar.high - bar.open);
     const double wayDown = dayReachesLimit ? wayUp : partOfWayDown * (bar.open - bar.low);
     int upTo255 (int firstBit) const { return static_cast<int> (seed >> firstBit & 0xff); }
@@ -72,12 +77,11 @@ struct FirstHour
     // A wave that rises from 0 to 1, falls to -1 and comes back to 0.
     double waveAt (int minute) const
     {
-        const Point beginning { 0, 0 }, top { firstTurn, 1 }, bottom { secondTurn, -1 }, ending { end, 0 };
-        if (minute < top.time)
-            return heightBetween (beginning, top, minute);
-        if (minute < bottom.time)
-            return heightBetween (top, bottom, minute);
-        return minute < ending.time ? heightBetween (ending, bottom, minute) : 0;
+        if (minute < firstTurn)
+            return minute / firstTurn;
+        if (minute < secondTurn)
+            return 1 - 2 * (minute - firstTurn) / (secondTurn - firstTurn);
+        return std::min (0.0, (minute - end) / (end - secondTurn));
     }
 
     // How far the wave moves the price up, or down if it is below 0.
@@ -87,34 +91,37 @@ struct FirstHour
         return wave > 0 ? wave * wayUp : wave * wayDown;
     }
 
-    // Makes a random movement of the price smaller, so that the wave stands out.
-    double calm (double movement, double latestStep, int minute) const
+    // Makes a random movement of the price smaller: late in the day if it reaches the price limit, and otherwise early in the day.
+    double makeSmaller (double movement, double movementBefore, int minute) const
     {
         if (dayReachesLimit)
-            return movement * std::clamp (heightBetween ({ 90, 0 }, { 40, 1 }, minute), 0.5, 1.0);
-        const double part = std::clamp (heightBetween ({ 20, 0 }, { 70, 1 }, minute), 0.25, 0.8);
-        return movement * part + latestStep * (0.8 - part);
+            return movement * std::clamp ((90 - minute) / 50.0, 0.5, 1.0);
+        const double part = std::clamp ((minute - 20) / 50.0, 0.25, 0.8);
+        return movement * part + (movement - movementBefore) * (0.8 - part);
     }
 
-    // Adds the wave to the random movements of a day's price.
-    void addWaveTo (MinuteValues& movements) const
+    // Makes the random movements of a day's price smaller, and adds the large ones of the first hour.
+    void addTo (MinuteValues& movements) const
     {
         const auto random = movements;
         for (int m = 1; m < tradingMinutesPerDay; ++m)
-            movements[at (m)] = calm (random[at (m)], random[at (m)] - random[at (m - 1)], m) + movementAt (m);
+            movements[at (m)] = makeSmaller (random[at (m)], random[at (m - 1)], m) + movementAt (m);
     }
 };
 
 struct PricedMinute { double averagePrice; Minute* minute; };
 struct DayAverage { double price, volume; };
 struct Range { int least, most; };
+struct Extreme { int price; bool isReached; uint64_t random; };
+constexpr Range anyMinute { 4, 153 }, lateMorning { 62, 70 }, afternoon { 140, 160 };
 int randomUpTo (int most, uint64_t random) { return static_cast<int> (random % static_cast<uint64_t> (most + 1)); }
 int pickFrom (Range range, uint64_t random) { return range.least + randomUpTo (range.most - range.least, random); }
 int pickMostlySmall (Range range, double luck) { return range.least + static_cast<int> ((range.most - range.least) * luck * luck); }
 int upTo65535 (uint64_t random) { return static_cast<int> (random & 0xffff); }
-double upTo1 (uint64_t random) { return upTo65535 (random) / 65536.0; }
 double randomStep (uint64_t random) { return (upTo65535 (random) + upTo65535 (random >> 16) - 65535) / 27000.0; }
-double randomDeviation (uint64_t random) { return 2.6 * (upTo1 (random) - 0.5); }
+double randomActivity (uint64_t random) { return upTo65535 (random >> 32) / 65536.0; }
+double randomDeviation (uint64_t random) { return 2.6 * (upTo65535 (random >> 48) / 65536.0 - 0.5); }
+double heightOf (const MinuteValues& curve) { return std::max (1e-9, std::ranges::max (curve)) - std::min (-1e-9, std::ranges::min (curve)); }
 uint64_t randomBitsOfMinute (size_t minute, uint64_t seed) { return randomBits (seed + minute * 0x9e3779b97f4a7c15u); }
 } // namespace
 
@@ -125,7 +132,7 @@ struct DayPlan
     MinuteValues prices;                 // at the end of each minute, in price steps
     MinuteValues activity;               // how busy each minute is, from 0 to 1
     double highest, lowest;              // of all prices that a minute has had while the plan was made
-    void include (double price) { highest = std::max (highest, price); lowest = std::min (lowest, price); }
+    void updateHighestAndLowest (double price) { highest = std::max (highest, price); lowest = std::min (lowest, price); }
     int leavesLimit = 0, returnsToLimit = tradingMinutesPerDay;          // minutes; before and after, the share stands at its limit
     bool isAtLimit (size_t minute) const { return minute < at (leavesLimit) || minute >= at (returnsToLimit); }
 };
@@ -137,40 +144,39 @@ static constexpr std::array<double, tradingMinutesPerDay + 1> findVolumeBeforeEa
     return parts;
 }
 
-// Which part of a day's volume has usually been traded by a time of day. It is never 0.
+// Which part of a day's volume has usually been traded by a time of day: at least a thousandth.
 double usualPartOfVolume (Progress progress)
 {
     static constexpr auto volumeBefore = findVolumeBeforeEachMinute();
     if (progress >= wholeDay)
         return 1;
-    const double before = volumeBefore[at (progress.minute)], after = volumeBefore[at (progress.minute + 1)];
-    return std::max (1e-3, heightBetween ({ 0, before }, { slotsPerMinute, after }, progress.slots));
+    const double before = volumeBefore[at (progress.minute)], inMinute = volumeBefore[at (progress.minute + 1)] - before;
+    return std::max (0.001, before + inMinute * progress.slots / slotsPerMinute);
 }
 
-// Tilts and stretches the random movements of a price, so that they begin and end at 0 and nearly fill the day's price range.
+// Makes the random movements of a price begin and end at 0, and nearly fill the day's price range.
 static void fitMovements (const DayBar& bar, MinuteValues& movements)
 {
     const double start = movements.front(), risePerMinute = (movements.back() - start) / lastMinute;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
         movements[at (m)] -= start + risePerMinute * m;
-    const double tiny = 1e-9, highest = std::max (tiny, std::ranges::max (movements)), lowest = std::min (-tiny, std::ranges::min (movements));
-    const double stretch = 0.95 * (bar.high - bar.low) / (highest - lowest);
+    const double wantedHeight = 0.95 * (bar.high - bar.low), stretch = wantedHeight / heightOf (movements);
     for (auto& movement : movements)
         movement *= stretch;
 }
 
-// Makes up how busy the minutes of a day are, and how the price moves at random. It partly follows the market.
+// Makes up at random how busy the minutes of a day are, and how its price moves. It partly follows the market.
 static DayPlan drawMovements (uint64_t seed, const IntradayShape& market)
 {
     DayPlan plan;
-    double movement = 0;
+    double movementSinceOpen = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto random = randomBitsOfMinute (m, seed);
-        plan.activity[m] = upTo1 (random >> 32);
+        plan.activity[m] = randomActivity (random);
         if (m > 0)
-            movement += randomStep (random) * (0.5 + 1.2 * plan.activity[m]);
-        plan.movements[m] = movement + 0.8 * market[m] + randomDeviation (random >> 48);
+            movementSinceOpen += randomStep (random) * (0.5 + 1.2 * plan.activity[m]);
+        plan.movements[m] = movementSinceOpen + 0.8 * market[m] + randomDeviation (random);
     }
     return plan;
 }
@@ -178,61 +184,55 @@ static DayPlan drawMovements (uint64_t seed, const IntradayShape& market)
 // Leads the price of a simulated day to `target` and back, along an arc.
 static void leadTo (int target, uint64_t random, Range firstMinutes, DayPlan& plan)
 {
-    const int duration = pickFrom ({ 24, 73 }, random), firstMinute = pickFrom (firstMinutes, random >> 16);
-    const double distance = target - plan.prices[at (firstMinute + duration / 2)];
+    const int duration = pickFrom ({ 24, 73 }, random), firstMinute = pickFrom (firstMinutes, random >> 16), middle = firstMinute + duration / 2;
+    const double distance = target - plan.prices[at (middle)];
     for (int m = 0; m <= duration; ++m)
     {
         auto& price = plan.prices[at (firstMinute + m)];
         price += heightOfArc (m, duration, distance);
-        plan.include (price);
+        plan.updateHighestAndLowest (price);
     }
 }
-static void leadToHigh (const DayBar& bar, uint64_t seed, Range firstMinutes, DayPlan& plan) { leadTo (bar.high, seed >> 8, firstMinutes, plan); }
-static void leadToLow (const DayBar& bar, uint64_t seed, Range firstMinutes, DayPlan& plan) { leadTo (bar.low, seed >> 16, firstMinutes, plan); }
 
 // Leads the price of a simulated day to its highest and lowest price, unless it has already come near them.
 static void reachBothSides (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
-    constexpr Range anyTime { 4, 153 };
-    const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const double nearHigh = top + 0.4 * (bar.high - top), nearLow = bottom - 0.4 * (bottom - bar.low);
-    if (plan.highest < nearHigh)
-        leadToHigh (bar, seed, anyTime, plan);
-    if (plan.lowest > nearLow)
-        leadToLow (bar, seed, anyTime, plan);
+    if (plan.highest < nearHigh (bar))
+        leadTo (bar.high, seed >> 8, anyMinute, plan);
+    if (plan.lowest > nearLow (bar))
+        leadTo (bar.low, seed >> 16, anyMinute, plan);
 }
 
-// Leads the price of a lively day to its highest and lowest price, if the first hour didn't reach them.
+// Leads the price of a lively day to its highest and lowest price, if these weren't reached in the first hour.
 static void reachRestOfRange (const DayBar& bar, uint64_t seed, const FirstHour& firstHour, DayPlan& plan)
 {
-    constexpr Range inMorning { 62, 70 }, inAfternoon { 140, 160 };
-    const bool isHighMissing = firstHour.partOfWayUp < 1, isLowMissing = firstHour.partOfWayDown < 1, isHighFirst = (seed >> 57 & 1) != 0;
-    if (isHighMissing && isHighFirst)
-        leadToHigh (bar, seed, inMorning, plan);
-    if (isLowMissing)
-        leadToLow (bar, seed, isHighFirst ? inAfternoon : inMorning, plan);
-    if (isHighMissing && ! isHighFirst)
-        leadToHigh (bar, seed, inAfternoon, plan);
+    Extreme first { bar.high, firstHour.reachesHigh, seed >> 8 }, second { bar.low, firstHour.reachesLow, seed >> 16 };
+    if (firstHour.isLowNext)
+        std::swap (first, second);
+    if (! first.isReached)
+        leadTo (first.price, first.random, lateMorning, plan);
+    if (! second.isReached)
+        leadTo (second.price, second.random, afternoon, plan);
 }
 
-// Stretches the prices of a simulated day to the range between its lowest and highest price.
-static void fitIntoRange (const DayBar& bar, DayPlan& plan)
+// Makes the prices of a simulated day fill the range between its lowest and highest price.
+static void fillRange (const DayBar& bar, DayPlan& plan)
 {
-    const int top = std::max (bar.open, bar.close), bottom = std::min (bar.open, bar.close);
-    const double stretchAbove = stretchFor (bar.high - top, plan.highest - top);
-    const double stretchBelow = stretchFor (bottom - bar.low, bottom - plan.lowest);
+    const int upper = higherOfOpenAndClose (bar), lower = lowerOfOpenAndClose (bar);
+    const double stretchAbove = stretchFor (bar.high - upper, plan.highest - upper);
+    const double stretchBelow = stretchFor (lower - bar.low, lower - plan.lowest);
     for (auto& price : plan.prices)
     {
-        if (price > top)
-            price = top + (price - top) * stretchAbove;
-        else if (price < bottom)
-            price = bottom - (bottom - price) * stretchBelow;
-        price = bounceIntoRange (price, bar.low, bar.high);
+        if (price > upper)
+            price = upper + (price - upper) * stretchAbove;
+        else if (price < lower)
+            price = lower - (lower - price) * stretchBelow;
+        price = reflectIntoRange (price, bar.low, bar.high);
     }
 }
 
-// Copies a series of prices into fewer minutes by leaving some out. The price farthest from the day's price limit is always kept.
-static void squeeze (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
+// Copies a series of prices into fewer minutes by leaving some out, but never the one that is farthest from the day's price limit.
+static void shorten (std::span<const double> prices, int limit, std::span<double> fewerMinutes)
 {
     const size_t length = prices.size(), newLength = fewerMinutes.size();
     for (size_t m = 0; m < newLength; ++m)
@@ -249,13 +249,13 @@ static int firstMinuteAtLimit (int limit, const MinuteValues& prices)
     return static_cast<int> (std::find_if (prices.begin() + 1, prices.end(), isAtLimit) - prices.begin());
 }
 
-// Keeps a simulated share at its price limit, but for some minutes. In these, its price moves as it would have done in `movingMinutes`.
+// Keeps the price of a simulated share at its limit, but for some minutes. These get the prices of the day's first `movingMinutes`.
 static void stayAtLimit (int limit, int movingMinutes, DayPlan& plan)
 {
-    const auto pricesBefore = plan.prices;
+    const auto oldPrices = plan.prices;
     plan.prices.fill (limit);
     const std::span minutesAway (plan.prices.begin() + plan.leavesLimit, plan.prices.begin() + plan.returnsToLimit);
-    squeeze (std::span (pricesBefore).first (at (movingMinutes)), limit, minutesAway);
+    shorten (std::span (oldPrices).first (at (movingMinutes)), limit, minutesAway);
 }
 
 // Lets a simulated share that closes at its price limit stand there for most of the day.
@@ -263,43 +263,51 @@ static void holdLimit (const DayBar& bar, uint64_t seed, DayPlan& plan)
 {
     constexpr int timesAtLimit = 0x11d, latestToLeave = 89, fewestMinutes = 8, mostIfItOpensThere = 48;
     const auto random = randomBits (seed, timesAtLimit);
-    const bool opensAtLimit = bar.open == bar.close, staysOnceThere = ! opensAtLimit && random % 4 != 0;
-    const int movingMinutes = staysOnceThere ? firstMinuteAtLimit (bar.close, plan.prices) : lastMinute;
+    const bool opensAtLimit = bar.open == bar.close, leavesAgain = opensAtLimit || random % 4 == 0;
+    const int movingMinutes = leavesAgain ? lastMinute : firstMinuteAtLimit (bar.close, plan.prices);
     plan.leavesLimit = opensAtLimit ? randomUpTo (latestToLeave, random) : 0;
-    const int mostMinutes = plan.leavesLimit > 0 ? mostIfItOpensThere : std::max (fewestMinutes, movingMinutes);
-    plan.returnsToLimit = plan.leavesLimit + pickMostlySmall ({ fewestMinutes, mostMinutes }, randomFraction (randomBits (random)));
+    const Range minutesAway { fewestMinutes, plan.leavesLimit > 0 ? mostIfItOpensThere : std::max (fewestMinutes, movingMinutes) };
+    plan.returnsToLimit = plan.leavesLimit + pickMostlySmall (minutesAway, randomFraction (randomBits (random)));
     stayAtLimit (bar.close, movingMinutes, plan);
 }
 
 // Makes up the prices of a simulated day: a straight line from open to close, with random movements around it.
 static void drawPrices (const DayBar& bar, DayPlan& plan)
 {
-    plan.highest = std::max (bar.open, bar.close);
-    plan.lowest = std::min (bar.open, bar.close);
-    const Point start { 0, static_cast<double> (bar.open) }, end { lastMinute, static_cast<double> (bar.close) };
+    plan.highest = higherOfOpenAndClose (bar);
+    plan.lowest = lowerOfOpenAndClose (bar);
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        plan.prices[at (m)] = heightBetween (start, end, m) + plan.movements[at (m)];
-        plan.include (plan.prices[at (m)]);
+        const double line = bar.open + static_cast<double> (bar.close - bar.open) * m / lastMinute;
+        plan.prices[at (m)] = line + plan.movements[at (m)];
+        plan.updateHighestAndLowest (plan.prices[at (m)]);
     }
+}
+static void drawUsualPrices (const DayBar& bar, uint64_t seed, DayPlan& plan) { drawPrices (bar, plan); reachBothSides (bar, seed, plan); }
+
+// Makes up the prices of a day that shows users large moves in its first hour.
+static void drawLivelyPrices (const DayBar& bar, uint64_t seed, DayPlan& plan)
+{
+    const FirstHour firstHour { bar, seed };
+    firstHour.addTo (plan.movements);
+    drawPrices (bar, plan);
+    if (firstHour.dayReachesLimit)
+        reachBothSides (bar, seed, plan);
+    else
+        reachRestOfRange (bar, seed, firstHour, plan);
 }
 
 // Makes up the price of each minute of a simulated day, from its open to its close.
 static DayPlan planDay (const DayBar& bar, uint64_t seed, const IntradayShape& market, DayPath::Kind kind)
 {
-    const bool isLively = kind == DayPath::Kind::lively, hasPriceLimits = kind != DayPath::Kind::index;
-    const FirstHour firstHour { bar, seed };
     auto plan = drawMovements (seed, market);
     fitMovements (bar, plan.movements);
-    if (isLively)
-        firstHour.addWaveTo (plan.movements);
-    drawPrices (bar, plan);
-    if (isLively && ! firstHour.dayReachesLimit)
-        reachRestOfRange (bar, seed, firstHour, plan);
+    if (kind == DayPath::Kind::lively)
+        drawLivelyPrices (bar, seed, plan);
     else
-        reachBothSides (bar, seed, plan);
-    fitIntoRange (bar, plan);
-    if (hasPriceLimits && closesAtLimit (bar) && bar.high > bar.low)
+        drawUsualPrices (bar, seed, plan);
+    fillRange (bar, plan);
+    if (kind != DayPath::Kind::index && closesAtLimit (bar) && bar.high > bar.low)
         holdLimit (bar, seed, plan);
     return plan;
 }
@@ -316,38 +324,38 @@ static DayAverage averageOf (const MinuteValues& prices, const MinuteValues& vol
     return { .price = turnover / volumeOfDay, .volume = volumeOfDay };
 }
 
-// Raises the average price of a day's trades: volume grows in minutes with high prices, and shrinks in others. A negative rise lowers it.
+// Raises the average price of a day's trades: minutes with high prices get more volume, and the others less. A negative rise lowers it.
 static void raiseAverage (double rise, const DayAverage& average, const MinuteValues& prices, MinuteValues& volumes)
 {
     double squaredDistances = 0;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         squaredDistances += volumes[m] * (prices[m] - average.price) * (prices[m] - average.price);
-    if (squaredDistances < 1e-3 * average.volume)
+    if (squaredDistances < 0.001 * average.volume)
         return;
     const double growthPerStep = rise * average.volume / squaredDistances;
     for (size_t m = 0; m < tradingMinutesPerDay; ++m)
         volumes[m] *= std::clamp (1 + growthPerStep * (prices[m] - average.price), 0.4, 2.5);
 }
 
-// Moves volume between the minutes of a simulated day until the average price of its trades is right.
+// Moves volume between the minutes of a simulated day until the average price of its trades is nearly right.
 static void meetAveragePrice (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double wantedPrice = static_cast<double> (bar.amount) / static_cast<double> (bar.lots);
     const double tolerance = 0.05 + 0.002 * std::max (1, bar.high - bar.low);
-    auto averagePrices = plan.prices;
-    for (size_t m = 1; m < lastMinute; ++m)
-        averagePrices[m] = 0.5 * (plan.prices[m] + plan.prices[m - 1]);
+    auto prices = plan.prices;
+    for (size_t m = openingAuction + 1; m < closingAuction; ++m)
+        prices[m] = 0.5 * (plan.prices[m] + plan.prices[m - 1]);
     for (int attempt = 0; attempt < 24; ++attempt)
     {
-        const auto average = averageOf (averagePrices, volumes);
+        const auto average = averageOf (prices, volumes);
         const double missingRise = wantedPrice - average.price;
         if (std::abs (missingRise) < tolerance)
             return;
-        raiseAverage (missingRise, average, averagePrices, volumes);
+        raiseAverage (missingRise, average, prices, volumes);
     }
 }
 
-// Lets more be traded in a share's busy minutes, and when its price moves, but little at its price limit.
+// Lets more of a share be traded in busy minutes, less while it stands at its price limit, and more when its price moves.
 static void followPrices (const DayBar& bar, const DayPlan& plan, MinuteValues& volumes)
 {
     const double priceRange = std::max (1, bar.high - bar.low);
@@ -440,9 +448,9 @@ static void reachExtremes (const DayBar& bar, Minutes& minutes)
     auto& busiest = *std::ranges::max_element (candidates, {}, &Minute::lots);
     auto& highest = busyMinutes.empty() ? busiest : *std::ranges::max_element (busyMinutes, {}, &Minute::high);
     auto& lowest = busyMinutes.empty() ? busiest : *std::ranges::min_element (busyMinutes, {}, &Minute::low);
-    if (bar.high > std::max (bar.open, bar.close))
+    if (bar.high > higherOfOpenAndClose (bar))
         highest.high = bar.high;
-    if (bar.low < std::min (bar.open, bar.close))
+    if (bar.low < lowerOfOpenAndClose (bar))
         lowest.low = bar.low;
 }
 
@@ -451,13 +459,12 @@ static void placePrices (const DayBar& bar, const DayPlan& plan, uint64_t seed, 
 {
     setOnlyPrice (bar.open, minutes[openingAuction]);
     setOnlyPrice (bar.close, minutes[closingAuction]);
-    for (size_t m = 1; m < closingAuction; ++m)
+    for (size_t m = openingAuction + 1; m < closingAuction; ++m)
     {
         auto& minute = minutes[m];
         const int priceBefore = minutes[m - 1].last;
-        setOnlyPrice (minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore, minute);
-        if (isBusy (minute))
-            setRange (priceBefore, minute);
+        minute.last = minute.lots > 0 ? roundIntoRange (bar, plan.prices[m]) : priceBefore;
+        setRange (isBusy (minute) ? priceBefore : minute.last, minute);
         if (isVeryBusy (minute) && ! staysAtLimit (bar, minute))
             widenRange (bar, randomBits (seed, m), minute);
     }
@@ -513,13 +520,14 @@ static double moveLotsBetween (const PricedMinute& giver, const PricedMinute& ta
     const double changePerLot = std::abs (taker.averagePrice - giver.averagePrice);
     if (changePerLot <= 0)
         return 0;
-    const auto lots = std::min ({ lotsToGive (*giver.minute), lotsToTake (*taker.minute), toLots (wantedChange / changePerLot + 1) });
+    const auto enoughLots = toLots (wantedChange / changePerLot + 1);
+    const auto lots = std::min ({ enoughLots, lotsToGive (*giver.minute), lotsToTake (*taker.minute) });
     giver.minute->lots -= lots;
     taker.minute->lots += lots;
     return changePerLot * lots;
 }
 
-// Moves trades from cheap minutes to dear ones, so that the day's turnover grows by `missingMoney`. If it is below 0, they move the other way.
+// Moves lots from cheap minutes to expensive ones, so that the day's turnover grows by `missingMoney`. If it is below 0, they move back.
 static void moveLots (int64_t missingMoney, Minutes& minutes)
 {
     const auto sorted = sortByPrice (withoutAuctions (minutes), missingMoney > 0);
@@ -528,41 +536,41 @@ static void moveLots (int64_t missingMoney, Minutes& minutes)
         stillMissing -= moveLotsBetween (sorted[i], sorted[sorted.size() - 1 - i], stillMissing);
 }
 
-// Changes the turnover of each minute by a part of what its prices allow, until no money is missing. Returns what is still missing.
+// Adds missing money to the turnover of the minutes, up to a part of what their prices allow. Returns how much is still missing.
 static int64_t addMoney (int64_t missingMoney, double part, Minutes& minutes)
 {
     for (auto& minute : minutes)
     {
-        const auto most = static_cast<int64_t> (part * static_cast<double> (possibleChange (minute, missingMoney)));
-        const auto change = missingMoney > 0 ? std::min (most, missingMoney) : std::max (most, missingMoney);
+        const auto limit = static_cast<int64_t> (part * static_cast<double> (possibleChange (minute, missingMoney > 0)));
+        const auto change = missingMoney > 0 ? std::min (limit, missingMoney) : std::max (limit, missingMoney);
         minute.amount += change;
         missingMoney -= change;
     }
     return missingMoney;
 }
 
-// How much of the missing money the minutes of a day can take at their prices.
-static int64_t possibleChangeOfDay (const Minutes& minutes, int64_t missingMoney)
+// By how much the turnover of a day's minutes can grow without a change of their prices, or shrink.
+static int64_t possibleChangeOfDay (const Minutes& minutes, bool isGrowing)
 {
     int64_t sum = 0;
     for (const auto& minute : minutes)
-        sum += possibleChange (minute, missingMoney);
+        sum += possibleChange (minute, isGrowing);
     return sum;
 }
 
-// Makes up how much money was paid in each minute of a simulated day. If it can't add up to the day's turnover, trades move to other minutes.
+// Makes up how much money was paid in each minute of a simulated day. Returns how much of the day's turnover no minute could take.
 static int64_t placeAmounts (const DayBar& bar, Minutes& minutes)
 {
-    auto missingMoney = bar.amount - payAveragePrices (minutes), possible = possibleChangeOfDay (minutes, missingMoney);
+    auto missingMoney = bar.amount - payAveragePrices (minutes), possible = possibleChangeOfDay (minutes, missingMoney > 0);
     for (int attempt = 0; attempt < 20 && std::abs (missingMoney) > std::abs (possible); ++attempt)
     {
         moveLots (missingMoney - possible / 2, minutes);
         missingMoney = bar.amount - payAveragePrices (minutes);
-        possible = possibleChangeOfDay (minutes, missingMoney);
+        possible = possibleChangeOfDay (minutes, missingMoney > 0);
     }
     const double part = possible != 0 ? std::min (1.0, static_cast<double> (missingMoney) / static_cast<double> (possible)) : 0;
-    const auto rest = addMoney (missingMoney, part, minutes);
-    return addMoney (rest, 1, minutes);
+    const auto restFromRounding = addMoney (missingMoney, part, minutes);
+    return addMoney (restFromRounding, 1, minutes);
 }
 
 // Makes up the minutes of a simulated day, so that they add up to its bar, which is given.
@@ -576,7 +584,7 @@ DayPath::DayPath (const DayBar& bar, uint64_t seedOfDay, const IntradayShape& ma
     if (kind == Kind::index)
         placeAmountsByVolume (bar, minutes);
     else
-        unexplainedMoney = placeAmounts (bar, minutes);
+        moneyLeftOver = placeAmounts (bar, minutes);
 }
 
 // Estimates the highest and lowest price of a minute, so that its first, last and average price lie between them.
@@ -585,7 +593,7 @@ static void estimateRange (int firstPrice, Minute& minute)
     setRange (firstPrice, minute);
     if (minute.lots == 0)
         return;
-    const auto average = static_cast<int> (std::clamp<int64_t> (minute.amount / minute.lots, minute.last * 4 / 5, minute.last * 6 / 5));
+    const int average = within20Percent (minute.last, minute.amount / minute.lots);
     minute.high = std::max (minute.high, minute.amount % minute.lots == 0 ? average : average + 1);
     minute.low = std::min (minute.low, average);
 }
@@ -601,6 +609,8 @@ static void addRow (const FixedBar& row, const Scale& scale, Minute& minute)
 // Reads the minutes of a day from a price file, which counts single shares instead of lots. `bar` becomes what they add up to.
 DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint64_t seed)
 {
+    bar.traded = true;
+    bar.scale.sharesPerLot = 1;
     DayPath day;
     day.seed = seed;
     const auto midnight = midnightOf (bar.day);
@@ -611,10 +621,9 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
         minute.last = m > 0 ? day.minutes[at (m - 1)].last : bar.scale.inSteps (rows.front().close);
         for (; nextRow != rows.end() && nextRow->time <= endOfMinute (midnight, m); ++nextRow)
             addRow (*nextRow, bar.scale, minute);
-        estimateRange (day.firstPriceOf (m), minute);
     }
-    bar.traded = true;
-    bar.scale.sharesPerLot = 1;
+    for (int m = 0; m < tradingMinutesPerDay; ++m)
+        estimateRange (day.firstPriceOf (m), day.minutes[at (m)]);
     day.sumUp (bar);
     return day;
 }
@@ -622,8 +631,7 @@ DayPath DayPath::fromFile (const std::vector<FixedBar>& rows, DayBar& bar, uint6
 // Makes the bar of a day what its minutes add up to.
 void DayPath::sumUp (DayBar& bar) const
 {
-    bar.lots = bar.high = bar.low = 0;
-    bar.amount = unexplainedMoney;
+    bar.lots = bar.amount = bar.high = bar.low = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
         const auto& minute = minutes[at (m)];
@@ -637,12 +645,13 @@ void DayPath::sumUp (DayBar& bar) const
         bar.lots += minute.lots;
         bar.amount += minute.amount;
     }
+    bar.amount += moneyLeftOver;
 }
 
 // What the trades of a minute add up to. Without trade, the minute keeps `firstPrice`.
 Minute minuteOf (std::span<const SlotTrade> trades, int firstPrice)
 {
-    Minute minute { .last = firstPrice, .high = firstPrice, .low = firstPrice };
+    auto minute = minuteWithoutTrade (firstPrice);
     for (const auto& trade : trades)
         if (trade.lots > 0)
         {
@@ -687,7 +696,7 @@ static void changePrices (int priceChange, const DayBar& bar, Minute& minute)
     minute.amount = nearestPossibleAmount (minute.amount + int64_t { priceChange } * minute.lots, minute);
 }
 
-// Changes the prices of a day's later minutes after a user has traded. A minute without trade keeps the price before it.
+// Changes the prices of a day's later minutes after a user has traded. What users had traded in these minutes is forgotten.
 void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, const DayBar& bar)
 {
     minutesWithManualTrade.erase (minutesWithManualTrade.upper_bound (minuteOfTrade), minutesWithManualTrade.end());
@@ -695,7 +704,7 @@ void DayPath::changePricesAfter (int minuteOfTrade, int priceChange, const DayBa
         if (minutes[m].lots > 0)
             changePrices (priceChange, bar, minutes[m]);
         else
-            minutes[m] = minuteOf ({}, minutes[m - 1].last);
+            minutes[m] = minuteWithoutTrade (minutes[m - 1].last);
 }
 
 } // namespace market

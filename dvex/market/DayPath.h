@@ -94,7 +94,7 @@ private:
 
     std::array<Minute, tradingMinutesPerDay> minutes {};
     uint64_t seed = 0;
-    int64_t  unexplainedMoney = 0;                       // what the day's lots can't have cost at its prices: a file may say so
+    int64_t  moneyLeftOver = 0;                          // what the day's lots can't have cost at its prices: a file may say so
     std::map<int, SlotTrades> minutesWithManualTrade;
 };
 
@@ -112,7 +112,7 @@ public:
     int64_t lotsBoughtInLatestMinute() const { return latestBoughtLots; }
 
 private:
-    int64_t countBoughtLots (const Minute& minute, int64_t amount) const;
+    int64_t countBoughtLots (const Minute& minute, double partBought) const;
     Flows moneyLeft {}, flowsSoFar {}, latestFlows {};
     int64_t boughtLots = 0, latestBoughtLots = 0;
     int upperLimit = 0, lowerLimit = 0, minutes = 0;

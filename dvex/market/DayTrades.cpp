@@ -36,16 +36,16 @@ static int secondsOpenBy (int timeOfDay)
     return 60 * minutesBeforeNoon + std::max (0, timeOfDay - clock_times::afternoonStart);
 }
 
-// How far a trading day has come: how many minutes are over, and how many three-second slots of the present minute.
+// Which minute of a trading day is running, and how many of its three-second slots are over. The opening auction is minute 0.
 Progress progressAt (int64_t midnight, int64_t time)
 {
     const auto timeOfDay = static_cast<int> (std::clamp<int64_t> (time - midnight, 0, secondsPerDay));
     if (timeOfDay < clock_times::auctionEnd)
-        return {};
+        return { .minute = openingAuction, .slots = 0 };
     if (timeOfDay >= clock_times::close)
         return wholeDay;
-    const int secondsOpen = secondsOpenBy (timeOfDay), minutesOpen = secondsOpen / 60, secondsOfMinute = secondsOpen % 60;
-    return { .minute = minuteAfterAuction + minutesOpen, .slots = secondsOfMinute / secondsPerSlot };
+    const int secondsOpen = secondsOpenBy (timeOfDay);
+    return { .minute = minuteAfterAuction + secondsOpen / 60, .slots = secondsOpen % 60 / secondsPerSlot };
 }
 
 constexpr uint64_t pricesOfTrades = 0x51075, sizesOfTrades = 0x10c5;     // for what random bits are drawn
@@ -58,15 +58,13 @@ static Slots pickFew (uint64_t random) { return random & random >> 20; }
 // Picks at random the three-second slots of a minute in which something is traded: few in a quiet minute, and always the last one.
 static Slots chooseSlotsWithTrade (uint32_t lots, uint64_t random)
 {
-    static constexpr size_t removedFirst[] = { 0, 7, 14, 2, 9, 16, 4, 11, 18, 6, 13, 1, 8, 15, 3, 10, 17, 5, 12 };
-    static constexpr size_t addedFirst[] = { 0, 5, 10, 15, 1 };
-    const size_t fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
+    const size_t lastSlot = slotsPerMinute - 1, fewestSlots = 4, mostSlots = std::min<size_t> (slotsPerMinute, lots / lotsPerSlot);
     auto slots = mostSlots >= 16 ? pickMost (random) : pickFew (random);
-    slots.set (slotsPerMinute - 1);
-    for (size_t i = 0; slots.count() > mostSlots; ++i)
-        slots.reset (removedFirst[i]);
-    for (size_t i = 0; slots.count() < fewestSlots; ++i)
-        slots.set (addedFirst[i]);
+    slots.set (lastSlot);
+    for (size_t slot = 0; slots.count() > mostSlots; slot = (slot + 7) % lastSlot)
+        slots.reset (slot);
+    for (size_t slot = 0; slots.count() < fewestSlots; slot = (slot + 5) % lastSlot)
+        slots.set (slot);
     return slots;
 }
 
@@ -75,12 +73,12 @@ static size_t pickBetween (size_t first, size_t last, uint64_t random) { return 
 static int divideAndRoundAtRandom (int number, int divisor, uint64_t random) { return (8 * number / divisor + static_cast<int> (random >> 61)) / 8; }
 // How many price levels lie between two prices. Expensive shares have fewer levels.
 static int levelsBetween (int from, int to) { return std::abs (to - from) >> stretchBits (from); }
+static int randomSpeed (uint64_t random) { static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 }; return speeds[random >> 58 & 7]; }
 
 // Makes up the next price on the way to `target`. It mostly comes closer, but may also stay or go back.
 static int nextPrice (int price, int target, int tradesToGo, uint64_t random)
 {
-    static constexpr int speeds[] = { -1, -1, 0, 0, 1, 2, 2, 3 };
-    const int speed = speeds[random >> 58 & 7], direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
+    const int speed = randomSpeed (random), direction = target > price ? 1 : -1, distance = levelsBetween (price, target);
     if (speed > 0)
         return levelBeside (price, direction * std::min (distance, divideAndRoundAtRandom (distance * speed, tradesToGo, random)));
     if (speed < 0 && 2 * distance < tradesToGo)
@@ -96,13 +94,13 @@ inline const SlotTrades* PathView::findStoredTrades (int minute) const
     return &minutesWithManualTrade->at (minute);
 }
 
-// The price of a minute's first trade. A busy minute begins with the last price of the minute before.
+// The price of a minute's first trade. A minute with several prices begins with the last price of the minute before.
 int PathView::firstPriceOf (int minute) const
 {
     if (const auto* trades = findStoredTrades (minute))
         return std::ranges::find_if (*trades, &SlotTrade::hasTrade)->price;
-    const bool isBusy = ! hasOnePrice (minute, (*this)[minute]);
-    return isBusy ? (*this)[minute - 1].last : (*this)[minute].last;
+    const int minuteWithPrice = hasOnePrice (minute, (*this)[minute]) ? minute : minute - 1;
+    return (*this)[minuteWithPrice].last;
 }
 
 // In how many of a minute's three-second slots something is traded.
@@ -126,7 +124,7 @@ static void fillPricesBetween (size_t first, size_t last, const Minute& minute, 
     }
 }
 
-// Makes up the prices of a minute's trades. On their way from the first to the last one, they reach the minute's lowest and highest price.
+// Makes up the prices of a minute's trades. A rising minute first goes down to its lowest price, and then up to its highest one.
 static SlotPrices makePrices (const Minute& minute, int firstPrice, size_t count, uint64_t seed)
 {
     const size_t last = count - 1, firstTurn = pickBetween (1, last - 2, seed >> 44);
@@ -161,10 +159,10 @@ void PathView::fillPrices (int minute, SlotPrices& out) const
     const auto& m = (*this)[minute];
     if (const auto* trades = findStoredTrades (minute))
         std::ranges::transform (*trades, out.begin(), &SlotTrade::price);
-    else if (hasOnePrice (minute, m))
-        out.back() = m.lots > 0 ? m.last : 0;
-    else
+    else if (! hasOnePrice (minute, m))
         makeSlotPrices (m, firstPriceOf (minute), seedOfPrices (seed, minute), out);
+    else if (m.lots > 0)
+        out.back() = m.last;
 }
 
 // Makes up how large a trade is, compared with others. Most are small, and a few are very large.
@@ -180,21 +178,20 @@ static std::array<int64_t, slotsPerMinute> weightsOfTrades (const SlotPrices& pr
     return weights;
 }
 
-// Divides a minute's lots among its trades by weight. Each trade gets at least one lot.
+// Divides a minute's lots among its trades: each one gets a single lot, and a part of the others by weight.
 static void divideLots (int64_t lots, const std::array<int64_t, slotsPerMinute>& weights, SlotTrades& trades)
 {
     const auto sumOfWeights = std::accumulate (weights.begin(), weights.end(), int64_t { 0 });
-    const int64_t tradeCount = slotsPerMinute - std::ranges::count (weights, 0), lotsToDivide = lots - tradeCount;
-    int64_t weightSoFar = 0, dividedBefore = 0;
+    const int64_t tradeCount = slotsPerMinute - std::ranges::count (weights, 0), otherLots = lots - tradeCount;
+    int64_t weightSoFar = 0, otherLotsBefore = 0;
     for (size_t i = 0; i < slotsPerMinute; ++i)
-    {
-        if (weights[i] == 0)
-            continue;
-        weightSoFar += weights[i];
-        const auto dividedSoFar = lotsToDivide * weightSoFar / sumOfWeights;
-        trades[i].lots = static_cast<uint32_t> (1 + dividedSoFar - dividedBefore);
-        dividedBefore = dividedSoFar;
-    }
+        if (weights[i] > 0)
+        {
+            weightSoFar += weights[i];
+            const auto otherLotsSoFar = otherLots * weightSoFar / sumOfWeights;
+            trades[i].lots = static_cast<uint32_t> (1 + otherLotsSoFar - otherLotsBefore);
+            otherLotsBefore = otherLotsSoFar;
+        }
 }
 
 // How much money is missing if all lots of a minute have the last price of their trade. Below 0: they cost too much.
@@ -206,10 +203,10 @@ static int64_t missingAtLastPrices (const Minute& minute, const SlotTrades& trad
     return missingMoney;
 }
 
-// How many lots change to another price, whether a single one gets a third price, and how much money is still missing then.
-struct PriceChange { uint32_t lotsAtOtherPrice = 0, lotsAtThirdPrice = 0; int thirdPrice = 0; int64_t stillMissing = 0; };
+// How many lots get a new price, whether a single one gets a price between the old and the new one, and how much money is missing then.
+struct PriceChange { uint32_t lots = 0, lotsBetween = 0; int priceBetween = 0; int64_t stillMissing = 0; };
 
-// Finds out how many lots must change to the new price so that they cost `missingMoney` more. A last one may get a price between, for the rest.
+// Finds out how many lots must get a new price, so that they cost `missingMoney` more. A last one may get a price between, for the rest.
 static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots, int64_t missingMoney)
 {
     const int64_t gainPerLot = newPrice - oldPrice;
@@ -218,36 +215,34 @@ static PriceChange findPriceChange (int oldPrice, int newPrice, int64_t mostLots
     const auto lots = static_cast<uint32_t> (std::min (mostLots, missingMoney / gainPerLot));
     const int64_t rest = missingMoney - gainPerLot * lots;
     if (rest == 0 || lots == mostLots)
-        return { .lotsAtOtherPrice = lots, .stillMissing = rest };
-    return { .lotsAtOtherPrice = lots, .lotsAtThirdPrice = 1, .thirdPrice = oldPrice + static_cast<int> (rest) };
+        return { .lots = lots, .stillMissing = rest };
+    return { .lots = lots, .lotsBetween = 1, .priceBetween = oldPrice + static_cast<int> (rest) };
 }
 
-// Gives some lots of a trade another price, so that it costs `missingMoney` more. Returns how much is still missing.
+// Gives some lots of a trade a new price, and one a price between, so that they cost `missingMoney` more. Returns how much is still missing.
 static int64_t changePrice (SlotTrade& trade, int newPrice, int64_t mostLots, int64_t missingMoney)
 {
     const auto change = findPriceChange (trade.price, newPrice, mostLots, missingMoney);
     trade.otherPrice = newPrice;
-    trade.lotsAtOtherPrice = change.lotsAtOtherPrice;
-    trade.thirdPrice = change.thirdPrice;
-    trade.lotsAtThirdPrice = change.lotsAtThirdPrice;
+    trade.lotsAtOtherPrice = change.lots;
+    trade.thirdPrice = change.priceBetween;
+    trade.lotsAtThirdPrice = change.lotsBetween;
     return change.stillMissing;
 }
 
 static int64_t movableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.lotsAtOtherPrice : int64_t { trade.lots } - 1; }
+static int priceOfMovableLots (const SlotTrade& trade) { return trade.lotsAtOtherPrice > 0 ? trade.otherPrice : trade.price; }
+static void takeLots (uint32_t lots, SlotTrade& t) { t.lots -= lots; t.lotsAtOtherPrice -= std::min (lots, t.lotsAtOtherPrice); }
 
 // Moves lots to a trade with another price, so that they cost `missingMoney` more. Returns how much is still missing.
 static int64_t moveLots (SlotTrade& from, SlotTrade& to, int64_t mostLots, int64_t missingMoney)
 {
-    const bool hasOtherPrice = from.lotsAtOtherPrice > 0;
-    const int oldPrice = hasOtherPrice ? from.otherPrice : from.price;
-    const auto change = findPriceChange (oldPrice, to.price, mostLots, missingMoney);
-    const auto movedLots = change.lotsAtOtherPrice + change.lotsAtThirdPrice;
-    from.lots -= movedLots;
-    if (hasOtherPrice)
-        from.lotsAtOtherPrice -= movedLots;
+    const auto change = findPriceChange (priceOfMovableLots (from), to.price, mostLots, missingMoney);
+    const auto movedLots = change.lots + change.lotsBetween;
+    takeLots (movedLots, from);
     to.lots += movedLots;
-    to.lotsAtThirdPrice = change.lotsAtThirdPrice;
-    to.thirdPrice = change.thirdPrice;
+    to.thirdPrice = change.priceBetween;
+    to.lotsAtThirdPrice = change.lotsBetween;
     return change.stillMissing;
 }
 
@@ -290,9 +285,9 @@ static int64_t useEarlierPrices (int firstPrice, SlotTrades& trades, int64_t mis
 static void useHighestOrLowestPrice (const Minute& minute, SlotTrades& trades)
 {
     auto missingMoney = missingAtLastPrices (minute, trades);
-    const int price = missingMoney > 0 ? minute.high : minute.low;
-    for (size_t i = slotsPerMinute; i-- > 0;)
-        missingMoney = changePrice (trades[i], price, trades[i].lots, missingMoney);
+    const int newPrice = missingMoney > 0 ? minute.high : minute.low;
+    for (auto trade = trades.rbegin(); trade != trades.rend(); ++trade)
+        missingMoney = changePrice (*trade, newPrice, trade->lots, missingMoney);
 }
 
 // Changes the prices of some lots until the trades of a minute together cost as much as its turnover.
@@ -308,15 +303,15 @@ static void meetTurnover (const Minute& minute, int firstPrice, SlotTrades& trad
 }
 
 // Makes up the trades of a minute: when they happen, at which prices, and how large they are.
-static void makeTrades (const PathView& path, int minute, SlotTrades& out)
+static void makeTrades (const PathView& day, int number, SlotTrades& trades)
 {
-    const auto& m = path[minute];
+    const auto& minute = day[number];
     SlotPrices prices;
-    path.fillPrices (minute, prices);
-    for (size_t slot = 0; slot < slotsPerMinute; ++slot)
-        out[slot].price = prices[slot];
-    divideLots (m.lots, weightsOfTrades (prices, path.seed, minute), out);
-    meetTurnover (m, path.firstPriceOf (minute), out);
+    day.fillPrices (number, prices);
+    for (size_t i = 0; i < slotsPerMinute; ++i)
+        trades[i].price = prices[i];
+    divideLots (minute.lots, weightsOfTrades (prices, day.seed, number), trades);
+    meetTurnover (minute, day.firstPriceOf (number), trades);
 }
 
 // Gives the trades of a minute, at most one in three seconds.
@@ -332,17 +327,17 @@ void PathView::fillTrades (int minute, SlotTrades& out) const
 static double randomFactor (uint64_t random, size_t group) { return static_cast<double> (128 + (random >> (8 * group) & 0xff)); }
 static bool isPurchase (size_t group) { return group % 2 == 0; }
 
-// Makes up how a minute's money is shared among purchases and sales of four sizes. More is bought while the price rises.
+// Makes up how a minute's money is shared among the purchases and sales that are left for the day. More is bought while the price rises.
 static std::array<double, 8> makeWeights (const Flows& moneyLeft, int priceRise, uint64_t random)
 {
-    const double purchases = priceRise > 0 ? 1.25 : priceRise < 0 ? 0.75 : 1, sales = 2 - purchases;
+    const double purchases = 1 + 0.25 * std::clamp (priceRise, -1, 1), sales = 2 - purchases;
     std::array<double, 8> weights;
     for (size_t group = 0; group < weights.size(); ++group)
         weights[group] = static_cast<double> (moneyLeft[group]) * (isPurchase (group) ? purchases : sales) * randomFactor (random, group);
     return weights;
 }
 
-// Adds money to the groups of purchases and sales that have some left for the day, beginning with the small ones.
+// Adds money to the last groups of purchases and sales that still have some left for the day.
 static void addRest (int64_t rest, const Flows& moneyLeft, Flows& flows)
 {
     for (size_t group = flows.size(); group-- > 0;)
@@ -369,17 +364,14 @@ static Flows divideMoney (int64_t amount, const std::array<double, 8>& weights, 
     return flows;
 }
 
-// How many of a minute's lots were bought from a waiting seller. The others were sold to a waiting buyer.
-int64_t FlowsByMinute::countBoughtLots (const Minute& minute, int64_t amount) const
+// How many of a minute's lots were bought from a waiting seller. At the upper price limit nobody waits to sell, and at the lower one nobody to buy.
+int64_t FlowsByMinute::countBoughtLots (const Minute& minute, double partBought) const
 {
     const bool noSellerWaits = minute.low == upperLimit, noBuyerWaits = minute.high == lowerLimit;
     if (noSellerWaits)
         return 0;
     if (noBuyerWaits)
         return minute.lots;
-    if (amount <= 0)
-        return 0;
-    const auto partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
     return std::min<int64_t> (minute.lots, static_cast<int64_t> (minute.lots * partBought + 0.5));
 }
 
@@ -388,16 +380,16 @@ void FlowsByMinute::addMinute (const Minute& minute, int firstPrice, uint64_t ra
 {
     ++minutes;
     latestFlows.fill (0);
-    const auto restOfDay = std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 });
-    const auto amount = std::min (minute.amount, restOfDay);
+    double partBought = 0;
+    const auto amount = std::min (minute.amount, std::accumulate (moneyLeft.begin(), moneyLeft.end(), int64_t { 0 }));
     if (amount > 0)
     {
-        const auto weights = makeWeights (moneyLeft, minute.last - firstPrice, random);
-        latestFlows = divideMoney (amount, weights, moneyLeft);
+        latestFlows = divideMoney (amount, makeWeights (moneyLeft, minute.last - firstPrice, random), moneyLeft);
+        partBought = static_cast<double> (purchasesIn (latestFlows)) / static_cast<double> (amount);
         moneyLeft -= latestFlows;
         flowsSoFar += latestFlows;
     }
-    latestBoughtLots = countBoughtLots (minute, amount);
+    latestBoughtLots = countBoughtLots (minute, partBought);
     boughtLots += latestBoughtLots;
 }
 
