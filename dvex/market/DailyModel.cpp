@@ -12,7 +12,6 @@ namespace
 {
 constexpr int daysPerPeriod = 64;     // prices are made up for so many days at a time
 constexpr int settlingDays = 24;      // days computed before the asked ones, so that older price limits no longer matter
-constexpr int firstYear = 2010, lastYear = 2039;        // of dividends
 constexpr int paymentSeason = 42;     // trading days of a year on which companies pay dividends
 
 enum Subject : uint64_t { marketMoves = 1, industryMoves = 2, flowSizes = 0x90, starts = 0xa0, ownMoves = 0xb0, shapes = 0xc0, suspensions = 0xd0,
@@ -21,15 +20,15 @@ enum Subject : uint64_t { marketMoves = 1, industryMoves = 2, flowSizes = 0x90, 
 // In what a share differs from others, all its life: a number from 0 to 1.
 enum Trait : uint64_t { moveWithMarket = 3, moveWithIndustry = 4, moveAlone = 5, popularity = 7, largeOrders = 8 };
 double traitOf (const Share& share, Trait trait) { return randomFraction (share.key, trait); }
-// A part between two percentages. `luck` is from 0 to 1: the more luck, the larger is the part.
-double partBetween (int least, int most, double luck) { return least / 100.0 + (most - least) / 100.0 * luck; }
+// A percentage between two others, as a factor. `luck` is from 0 to 1: the more luck, the larger it is.
+double percentBetween (int least, int most, double luck) { return least / 100.0 + (most - least) / 100.0 * luck; }
 
 constexpr double bonusLogs[] = { 0, 0, 0.1823215568, 0.2623642645, 0.3364722366, 0.4054651081 };   // ln (1 + tenths / 10); 1 doesn't occur
 // How far the price falls on an ex-rights day, as a logarithm.
 double priceFallOf (const ExRights& event) { return event.yield * (1 + event.yield / 2) + bonusLogs[event.newSharesPerTen]; }
 
-// The day on which the pictures in the program's manual were taken.
-int dayOfPictures() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
+// The day that the pictures in the program's manual show.
+int dayShownInManual() { static const int day = tradingDayNumber (timeOfDate (2024, 5, 10)); return day; }
 
 size_t at (int place) { return static_cast<size_t> (place); }
 int roundHalfUp (double price) { return static_cast<int> (price + 0.5); }   // prices are positive
@@ -41,14 +40,20 @@ int stepsPerYuanOf (const Share& share) { return share.info->decimals == 3 ? 100
 // A few shares are examples: something happens to them whenever the program starts, so that users can look at it.
 bool isExample (const Share& share) { return share.scenario != Scenario::none; }
 
-// Something happens to all shares whose luck, a number from 0 to 1, lies between two numbers. The more luck, the later in the period.
-struct LuckRange
+// An event that happens in each period to all shares whose luck, a number from 0 to 1, lies between two numbers.
+struct RandomEvent
 {
-    double from, end;
-    bool   has (double luck) const { return luck >= from && luck < end; }
-    int    dayFor (double luck, int firstDay) const { return firstDay + static_cast<int> ((luck - from) / (end - from) * daysPerPeriod); }
+    double leastLuck, mostLuck;
+
+    // The day on which it happens to a share, if it does.
+    std::optional<int> dayFor (double luck, int firstDay) const
+    {
+        if (luck < leastLuck || luck >= mostLuck)
+            return {};
+        return firstDay + static_cast<int> ((luck - leastLuck) / (mostLuck - leastLuck) * daysPerPeriod);
+    }
 };
-constexpr LuckRange luckOfRise { 0, 0.25 }, luckOfFall { 0.25, 0.285 }, luckOfShortRise { 0.285, 0.395 }, oneIn32 { 0, 1 / 32.0 };
+constexpr RandomEvent sharpRise { 0, 0.25 }, sharpFall { 0.25, 0.285 }, shortRise { 0.285, 0.395 }, haltOfTrade { 0, 1 / 32.0 };
 
 // Makes up for how many days running buyers push a simulated share to its upper limit: mostly one, now and then up to five.
 int daysAtUpperLimit (uint64_t shareSeed, int period)
@@ -56,56 +61,51 @@ int daysAtUpperLimit (uint64_t shareSeed, int period)
     const auto luck = randomBits (shareSeed, jumpLengths, static_cast<uint64_t> (period)) % 100;
     return 1 + (luck >= 78) + (luck >= 91) + (luck >= 96) + (luck >= 99);
 }
-} // namespace
 
 // A sudden change of a share's price: it closes at its daily limit for a day or more, or only touches it.
-struct DailyModel::Jump
+struct Jump
 {
-    int    firstDay = -1, days = 0;
+    Stretch days;
     double partOfLimit = 0;           // how far the price moves on each of these days: 1 is as far as it may rise, -1 as far as it may fall
-    double extra = 0;                 // added on the first day, and taken back on the day after the last
+    double extraOnFirstDay = 0;       // taken back on the day after the last
 
-    bool isOn (int day) const { return day >= firstDay && day < firstDay + days; }
-    bool touchesLimitOn (int day) const { return isOn (day) && partOfLimit > 0 && partOfLimit < 1; }
+    bool touchesLimitOn (int day) const { return days.has (day) && partOfLimit > 0 && partOfLimit < 1; }
 
-    // How far people want to move the price on a day, as a logarithm. Without the jump, this would be `usualMove`.
-    double moveOn (int day, double usualMove, double limit) const
+    // How far the price moves on a day, as a logarithm: by `usualMove`, unless it jumps.
+    double moveOn (int day, double usualMove, double dailyLimit) const
     {
-        const double move = isOn (day) ? partOfLimit * limit : usualMove;
-        if (day == firstDay)
-            return move + extra;
-        if (day == firstDay + days)
-            return move - extra;
-        return move;
+        if (days.has (day))
+            return partOfLimit * dailyLimit + (day == days.first ? extraOnFirstDay : 0);
+        return day == days.end ? usualMove - extraOnFirstDay : usualMove;
     }
 };
 
 // How the prices of a market move the price of a share. `path` says how far they are from normal on each day, as logarithms.
-struct Influence { const float* path = nullptr; double weight = 0; double on (int day) const { return path != nullptr ? weight * path[day] : 0; } };
+struct Influence { const float* path; double weight; double effectOn (int day) const { return path != nullptr ? weight * path[day] : 0; } };
 
 // What happens to a share in a period of 64 days. Each distance says how far its price is from its usual price, as a logarithm.
-struct DailyModel::Period
+struct Period
 {
     Stretch days, suspension, earlierSuspension;
     Jump jump, earlierJump;
     std::vector<ExRights> dividends;
-    Influence market, industry;
-    double usualTurnover = 0, distanceAtStart = 0, distanceAtEnd = 0;
+    double distanceAtStart = 0, distanceAtEnd = 0;
     std::array<double, daysPerPeriod + 1> randomWalk {};
 
     bool touchesLimitOn (int day) const { return jump.touchesLimitOn (day) || earlierJump.touchesLimitOn (day); }
     bool isSuspendedOn (int day) const { return suspension.has (day) || earlierSuspension.has (day); }
 
-    // The distance on a random way from `distanceAtStart` to `distanceAtEnd`.
+    // How far the price is from its usual price on a day. It walks at random from `distanceAtStart` to `distanceAtEnd`.
     double distanceOn (int day) const
     {
         const int daysSinceStart = day - days.first;
         const double partOfWay = static_cast<double> (daysSinceStart) / daysPerPeriod;
         const double straightWay = distanceAtStart + (distanceAtEnd - distanceAtStart) * partOfWay;
-        const double walkMissesEndBy = randomWalk.back();
-        return straightWay + randomWalk[at (daysSinceStart)] - walkMissesEndBy * partOfWay;
+        const double randomWay = straightWay + randomWalk[at (daysSinceStart)], errorAtEnd = randomWalk.back();
+        return randomWay - errorAtEnd * partOfWay;
     }
 };
+} // namespace
 
 // How the prices of a market move together: by how much on a usual day, and which part of their distance from normal remains a day later.
 struct CommonMoves { double dailyMove, remainingPart; };
@@ -138,26 +138,28 @@ DailyModel::DailyModel (const FixedHistory& fixedHistory, uint64_t seedOfExchang
 {
     marketPath = makeCommonPath (randomBits (seed, marketMoves), movesOfMarket);
     industryPaths = std::make_unique<IndustryPath[]> (industryTable().size());
-    for (int year = firstYear; year <= lastYear; ++year)
+    for (int year = 2010; year <= 2039; ++year)
         dividendSeasons.push_back ({ .year = year, .firstDay = tradingDayNumber (timeOfDate (year, 5, 20)) + 1 });
 }
 
 // How far the prices of an industry are from normal on each day, as logarithms. They are made up when they are first needed.
 const float* DailyModel::industryPath (int industry) const
 {
+    if (industry < 0)
+        return nullptr;
     auto& prices = industryPaths[at (industry)];
     const auto key = randomBits (seed, industryMoves, static_cast<uint64_t> (industry));
     std::call_once (prices.isMade, [&] { prices.path = makeCommonPath (key, movesOfIndustry); });
     return prices.path.data();
 }
 
-// The first day on which a simulated share was traded. All but newcomers have a long chart, also in the pictures of the manual.
+// The first day on which a simulated share was traded. It is long ago, except for an example of a new share.
 int DailyModel::listedDay (const Share& share) const
 {
     if (share.scenario == Scenario::newcomer)
         return std::max (0, programStartDay - 15);
     const int daysInChart = 120 + static_cast<int> (share.key % 400);
-    const int latestDay = std::min (programStartDay, dayOfPictures()) - daysInChart;
+    const int latestDay = std::min (programStartDay, dayShownInManual()) - daysInChart;
     return std::clamp (share.listedDay, 0, std::max (0, latestDay));
 }
 
@@ -181,12 +183,12 @@ static double dividendYield (const Share& share, int year, Random& random)
 static int avoidFirstOfPeriod (int day) { return day % daysPerPeriod == 0 ? day + 1 : day; }
 
 // Makes up the dividend of a simulated company in a year, if it pays one: money, and sometimes new shares.
-std::optional<ExRights> DailyModel::dividendIn (const Share& share, int year, int startOfSeason) const
+static std::optional<ExRights> dividendIn (const DailyModel& model, const Share& share, int year, int startOfSeason)
 {
     constexpr int percentWithDividend = 65, percentWithNewShares = 9;
-    Random random (randomBits (seedOf (share), payments, static_cast<uint64_t> (year)));
+    Random random (randomBits (model.seedOf (share), payments, static_cast<uint64_t> (year)));
     const int luck = random.below (100);
-    if (luck >= percentWithDividend || share.hasRiskWarning || share.isBShare() || losesMoneyIn (share, year - 1))
+    if (luck >= percentWithDividend || share.hasRiskWarning || share.isBShare() || model.losesMoneyIn (share, year - 1))
         return {};
     ExRights dividend { .day = avoidFirstOfPeriod (startOfSeason + random.below (paymentSeason)) };
     dividend.yield = dividendYield (share, year, random);
@@ -199,11 +201,11 @@ std::optional<ExRights> DailyModel::dividendIn (const Share& share, int year, in
 static std::vector<ExRights> dividendsOfExample (int lastDay)
 {
     constexpr int interval = 240;
-    const int dayOfNewShares = dayOfPictures() - 300;
+    const int dayOfNewShares = dayShownInManual() - 300, firstDay = dayOfNewShares % interval;
     std::vector<ExRights> dividends;
-    for (int day = dayOfNewShares % interval; day <= lastDay; day += interval)
+    for (int day = firstDay; day <= lastDay; day += interval)
     {
-        const bool givesNewShares = (day - dayOfNewShares) % (8 * interval) == 0;
+        const bool givesNewShares = (day - dayOfNewShares) / interval % 8 == 0;
         dividends.push_back (givesNewShares ? ExRights { .day = day, .newSharesPerTen = 3 } : ExRights { .day = day, .yield = 0.018 });
     }
     return dividends;
@@ -215,12 +217,12 @@ std::vector<ExRights> DailyModel::makeDividends (const Share& share, int firstDa
     std::vector<ExRights> dividends;
     for (const auto& season : dividendSeasons)
         if (season.firstDay <= lastDay && season.firstDay + paymentSeason >= firstDay)
-            if (const auto dividend = dividendIn (share, season.year, season.firstDay))
+            if (const auto dividend = dividendIn (*this, share, season.year, season.firstDay))
                 dividends.push_back (*dividend);
     return dividends;
 }
 
-// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares. New companies pay none for some weeks.
+// The dividends of a simulated company from `firstDay` to `lastDay`, in money or new shares. A company pays none in its first 21 days on the market.
 std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, int lastDay) const
 {
     if (isFromFile (share))
@@ -235,51 +237,23 @@ std::vector<ExRights> DailyModel::exRights (const Share& share, int firstDay, in
 DailyModel::CapitalChange DailyModel::capitalChange (const Share& share, int day) const
 {
     static const int startOf2024 = tradingDayNumber (timeOfDate (2024, 1, 1));
-    const int earlierDay = std::min (day, startOf2024), laterDay = std::max (day, startOf2024);
+    const bool isEarlier = day < startOf2024;
+    const auto dividends = isEarlier ? exRights (share, day + 1, startOf2024) : exRights (share, startOf2024 + 1, day);
     CapitalChange change;
-    for (const auto& dividend : exRights (share, earlierDay + 1, laterDay))
+    for (const auto& dividend : dividends)
     {
         change.shareFactor *= 1 + dividend.newSharesPerTen / 10.0;
         change.dividends += dividend.yield;
     }
-    return day < startOf2024 ? CapitalChange { 1 / change.shareFactor, -change.dividends } : change;
-}
-
-// Makes up how far a share's price is from its usual price when a period begins, as a logarithm. Earlier periods count less and less.
-double DailyModel::distanceAtStart (const Share& share, int period) const
-{
-    const auto key = randomBits (seedOf (share), starts);
-    double distance = 0, weight = isExample (share) ? 0.05 : 0.16;
-    for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
-    {
-        distance += weight * randomNormal (key, keyOfPeriod (period - periodsAgo));
-        weight *= 0.8;
-    }
-    return distance;
+    return isEarlier ? CapitalChange { 1 / change.shareFactor, -change.dividends } : change;
 }
 
 // Makes up a share's luck in a period: a number from 0 to 1, spread evenly over all shares.
 double DailyModel::evenLuckOf (const Share& share, uint64_t subject, int period) const
 {
-    const double distanceBetweenShares = subject == jumps ? 0.6180339887498949 : 0.4142135623730950;
-    const double luck = share.number * distanceBetweenShares + randomFraction (seed, subject, static_cast<uint64_t> (period));
+    constexpr double goldenRatio = 0.6180339887498949, rootOf2 = 0.4142135623730950;     // without the 1 before the point
+    const double luck = share.number * (subject == jumps ? goldenRatio : rootOf2) + randomFraction (seed, subject, static_cast<uint64_t> (period));
     return luck - std::floor (luck);
-}
-
-// Makes up whether a share's price suddenly rises or falls in a period, and on which days.
-DailyModel::Jump DailyModel::jumpOf (const Share& share, int period) const
-{
-    if (period < 0 || isExample (share) || share.isBShare())
-        return {};
-    const double luck = evenLuckOf (share, jumps, period);
-    const int start = period * daysPerPeriod + 1;
-    if (luckOfRise.has (luck))
-        return { .firstDay = luckOfRise.dayFor (luck, start), .days = daysAtUpperLimit (seedOf (share), period), .partOfLimit = 1, .extra = 0.04 };
-    if (luckOfFall.has (luck))
-        return { .firstDay = luckOfFall.dayFor (luck, start), .days = 1, .partOfLimit = -1, .extra = -0.04 };
-    if (luckOfShortRise.has (luck))
-        return { .firstDay = luckOfShortRise.dayFor (luck, start), .days = 1, .partOfLimit = 0.55 };
-    return {};
 }
 
 // How much the price of a share moves compared with others: less if it may only move by 5 percent a day, or if the share is very dear.
@@ -290,21 +264,11 @@ static double restlessnessOf (const Share& share)
     return share.limitPercent == 5 ? 0.5 : 1.25;
 }
 
-static bool hasNews (uint64_t keyOfDay, int dayOfPeriod) { return keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55; }
-
-// Makes up how far a share's price has moved by itself until each day of a period, as logarithms. On days with news, it moves much further.
-void DailyModel::makeWalk (const Share& share, int periodNumber, Period& period) const
+// Makes up how far a share's price moves by itself on a day, as a logarithm. On days with news, it moves much further.
+static double makeUpMove (double usualMove, uint64_t keyOfDay, int dayOfPeriod)
 {
-    constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };       // of 0, 5, 10, 15 and 20 percent
-    const double limit = logsOfLimits[share.limitPercent / 5];
-    const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessnessOf (share);
-    const auto key = randomBits (seedOf (share), ownMoves, static_cast<uint64_t> (periodNumber));
-    for (int day = 1; day <= daysPerPeriod; ++day)
-    {
-        const auto keyOfDay = randomBits (key, static_cast<uint64_t> (day));
-        const double move = usualMove * (hasNews (keyOfDay, day) ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
-        period.randomWalk[at (day)] = period.randomWalk[at (day - 1)] + period.jump.moveOn (period.days.first + day, move, limit);
-    }
+    const bool hasNews = keyOfDay % 61 == 0 && dayOfPeriod >= 3 && dayOfPeriod <= 55;
+    return usualMove * (hasNews ? 3.6 : 1) * randomNormal (randomBits (keyOfDay));
 }
 
 // How an ex-rights day changes the prices of its period, as a logarithm: they fall on that day, and regain this by rising a little on all 64 days.
@@ -314,71 +278,33 @@ static double effectOf (const ExRights& event, int day)
     return priceFallOf (event) * (partRegained - partLost);
 }
 
-// How far buyers push up the price of an example share, as a logarithm: more on each day until the program starts, and then less and less.
-static double pushToUpperLimit (int daysSinceProgramStart)
+// How far an example share is above its usual price, as a logarithm. It rises for three days, counted from 1, and then falls slowly.
+static double riseOfExample (int day)
 {
-    if (daysSinceProgramStart < -2)
-        return 0;
-    if (daysSinceProgramStart <= 0)
-        return 0.16 * (daysSinceProgramStart + 3) + 0.2;
-    return 0.3 / (1 + 0.1 * daysSinceProgramStart);
+    if (day <= 3)
+        return 0.2 + 0.16 * day;
+    const int daysOfFall = day - 3;
+    return 0.3 / (1 + 0.1 * daysOfFall);
 }
 
-// Makes up what happens to a share in the period of 64 days to which a day belongs. Some of it began in the period before.
-DailyModel::Period DailyModel::makePeriod (const Share& share, int day) const
-{
-    const int number = day / daysPerPeriod, firstDay = number * daysPerPeriod, end = firstDay + daysPerPeriod;
-    Period period;
-    period.days = { .first = firstDay, .end = end };
-    period.suspension = suspensionOf (share, number);
-    period.earlierSuspension = suspensionOf (share, number - 1);
-    period.dividends = exRights (share, firstDay, end - 1);
-    period.usualTurnover = usualTurnover (share);
-    period.jump = jumpOf (share, number);
-    period.earlierJump = jumpOf (share, number - 1);
-    period.distanceAtStart = distanceAtStart (share, number);
-    period.distanceAtEnd = distanceAtStart (share, number + 1);
-    makeWalk (share, number, period);
-    period.market = { marketPath.data(), partBetween (70, 130, traitOf (share, moveWithMarket)) * restlessnessOf (share) };
-    if (share.industry >= 0)
-        period.industry = { industryPath (share.industry), partBetween (60, 140, traitOf (share, moveWithIndustry)) * restlessnessOf (share) };
-    return period;
-}
-
-// What a share would cost at the end of a day, in price steps, if prices had no daily limits.
-double DailyModel::closeWithoutLimits (const Share& share, int day, const Period& period) const
-{
-    double distance = period.distanceOn (day) + period.market.on (day) + period.industry.on (day);
-    for (const auto& dividend : period.dividends)
-        distance += effectOf (dividend, day);
-    if (share.scenario == Scenario::limitRun)
-        distance += pushToUpperLimit (day - programStartDay);
-    return share.usualPrice * stepsPerYuanOf (share) * exponential (distance);
-}
-
-// Makes up on which days of a period trade in a share is suspended. This happens to one share in 32.
-DailyModel::Stretch DailyModel::suspensionOf (const Share& share, int period) const
+// Makes up on which days trade in a share is suspended, if a suspension begins in the given period.
+Stretch DailyModel::suspensionOf (const Share& share, int period) const
 {
     if (share.scenario == Scenario::suspended)
         return { .first = programStartDay - 9, .end = programStartDay + 6 };
-    const double luck = evenLuckOf (share, suspensions, period);
-    if (isExample (share) || ! oneIn32.has (luck))
+    const auto firstDay = haltOfTrade.dayFor (evenLuckOf (share, suspensions, period), period * daysPerPeriod);
+    if (isExample (share) || ! firstDay.has_value())
         return {};
-    const int firstDay = oneIn32.dayFor (luck, period * daysPerPeriod);
     const int days = 2 + static_cast<int> (randomBits (seedOf (share), suspensions, static_cast<uint64_t> (period)) % 9);
-    return { .first = firstDay, .end = firstDay + days };
-}
-
-bool DailyModel::isSuspendedOn (const Share& share, int day) const
-{
-    const int period = day / daysPerPeriod;
-    return suspensionOf (share, period).has (day) || suspensionOf (share, period - 1).has (day);
+    return { .first = *firstDay, .end = *firstDay + days };
 }
 
 // The latest day up to `day` on which trade in a share wasn't suspended.
 int DailyModel::latestTradingDay (const Share& share, int day) const
 {
-    while (day > 0 && isSuspendedOn (share, day))
+    const int period = day / daysPerPeriod;
+    const auto suspension = suspensionOf (share, period), earlierSuspension = suspensionOf (share, period - 1);
+    while (day > 0 && (suspension.has (day) || earlierSuspension.has (day)))
         --day;
     return day;
 }
@@ -390,16 +316,6 @@ static int awayFromLimits (int price, const DayBar& bar)
     if (price == bar.upperLimit)
         return price - halfPercent;
     return price == bar.lowerLimit ? price + halfPercent : price;
-}
-
-// Makes up the last price of a day. Example shares don't close at a daily limit, unless they are an example of just this.
-int DailyModel::closeOf (const Share& share, const DayBar& bar, const Period& period) const
-{
-    if (fallsBackFromLimitOn (bar.day, share))
-        return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
-    const int close = withinLimits (closeWithoutLimits (share, bar.day, period), bar);
-    const bool isExampleOfLimit = share.scenario == Scenario::limitRun && bar.day >= programStartDay - 2;
-    return isExample (share) && ! isExampleOfLimit ? awayFromLimits (close, bar) : close;
 }
 
 // Which part of a simulated company's circulating shares changes hands on a usual day. The larger a company is, the smaller is this part.
@@ -430,8 +346,9 @@ static void addUsualPrices (const Share& share, Random& random, DayBar& bar)
     const double surpriseAtOpening = 0.005 * restlessness * random.normal();
     bar.open = withinLimits (bar.previousClose * (1 + 0.3 * change + surpriseAtOpening), bar);
     const double range = restlessness * (0.002 + 0.011 * random.fraction()) + 0.15 * std::abs (change);
-    bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + range * random.fraction() * 1.4), bar);
-    bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - range * random.fraction() * 1.4), bar);
+    const double rangeAbove = range * random.fraction() * 1.4, rangeBelow = range * random.fraction() * 1.4;
+    bar.high = withinLimits (std::max (bar.open, bar.close) * (1 + rangeAbove), bar);
+    bar.low = withinLimits (std::min (bar.open, bar.close) * (1 - rangeBelow), bar);
     if (isLively (share))
         makeRoomForManyPrices (bar);
 }
@@ -441,18 +358,18 @@ static double makeUpActivity (uint64_t shareSeed, const DayBar& bar, Random& ran
 {
     const double change = std::abs (bar.change()), range = static_cast<double> (bar.high - bar.low) / bar.previousClose;
     const double activityFromPrices = 0.45 + 9 * change + 8 * range;
-    const int fortnight = bar.day / 12;
-    const double luckOfFortnight = randomNormal (shareSeed, moods, static_cast<uint64_t> (fortnight)), luckOfDay = random.normal();
-    return activityFromPrices * exponential (0.35 * luckOfFortnight + 0.22 * luckOfDay);
+    const double luckOfTwelveDays = randomNormal (shareSeed, moods, static_cast<uint64_t> (bar.day / 12)), luckOfDay = random.normal();
+    return activityFromPrices * exponential (0.35 * luckOfTwelveDays + 0.22 * luckOfDay);
 }
 
 // Makes up how many lots of 100 shares are traded on a day. The busier trade is, the more they are.
 static double makeUpLots (const Share& share, double usualTurnover, double activity, bool hasFewSellers)
 {
-    const double allLots = share.circulatingShares / 100;
-    const double wantedLots = allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1);
-    const double lots = std::min (wantedLots, 0.35 * allLots);
-    return isLively (share) ? std::max (30000 + 5000 * activity, lots + 22000) : std::max (6500 + 5000 * activity, lots);
+    const double allLots = share.circulatingShares / 100, mostLots = 0.35 * allLots, fewestLots = 5000 * activity;
+    const double lots = std::min (mostLots, allLots * usualTurnover * activity * (hasFewSellers ? 0.2 : 1));
+    if (isLively (share))
+        return std::max (lots + 22000, fewestLots + 30000);
+    return std::max (lots, fewestLots + 6500);
 }
 
 // Makes up for how much money a day's lots were traded.
@@ -463,48 +380,7 @@ static int64_t makeUpAmount (const DayBar& bar, Random& random)
     return static_cast<int64_t> (std::clamp<double> (averagePrice, bar.low, bar.high) * static_cast<double> (bar.lots));
 }
 
-// Makes up whether a share that closes at its upper limit has been there since the morning. This happens `chance` times in 16.
-static bool isAtLimitEarly (const Share& share, uint64_t shareSeed, const DayBar& bar, uint64_t chance)
-{
-    return bar.close == bar.upperLimit && ! isExample (share) && randomBits (shareSeed, sealedDays, static_cast<uint64_t> (bar.day)) % 16 < chance;
-}
-
-// Makes up the first, the highest and the lowest price of a day whose last price is known.
-void DailyModel::addPrices (const Share& share, const Period& period, Random& random, DayBar& bar) const
-{
-    addUsualPrices (share, random, bar);
-    if (isAtLimitEarly (share, seedOf (share), bar, 3))
-        bar.open = bar.high = bar.upperLimit;
-    else if (period.touchesLimitOn (bar.day) || fallsBackFromLimitOn (bar.day, share))
-        bar.high = bar.upperLimit;
-}
-
-// Makes up the prices and the volume of a day whose last price is known.
-void DailyModel::completeDay (const Share& share, const Period& period, DayBar& bar) const
-{
-    const auto key = seedOf (share);
-    Random random (randomBits (key, shapes, static_cast<uint64_t> (bar.day)));
-    const bool staysAtLimit = isAtLimitEarly (share, key, bar, 1);
-    if (staysAtLimit || isExampleAtLimitOn (bar.day, share))
-        bar.open = bar.high = bar.low = bar.close;
-    else
-        addPrices (share, period, random, bar);
-    const double activity = makeUpActivity (key, bar, random);
-    bar.lots = static_cast<int64_t> (makeUpLots (share, period.usualTurnover, activity, staysAtLimit));
-    bar.amount = makeUpAmount (bar, random);
-}
-
-// Copies the days of a share, from `first` on, that are stored instead of made up.
-DailyModel::StoredDays DailyModel::storedDaysOf (const Share& share, int first) const
-{
-    if (! isAnyDayStored)
-        return {};
-    std::shared_lock lock (mutex);
-    const std::pair firstDay (share.number, first), firstDayOfNextShare (share.number + 1, 0);
-    return StoredDays (storedDays.lower_bound (firstDay), storedDays.lower_bound (firstDayOfNextShare));
-}
-
-// A day of a share before its first trade. After a dividend, the share is worth less than on the day before.
+// Begins a day of a share with the price of the day before, less the dividend, and with the highest and the lowest price that are allowed.
 static DayBar beginDay (const Share& share, int day, int closeBefore, const std::vector<ExRights>& dividends)
 {
     DayBar bar { .day = day, .scale = { .stepsPerYuan = stepsPerYuanOf (share) }, .previousClose = closeBefore };
@@ -537,40 +413,176 @@ std::vector<DayBar> DailyModel::days (const Share& share, int first, int last, C
 // What a simulated share costs before its first made-up day. A new share is issued for less than it is worth.
 static int firstPrice (double worth, bool isNew) { return std::max (1, roundHalfUp (worth * (isNew ? 0.9 : 1))); }
 
-// Makes up a day of a share from the last price of the day before.
-DayBar DailyModel::makeDay (const Share& share, int day, int closeBefore, const Period& period, Content content) const
+// Makes up the days of a share one after the other, because each begins with the last price of the day before.
+struct DailyModel::Simulation
 {
-    auto bar = beginDay (share, day, closeBefore, period.dividends);
-    if (period.isSuspendedOn (day))
-        return bar;
-    bar.traded = true;
-    bar.close = closeOf (share, bar, period);
-    if (content != Content::closesOnly)
-        completeDay (share, period, bar);
-    return bar;
-}
+    const DailyModel& model;
+    const Share& share;
+    int day;                                             // the next one
+    const uint64_t seedOfShare = model.seedOf (share);
+    const StoredDays storedDays = copyStoredDays();
+    const double turnover = usualTurnover (share), restlessness = restlessnessOf (share);
+    const Influence market { model.marketPath.data(), percentBetween (70, 130, traitOf (share, moveWithMarket)) * restlessness };
+    const Influence industry { model.industryPath (share.industry), percentBetween (60, 140, traitOf (share, moveWithIndustry)) * restlessness };
+    Period period = makePeriod (day / daysPerPeriod);
+    int latestPrice = firstPrice (closeWithoutLimits(), day == model.listedDay (share));
 
-// Makes up the days of a share. It begins some days before the first wanted one, because each price depends on the one before.
-std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
-{
-    const int listed = listedDay (share), firstDay = std::max (listed, firstWanted - settlingDays);
-    const auto stored = storedDaysOf (share, firstDay);
-    auto period = makePeriod (share, firstDay);
-    int latestPrice = firstPrice (closeWithoutLimits (share, firstDay, period), firstDay == listed);
-    std::vector<DayBar> bars;
-    bars.reserve (at (lastWanted - firstWanted + 1));
-    for (int day = firstDay; day <= lastWanted; ++day)
+    // Copies the days of the share that are stored instead of made up, from the next day on.
+    StoredDays copyStoredDays() const
+    {
+        if (! model.isAnyDayStored)
+            return {};
+        std::shared_lock lock (model.mutex);
+        const std::pair nextDay (share.number, day), firstDayOfNextShare (share.number + 1, 0);
+        return StoredDays (model.storedDays.lower_bound (nextDay), model.storedDays.lower_bound (firstDayOfNextShare));
+    }
+
+    // Makes up how far the share's price is from its usual price when a period begins, as a logarithm.
+    double distanceAtStart (int periodNumber) const
+    {
+        const auto key = randomBits (seedOfShare, starts);
+        double distance = 0, weight = isExample (share) ? 0.05 : 0.16;
+        for (int periodsAgo = 0; periodsAgo <= 5; ++periodsAgo)
+        {
+            distance += weight * randomNormal (key, keyOfPeriod (periodNumber - periodsAgo));
+            weight *= 0.8;
+        }
+        return distance;
+    }
+
+    // Makes up whether the share's price suddenly rises or falls in a period, and on which days.
+    Jump jumpIn (int periodNumber) const
+    {
+        if (periodNumber < 0 || isExample (share) || share.isBShare())
+            return {};
+        const double luck = model.evenLuckOf (share, jumps, periodNumber);
+        const int firstDay = periodNumber * daysPerPeriod + 1;
+        if (const auto jumpDay = sharpRise.dayFor (luck, firstDay))
+            return { .days = { *jumpDay, *jumpDay + daysAtUpperLimit (seedOfShare, periodNumber) }, .partOfLimit = 1, .extraOnFirstDay = 0.04 };
+        if (const auto jumpDay = sharpFall.dayFor (luck, firstDay))
+            return { .days = { *jumpDay, *jumpDay + 1 }, .partOfLimit = -1, .extraOnFirstDay = -0.04 };
+        if (const auto jumpDay = shortRise.dayFor (luck, firstDay))
+            return { .days = { *jumpDay, *jumpDay + 1 }, .partOfLimit = 0.55 };
+        return {};
+    }
+
+    // Makes up how far the share's price has moved by itself until each day of a period, as logarithms.
+    auto makeWalk (int periodNumber, const Jump& jump) const
+    {
+        constexpr double logsOfLimits[] = { 0, 0.0488, 0.0953, 0.1398, 0.1823 };       // of 0, 5, 10, 15 and 20 percent
+        const double dailyLimit = logsOfLimits[share.limitPercent / 5];
+        const double usualMove = (0.011 + 0.012 * traitOf (share, moveAlone)) * restlessness;
+        const auto key = randomBits (seedOfShare, ownMoves, static_cast<uint64_t> (periodNumber));
+        std::array<double, daysPerPeriod + 1> walk {};
+        for (int i = 1; i <= daysPerPeriod; ++i)
+        {
+            const double move = makeUpMove (usualMove, randomBits (key, static_cast<uint64_t> (i)), i);
+            walk[at (i)] = walk[at (i - 1)] + jump.moveOn (periodNumber * daysPerPeriod + i, move, dailyLimit);
+        }
+        return walk;
+    }
+
+    // Makes up what happens to the share in a period of 64 days.
+    Period makePeriod (int number) const
+    {
+        const Stretch days { .first = number * daysPerPeriod, .end = (number + 1) * daysPerPeriod };
+        const auto jump = jumpIn (number);
+        return { .days = days, .suspension = model.suspensionOf (share, number), .earlierSuspension = model.suspensionOf (share, number - 1),
+                 .jump = jump, .earlierJump = jumpIn (number - 1), .dividends = model.exRights (share, days.first, days.end - 1),
+                 .distanceAtStart = distanceAtStart (number), .distanceAtEnd = distanceAtStart (number + 1),
+                 .randomWalk = makeWalk (number, jump) };
+    }
+
+    // What the share would cost at the end of the day, in price steps, if prices had no daily limits.
+    double closeWithoutLimits() const
+    {
+        double logOfFactor = period.distanceOn (day) + market.effectOn (day) + industry.effectOn (day);
+        for (const auto& dividend : period.dividends)
+            logOfFactor += effectOf (dividend, day);
+        if (model.isRisingExampleOn (day, share))
+            logOfFactor += riseOfExample (day - model.programStartDay + 3);
+        return share.usualPrice * stepsPerYuanOf (share) * exponential (logOfFactor);
+    }
+
+    // Makes up the last price of a day. Example shares don't close at a daily limit, unless they are an example of just this.
+    int closeOf (const DayBar& bar) const
+    {
+        if (model.fallsBackFromLimitOn (day, share))
+            return roundHalfUp (bar.previousClose * (1 + share.limitPercent * 0.006));
+        const int close = withinLimits (closeWithoutLimits(), bar);
+        if (isExample (share) && ! model.isRisingExampleOn (day, share))
+            return awayFromLimits (close, bar);
+        return close;
+    }
+
+    // Makes up whether the share, if it closes at its upper limit, has been there since the morning. This happens `chance` times in 16.
+    bool isAtLimitEarly (const DayBar& bar, uint64_t chance) const
+    {
+        return bar.close == bar.upperLimit && ! isExample (share) && randomBits (seedOfShare, sealedDays, static_cast<uint64_t> (day)) % 16 < chance;
+    }
+    bool opensAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 3); }
+    bool staysAtLimit (const DayBar& bar) const { return isAtLimitEarly (bar, 1); }
+
+    // Makes up the first, the highest and the lowest price of a day on which the price moves.
+    void addPrices (Random& random, DayBar& bar) const
+    {
+        addUsualPrices (share, random, bar);
+        if (opensAtLimit (bar))
+            bar.open = bar.high = bar.upperLimit;
+        else if (period.touchesLimitOn (day) || model.fallsBackFromLimitOn (day, share))
+            bar.high = bar.upperLimit;
+    }
+
+    // Makes up the prices and the volume of a day whose last price is known.
+    void completeDay (DayBar& bar) const
+    {
+        Random random (randomBits (seedOfShare, shapes, static_cast<uint64_t> (day)));
+        const bool hasFewSellers = staysAtLimit (bar);
+        if (hasFewSellers || model.isExampleAtLimitOn (day, share))
+            bar.open = bar.high = bar.low = bar.close;
+        else
+            addPrices (random, bar);
+        const double activity = makeUpActivity (seedOfShare, bar, random);
+        bar.lots = static_cast<int64_t> (makeUpLots (share, turnover, activity, hasFewSellers));
+        bar.amount = makeUpAmount (bar, random);
+    }
+
+    // Makes up a day of the share from the last price of the day before.
+    DayBar makeDay (Content content) const
+    {
+        auto bar = beginDay (share, day, latestPrice, period.dividends);
+        if (period.isSuspendedOn (day))
+            return bar;
+        bar.traded = true;
+        bar.close = closeOf (bar);
+        if (content != Content::closesOnly)
+            completeDay (bar);
+        return bar;
+    }
+
+    // The next day of the share: a stored one, or else a made-up one.
+    DayBar makeNextDay (Content content)
     {
         if (day == period.days.end)
-            period = makePeriod (share, day);
-        const bool isWanted = day >= firstWanted;
-        const auto neededContent = isWanted ? content : Content::closesOnly;
-        const auto storedDay = stored.find ({ share.number, day });
-        const auto bar = storedDay != stored.end() ? storedDay->second->bar : makeDay (share, day, latestPrice, period, neededContent);
+            period = makePeriod (day / daysPerPeriod);
+        const auto stored = storedDays.find ({ share.number, day });
+        const auto bar = stored != storedDays.end() ? stored->second->bar : makeDay (content);
         latestPrice = bar.lastPrice();
-        if (isWanted)
-            bars.push_back (bar);
+        ++day;
+        return bar;
     }
+};
+
+// Makes up the days of a share from `firstWanted` to `lastWanted`.
+std::vector<DayBar> DailyModel::makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const
+{
+    Simulation simulation { *this, share, std::max (listedDay (share), firstWanted - settlingDays) };
+    while (simulation.day < firstWanted)
+        simulation.makeNextDay (Content::closesOnly);
+    std::vector<DayBar> bars;
+    bars.reserve (at (lastWanted - firstWanted + 1));
+    while (simulation.day <= lastWanted)
+        bars.push_back (simulation.makeNextDay (content));
     return bars;
 }
 
@@ -582,8 +594,9 @@ static Flows divideAmount (int64_t amount, const std::array<double, 4>& weights,
     for (size_t size = 0; size < weights.size(); ++size)
     {
         const double amountOfSize = weights[size] / sumOfWeights * static_cast<double> (amount);
-        flows[2 * size] = static_cast<int64_t> (amountOfSize * (0.5 + surplusOfPurchases[size]));
-        flows[2 * size + 1] = static_cast<int64_t> (amountOfSize * (0.5 - surplusOfPurchases[size]));
+        const double partBought = 0.5 + surplusOfPurchases[size], partSold = 0.5 - surplusOfPurchases[size];
+        flows[2 * size] = static_cast<int64_t> (amountOfSize * partBought);
+        flows[2 * size + 1] = static_cast<int64_t> (amountOfSize * partSold);
     }
     const int64_t lostByRounding = amount - std::accumulate (flows.begin(), flows.end(), int64_t { 0 });
     flows.back() += lostByRounding;
@@ -601,8 +614,8 @@ Flows DailyModel::flowsOf (const Share& share, const DayBar& bar) const
     double surplus = std::clamp (2.2 * bar.change(), -0.16, 0.16) + 0.03 * random.normal();
     if (fallsBackFromLimitOn (bar.day, share))
         surplus = 0.26;
-    const double largest = partBetween (12, 22, traitOf (share, largeOrders)) * partBetween (60, 140, random.fraction());
-    const double large = partBetween (20, 28, random.fraction()), medium = partBetween (27, 32, random.fraction()), small = 0.3;
+    const double largest = percentBetween (12, 22, traitOf (share, largeOrders)) * percentBetween (60, 140, random.fraction());
+    const double large = percentBetween (20, 28, random.fraction()), medium = percentBetween (27, 32, random.fraction()), small = 0.3;
     const double surplusOfLarge = 0.8 * surplus + 0.02 * random.normal(), surplusOfMedium = -0.25 * surplus + 0.02 * random.normal();
     return divideAmount (bar.amount, { largest, large, medium, small }, { 1.3 * surplus, surplusOfLarge, surplusOfMedium, -0.7 * surplus });
 }
@@ -635,11 +648,11 @@ static Scale scaleOf (const std::vector<FixedBar>& rows)
     return scale;
 }
 
-// Gives a day from a file the usual price limits, unless its prices lie far outside.
+// Gives a day from a file the usual price limits. Prices a little outside widen them, and prices far outside remove them.
 static void setLimits (DayBar& bar, int limitPercent)
 {
-    const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent), margin = bar.previousClose / 100;
-    const bool isFarOutside = bar.high > upper + margin || bar.low < lower - margin;
+    const int upper = limitOf (bar.previousClose, limitPercent), lower = limitOf (bar.previousClose, -limitPercent), leeway = bar.previousClose / 100;
+    const bool isFarOutside = bar.high > upper + leeway || bar.low < lower - leeway;
     bar.upperLimit = isFarOutside ? DayBar::noLimit : std::max (upper, bar.high);
     bar.lowerLimit = isFarOutside ? 0 : std::min (lower, bar.low);
 }

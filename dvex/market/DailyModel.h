@@ -1,5 +1,4 @@
-// The days of each share: whether it trades, its bar, its ex-rights events and its money flows, all from the seed.
-// A day is the same whenever and from wherever it is asked for.
+// The days of each share. Most are made up from the seed of the exchange: a day is the same whenever it is asked for.
 #pragma once
 
 #include <algorithm>
@@ -73,6 +72,7 @@ struct ExRights
 };
 
 class DayPath;
+struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };             // days in a row
 
 // A day that isn't made up: its minutes are given in a file, or somebody's trade has changed it.
 struct StoredDay
@@ -114,29 +114,16 @@ public:
     std::shared_ptr<const StoredDay> findStoredDay (const Share& share, int day) const;
 
 private:
-    struct Period;
-    struct Jump;
-    Jump   jumpOf (const Share& share, int period) const;
+    struct Simulation;
     const float* industryPath (int industry) const;
-    void   makeWalk (const Share& share, int periodNumber, Period& period) const;
-    Period makePeriod (const Share& share, int day) const;
-    double closeWithoutLimits (const Share& share, int day, const Period& period) const;
-    double distanceAtStart (const Share& share, int period) const;
     double evenLuckOf (const Share& share, uint64_t subject, int period) const;
-    std::optional<ExRights> dividendIn (const Share& share, int year, int startOfSeason) const;
     std::vector<ExRights> makeDividends (const Share& share, int firstDay, int lastDay) const;
-    struct Stretch { int first = 0, end = 0; bool has (int day) const { return day >= first && day < end; } };
     Stretch suspensionOf (const Share& share, int period) const;        // the only one that begins in this period; it may end in the next
-    bool   isSuspendedOn (const Share& share, int day) const;
     bool   fallsBackFromLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitBroken && day == programStartDay; }
     bool   isExampleAtLimitOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day == programStartDay; }
-    int    closeOf (const Share& share, const DayBar& bar, const Period& period) const;
+    bool   isRisingExampleOn (int day, const Share& share) const { return share.scenario == Scenario::limitRun && day >= programStartDay - 2; }
     std::vector<DayBar> makeDays (const Share& share, int firstWanted, int lastWanted, Content content) const;
-    DayBar makeDay (const Share& share, int day, int closeBefore, const Period& period, Content content) const;
-    void   addPrices (const Share& share, const Period& period, Random& random, DayBar& bar) const;
-    void   completeDay (const Share& share, const Period& period, DayBar& bar) const;
     using StoredDays = std::map<std::pair<int, int>, std::shared_ptr<const StoredDay>>;                    // by share and day
-    StoredDays storedDaysOf (const Share& share, int first) const;
 
     const FixedHistory& files;
     const uint64_t seed;
