@@ -18,8 +18,8 @@ namespace
 {
 constexpr std::array folders { "10/xw/", "10/gg/", "10/yb/", "10/rd/", "10/sc/" };        // the beginnings of links, in the order of Subject
 
-// These always have a headline, so it can wait until somebody reads it. Others only appear if their facts turn out to be worth a headline.
-bool alwaysHasHeadline (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
+// Announcements and research papers always tell something. Of other articles, that is only known when their headline has been found.
+bool alwaysTellsSomething (Subject subject) { return subject == Subject::announcement || subject == Subject::research; }
 
 constexpr int64_t lengthOfMonth = 31 * secondsPerDay, lengthOfYear = 365 * secondsPerDay;
 constexpr size_t everything = ~size_t { 0 };
@@ -55,7 +55,6 @@ std::string idIn (const std::string& text)
     return hasId ? text.substr (lastDigit + 1 - idLength, idLength) : std::string();
 }
 
-bool contains (const std::vector<const v1::ObjInfo*>& list, const v1::ObjInfo* security) { return std::ranges::find (list, security) != list.end(); }
 bool isNewer (const Article& a, const Article& b) { return a.time != b.time ? a.time > b.time : a.id < b.id; }
 
 // Industries and concepts. Regions and what most shares belong to have no articles.
@@ -126,7 +125,7 @@ std::vector<PlannedArticle> Articles::planAbout (const v1::ObjInfo& about, Subje
 std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* about, Subject subject, int64_t first, int64_t last) const
 {
     std::vector<Entry> entries;
-    if (! contains (securities.at (subject), about))
+    if (about == nullptr || ! canBeAbout (*about, subject))
         return entries;
     for (const auto& planned : planAbout (*about, subject, first, last))
         if (planned.time <= exchange.now() && exchange.wasListed (about->code, beijingMidnight (planned.time)))
@@ -135,35 +134,34 @@ std::vector<Articles::Entry> Articles::entriesAbout (const v1::ObjInfo* about, S
     return entries;
 }
 
-// Whether all events of a day are known. Some come only at the close of trade, and are looked up after it.
-bool Articles::areEventsKnown (int64_t day) const
+// Whether the announcements of a day are known. Some come only at the close of trade, and are looked up after it.
+bool Articles::areAnnouncementsKnown (int64_t day) const
 {
-    const auto known = events.find (day);
-    if (known == events.end())
+    const auto known = knownAnnouncements.find (day);
+    if (known == knownAnnouncements.end())
         return false;
     const auto close = day + clock_times::close;
     return known->second.timeOfLookUp >= close || exchange.now() < close;
 }
 
-// Finds what all companies announced in the month before and the month after a day.
-void Articles::findAnnouncementsAround (int64_t midnight) const
+// Looks up what all companies announced from one day to another, and keeps it.
+void Articles::lookUpAnnouncements (int64_t firstDay, int64_t lastDay) const
 {
     const auto now = exchange.now();
-    const auto firstDay = midnight - lengthOfMonth, lastDay = std::min (midnight + lengthOfMonth, beijingMidnight (now));
     for (auto day = firstDay; day <= lastDay; day += secondsPerDay)
-        events[day] = { .timeOfLookUp = now, .announcements = {} };
+        knownAnnouncements[day] = { .timeOfLookUp = now, .articles = {} };
     std::vector<PlannedArticle> found;
     planEvents (exchange, allCompanies, firstDay, lastDay, Subject::announcement, found);
     for (const auto& announcement : found)
-        events[beijingMidnight (announcement.time)].announcements.push_back (announcement);
+        knownAnnouncements[beijingMidnight (announcement.time)].articles.push_back (announcement);
 }
 
 // What companies announced on a day, such as a dividend.
 const std::vector<PlannedArticle>& Articles::announcementsOn (int64_t midnight) const
 {
-    if (! areEventsKnown (midnight))
-        findAnnouncementsAround (midnight);
-    return events[midnight].announcements;
+    if (! areAnnouncementsKnown (midnight))
+        lookUpAnnouncements (midnight - lengthOfMonth, std::min (midnight + lengthOfMonth, beijingMidnight (exchange.now())));
+    return knownAnnouncements[midnight].articles;
 }
 
 // Adds the news of a day on what has happened to companies, and on who bought and sold their shares.
@@ -197,10 +195,8 @@ std::vector<Articles::Entry> Articles::newEntriesOfDay (Subject subject, int64_t
     for (const auto& planned : planOfDay (subject, midnight))
         if (planned.time > since && planned.time <= until && exchange.wasListed (planned.about->code, midnight))
             entries.push_back (makeEntry (planned));
-    if (alwaysHasHeadline (subject))
-        return entries;
-    parallelFor (entries.size(), [&] (size_t i) { findHeadline (entries[i]); });
-    std::erase_if (entries, [] (const Entry& entry) { return entry.hasNoHeadline(); });
+    findUncertainHeadlines (entries);
+    std::erase_if (entries, [] (const Entry& entry) { return entry.tellsNothing(); });
     return entries;
 }
 
@@ -222,14 +218,16 @@ std::vector<Articles::Entry>& Articles::entriesOfDay (Subject subject, int64_t m
 // Random numbers follow from the id without the kind, so that a piece of news names the same sums as the announcement of that day.
 uint64_t Articles::seedOf (const Article& article) const { return randomBits (hashText (article.id.substr (0, idLength - 2)), seed); }
 
+// The day of an article; 0: the company wasn't in the stock market yet.
+static int64_t dayIfListed (const Exchange& exchange, const std::string& code, int64_t day) { return exchange.wasListed (code, day) ? day : 0; }
+
 // The last day before `time` with a research paper on a company; 0: there was none within a year.
-int64_t Articles::dayOfFormerPaper (const std::string& code, int64_t time) const
+int64_t Articles::dayOfLastPaper (const std::string& code, int64_t time) const
 {
-    const auto* about = exchange.find (code);
-    if (! contains (securities.at (Subject::research), about))
+    const auto* company = exchange.find (code);
+    if (company == nullptr || ! canBeAbout (*company, Subject::research))
         return 0;
-    const auto day = dayOfPaperBefore (*about, beijingMidnight (time), seed);
-    return exchange.wasListed (code, day) ? day : 0;
+    return dayIfListed (exchange, code, dayOfPaperBefore (*company, beijingMidnight (time), seed));
 }
 
 // What the news of a day told about a company.
@@ -243,16 +241,13 @@ ArticleFacts Articles::factsOfNews (const v1::ObjInfo& company, int64_t day) con
     return {};
 }
 
-// Finds what a research paper can tell, also of earlier papers and news on the company.
+// Finds what a research paper can tell about a company. It may mention the paper before, and the latest news.
 ArticleFacts Articles::factsOfPaper (const Article& paper, Extent extent) const
 {
     const auto& company = *exchange.find (paper.code);
-    const auto today = beijingMidnight (paper.time);
-    const auto dayOfStory = dayOfStoryBefore (company, today, seed);
-    const auto dayOfNews = exchange.wasListed (company.code, dayOfStory) ? dayOfStory : 0;
-    const Background background { .formerPaperDay = dayOfFormerPaper (company.code, today),
-                                  .newsDay = dayOfNews,
-                                  .findNews = [&] { return factsOfNews (company, dayOfNews); } };
+    const auto dayOfNews = dayIfListed (exchange, paper.code, dayOfStoryBefore (company, beijingMidnight (paper.time), seed));
+    const auto findNews = [&] { return factsOfNews (company, dayOfNews); };
+    const Background background { .formerPaperDay = dayOfLastPaper (paper.code, paper.time), .newsDay = dayOfNews, .findNews = findNews };
     return findPaperFacts (exchange, paper, background, seedOf (paper), extent);
 }
 
@@ -329,31 +324,31 @@ std::vector<Article> Articles::ofSecurity (const std::string& code, const std::v
 }
 
 // How many articles a list needs for a page: one after it shows that there is a next page. If they are found quickly, all are counted.
-static size_t countEnough (const std::vector<Subject>& subjects, size_t endOfPage)
+static size_t lengthForPage (const std::vector<Subject>& subjects, size_t first, size_t count)
 {
-    const bool areAllCounted = endOfPage == everything || std::ranges::all_of (subjects, alwaysHasHeadline);
-    return areAllCounted ? everything : endOfPage + 1;
+    const bool areAllCounted = count >= everything - first || std::ranges::all_of (subjects, alwaysTellsSomething);
+    return areAllCounted ? everything : first + count + 1;
 }
 
 // One page of the articles on some subjects, newest first. Without codes, they are about the whole market.
-Articles::Part Articles::latest (const std::vector<Subject>& wanted, size_t first, size_t count,
+Articles::Part Articles::latest (const std::vector<Subject>& subjects, size_t first, size_t count,
     const std::vector<std::string>& codes, int64_t since) const
 {
-    const size_t end = first + std::min (count, everything - first), enough = countEnough (wanted, end);
-    if (codes.empty())
+    const auto length = lengthForPage (subjects, first, count);
+    if (! codes.empty())
     {
-        const std::lock_guard lock (mutex);
-        return makePage (newestOfMarket (wanted, since, enough), first, end);
+        auto entries = entriesSince (codes, subjects, since);
+        return makePage (firstThatTell (entries, length), first, count);
     }
-    auto entries = entriesSince (codes, wanted, since);
-    return makePage (firstWithHeadline (entries, enough), first, end);
+    const std::lock_guard lock (mutex);
+    return makePage (newestOfMarket (subjects, since, length), first, count);
 }
 
-// Cuts one page out of a list: the articles from the place `first` up to the place `end`.
-Articles::Part Articles::makePage (const std::vector<Entry*>& list, size_t first, size_t end) const
+// Cuts one page out of a list: `count` articles from the place `first` on, or fewer at the end of the list.
+Articles::Part Articles::makePage (const std::vector<Entry*>& list, size_t first, size_t count) const
 {
     std::vector<Entry*> page;
-    for (size_t place = first; place < std::min (end, list.size()); ++place)
+    for (size_t place = first; place < list.size() && page.size() < count; ++place)
         page.push_back (list[place]);
     return { .articles = articlesOf (page), .total = list.size() };
 }
@@ -368,30 +363,30 @@ std::vector<Article> Articles::articlesOf (const std::vector<Entry*>& entries) c
     return articles;
 }
 
-// The first articles of a list, until there are enough. Those that turn out to have no headline are left out.
-std::vector<Articles::Entry*> Articles::firstWithHeadline (std::vector<Entry>& list, size_t enough) const
+// The first `count` articles of a list that tell something.
+std::vector<Articles::Entry*> Articles::firstThatTell (std::span<Entry> list, size_t count) const
 {
     std::vector<Entry*> found;
-    for (size_t place = 0; place < list.size() && found.size() < enough;)
+    while (found.size() < count && ! list.empty())
     {
-        std::vector<Entry*> next;
-        for (; place < list.size() && found.size() + next.size() < enough; ++place)
-            next.push_back (&list[place]);
-        removeWithoutHeadline (next);
-        found.insert (found.end(), next.begin(), next.end());
+        const auto next = list.first (std::min (count - found.size(), list.size()));
+        findUncertainHeadlines (next);
+        for (auto& entry : next)
+            if (! entry.tellsNothing())
+                found.push_back (&entry);
+        list = list.subspan (next.size());
     }
     return found;
 }
 
-// Removes articles that turn out to have no headline.
-void Articles::removeWithoutHeadline (std::vector<Entry*>& entries) const
+// Finds the headlines of those articles that may turn out to tell nothing.
+void Articles::findUncertainHeadlines (std::span<Entry> entries) const
 {
     std::vector<Entry*> uncertain;
-    for (auto* entry : entries)
-        if (! alwaysHasHeadline (entry->article.subject))
-            uncertain.push_back (entry);
+    for (auto& entry : entries)
+        if (! alwaysTellsSomething (entry.article.subject))
+            uncertain.push_back (&entry);
     findHeadlines (uncertain);
-    std::erase_if (entries, [] (const Entry* entry) { return entry->hasNoHeadline(); });
 }
 
 // The first day of a list that goes back to the time `since`, but only as long as `length`.
@@ -448,7 +443,7 @@ std::vector<Article> Articles::between (Subject subject, int64_t first, int64_t 
     return articlesOf (entries);
 }
 
-bool Articles::isFirstPaper (const Article& paper) const { return dayOfFormerPaper (paper.code, paper.time) == 0; }
+bool Articles::isFirstPaper (const Article& paper) const { return dayOfLastPaper (paper.code, paper.time) == 0; }
 
 // The newest research papers up to a time that were the first ones on their company within a year, newest first.
 std::vector<Article> Articles::firstPapers (int64_t until, size_t count) const
@@ -487,20 +482,22 @@ const v1::ObjInfo* Articles::securityOf (const std::string& id) const
     return market < markets.size() ? exchange.find (markets[market] + id.substr (7, 6)) : nullptr;
 }
 
+// What was written on the same subject, security and day as the article with this id.
+std::vector<Articles::Entry> Articles::entriesOfSameDay (const std::string& id) const
+{
+    const bool isValid = ! id.empty() && kindOf (id) <= lastArticleKind && dayOf (id) != 0;
+    return isValid ? entriesAbout (securityOf (id), subjectOf (kindOf (id)), dayOf (id), dayOf (id)) : std::vector<Entry>();
+}
+
 // Finds an article by its id, or by a link that has the id in it.
 std::optional<Article> Articles::find (const std::string& idOrLink) const
 {
     const auto id = idIn (idOrLink);
-    if (id.empty() || kindOf (id) > lastArticleKind)
-        return {};
-    const auto day = dayOf (id);
-    if (day == 0)
-        return {};
-    for (auto& entry : entriesAbout (securityOf (id), subjectOf (kindOf (id)), day, day))
+    for (auto& entry : entriesOfSameDay (id))
         if (entry.article.id == id)
         {
             findHeadline (entry);
-            return entry.hasNoHeadline() ? std::nullopt : std::optional (entry.article);
+            return entry.tellsNothing() ? std::nullopt : std::optional (entry.article);
         }
     return {};
 }
@@ -530,6 +527,9 @@ static void addPassage (std::vector<Passage>& passages, std::string text, std::m
         passages.push_back ({ .text = std::move (text) });
 }
 
+// Articles of different kinds are worded differently, even if they are about the same facts.
+static unsigned wordingOf (const Article& article) { return static_cast<unsigned> (kindOf (article)); }
+
 // What an article says: its headings, paragraphs, tables and charts.
 std::vector<Passage> Articles::passages (const Article& article) const
 {
@@ -539,8 +539,7 @@ std::vector<Passage> Articles::passages (const Article& article) const
     if (article.subject == Subject::announcement)
         facts.tell ("number", numberOfAnnouncement (article));
     std::vector<Passage> passages;
-    const auto version = static_cast<unsigned> (kindOf (article));
-    for (auto& text : say (textsOf (article.subject).sentences, facts, seedOf (article), version))
+    for (auto& text : say (textsOf (article.subject).sentences, facts, seedOf (article), wordingOf (article)))
         addPassage (passages, std::move (text), facts.exhibits);
     return passages;
 }

@@ -84,7 +84,7 @@ public:
         return latest (std::vector { subject }, first, count, codes);
     }
     std::vector<Article> between (Subject subject, int64_t first, int64_t end) const;      // in the whole market, newest first; not at `end`
-    int64_t dayOfFormerPaper (const std::string& code, int64_t time) const; // the last day before with research on the company; 0: none within a year
+    int64_t dayOfLastPaper (const std::string& code, int64_t time) const;   // the last day before with research on the company; 0: none within a year
     bool isFirstPaper (const Article& paper) const;                         // there was no research on its company in the year before
     std::vector<Article> firstPapers (int64_t until, size_t count) const;   // the newest ones up to then, newest first
     size_t countOfDay (Subject subject, int64_t day) const;                 // in the whole market, up to now
@@ -94,9 +94,9 @@ public:
 
 private:
     // Its headline takes long to find. If there is none in the end, the article doesn't appear.
-    struct Entry { Article article; bool isHeadlineKnown = false; bool hasNoHeadline() const { return isHeadlineKnown && article.title.empty(); } };
+    struct Entry { Article article; bool isHeadlineKnown = false; bool tellsNothing() const { return isHeadlineKnown && article.title.empty(); } };
     struct Day { int64_t knownUntil = 0; std::vector<Entry> entries; };     // newest first
-    struct EventDay { int64_t timeOfLookUp = 0; std::vector<PlannedArticle> announcements; };
+    struct Announcements { int64_t timeOfLookUp = 0; std::vector<PlannedArticle> articles; };
 
     bool     canBeAbout (const v1::ObjInfo& security, Subject subject) const;
     Entry    makeEntry (const PlannedArticle& planned) const;
@@ -105,10 +105,11 @@ private:
     std::vector<Entry> entriesSince (const std::vector<std::string>& codes, const std::vector<Subject>& wanted, int64_t since) const;
     void     findHeadline (Entry& entry) const;
     void     findHeadlines (std::vector<Entry*> entries) const;
-    void     removeWithoutHeadline (std::vector<Entry*>& entries) const;
-    std::vector<Entry*> firstWithHeadline (std::vector<Entry>& list, size_t enough) const;
+    void     findUncertainHeadlines (std::span<Entry> entries) const;
+    std::vector<Entry*> firstThatTell (std::span<Entry> list, size_t count) const;
+    std::vector<Entry>  entriesOfSameDay (const std::string& id) const;
     std::vector<Article> articlesOf (const std::vector<Entry*>& entries) const;
-    Part     makePage (const std::vector<Entry*>& list, size_t first, size_t end) const;
+    Part     makePage (const std::vector<Entry*>& list, size_t first, size_t count) const;
     ArticleFacts factsOf (const Article& article, Extent extent) const;
     ArticleFacts factsOfPaper (const Article& paper, Extent extent) const;
     ArticleFacts factsOfNews (const v1::ObjInfo& company, int64_t day) const;
@@ -118,8 +119,8 @@ private:
     uint64_t seedOf (const Article& article) const;
 
     // Of the whole market. `mutex` is held.
-    bool     areEventsKnown (int64_t day) const;
-    void     findAnnouncementsAround (int64_t midnight) const;
+    bool     areAnnouncementsKnown (int64_t day) const;
+    void     lookUpAnnouncements (int64_t firstDay, int64_t lastDay) const;
     const std::vector<PlannedArticle>& announcementsOn (int64_t midnight) const;
     std::vector<PlannedArticle> planOfDay (Subject subject, int64_t midnight) const;
     std::vector<Entry>  newEntriesOfDay (Subject subject, int64_t midnight, int64_t since, int64_t until) const;
@@ -132,7 +133,7 @@ private:
     std::map<Subject, std::vector<const v1::ObjInfo*>> securities;           // that articles can be about
     mutable std::mutex mutex;
     mutable std::map<std::pair<Subject, int64_t>, Day> days;
-    mutable std::map<int64_t, EventDay> events;
+    mutable std::map<int64_t, Announcements> knownAnnouncements;             // by day
     mutable std::mutex headlinesMutex;
     struct Headline { std::once_flag once; std::string text; };
     Headline& keptHeadline (const std::string& id) const;

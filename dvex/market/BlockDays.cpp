@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <numeric>
-#include <utility>
 
 #include "Calendar.h"
 #include "Parts.h"
@@ -88,20 +87,20 @@ void BlockDays::State::forgetDay()
 // Whether what is kept of an index or a sector is of this day. A user's own trade makes it outdated.
 bool BlockDays::isUpToDate (const State& state, int day) const { return state.day == day && state.manualTrades == shareDays.manualTradeCount(); }
 
-// What all members of an index or a sector were worth one, three and five days ago, and the dividends that they have paid.
+// What all members of an index or a sector were worth one, three and five days ago, and the average of the dividends that they have paid.
 struct FormerValues
 {
-    double dividends = 0;                                // as a part of what all members are worth
+    double dividends = 0;                                // as a part of the price
     std::array<DayFacts::Past, 3> days;
 
-    // Adds a member whose shares are worth this part of all.
-    void add (const DayFacts& member, double partOfAll)
+    // Adds a member to the total values, and by its weight to the average dividends.
+    void add (const DayFacts& member, double weight)
     {
-        dividends += member.dividends * partOfAll;
+        dividends += member.dividends * weight;
         for (size_t i = 0; i < days.size(); ++i)
         {
             days[i].value += member.past[i].value;
-            days[i].dividends += member.past[i].dividends * partOfAll;
+            days[i].dividends += member.past[i].dividends * weight;
         }
     }
 };
@@ -124,20 +123,25 @@ void BlockDays::findMembers (State& state, int block) const
 // The points of an index or a sector on a former day. Dividends lower the prices of its members, but not its points.
 static int pointsOn (const DayFacts::Past& day, double perYuan) { return inHundredths (day.value * (perYuan * dividendFactor (day.dividends))); }
 
-// Finds the points of an index or a sector one, three and five days ago, and how many points the value of its members makes today.
-void BlockDays::findFormerPoints (State& state, int block) const
+// Adds up what the members of an index or a sector were worth on the days before.
+FormerValues BlockDays::findFormerValues (int block, int day) const
 {
-    const double valueOfAll = usualValueOf (block), pointsPerYuan = startingPoints (block) / valueOfAll;
-    FormerValues former;
+    const double usualValueOfAll = usualValueOf (block);
+    FormerValues sums;
     for (const int number : directory.memberShares (block))
-    {
-        const auto& share = shareOf (number);
-        former.add (shareDays.facts (share, state.day), share.usualValue() / valueOfAll);
-    }
-    state.pointsPerValue = pointsPerValue (block, former.dividends);
-    state.previousClose = std::max (1, pointsOn (former.days[0], pointsPerYuan));
-    state.close3Days = pointsOn (former.days[1], pointsPerYuan);
-    state.close5Days = pointsOn (former.days[2], pointsPerYuan);
+        sums.add (shareDays.facts (shareOf (number), day), shareOf (number).usualValue() / usualValueOfAll);
+    return sums;
+}
+
+// Finds the points of an index or a sector one, three and five days ago, and how many points the value of its members makes today.
+void BlockDays::findPoints (State& state, int block) const
+{
+    const auto values = findFormerValues (block, state.day);
+    const double pointsPerYuan = startingPoints (block) / usualValueOf (block);
+    state.previousClose = std::max (1, pointsOn (values.days[0], pointsPerYuan));
+    state.close3Days = pointsOn (values.days[1], pointsPerYuan);
+    state.close5Days = pointsOn (values.days[2], pointsPerYuan);
+    state.pointsPerValue = pointsPerValue (block, values.dividends);
 }
 
 // Prepares an index or a sector for a day, unless that has been done.
@@ -149,23 +153,22 @@ void BlockDays::beginDay (State& state, int block, int day) const
     state.day = day;
     state.manualTrades = shareDays.manualTradeCount();
     findMembers (state, block);
-    findFormerPoints (state, block);
+    findPoints (state, block);
 }
 
 template <typename Value> static void operator+= (std::vector<Value>& sums, const std::vector<Value>& more) { addEach (sums, more); }
 
-// Adds up all members of an index or a sector with add (sums, member). Several threads may share the work.
-template <typename Sums> static Sums sumUpMembers (const auto& members, const Sums& zeros, const auto& add, bool isMuchWork = true)
+// Adds all members of an index or a sector to `sums`, which are zero at first, with add (sums, member). Several threads may share the work.
+template <typename Sums> static void addAll (Sums& sums, const auto& members, const auto& add, bool isMuchWork = true)
 {
-    std::vector<Sums> sums (numParallelParts, zeros);
-    parallelForParts (members.size(), [&] (size_t part, size_t first, size_t end)
+    std::vector<Sums> sumsOfThreads (numParallelParts, sums);
+    parallelForParts (members.size(), [&] (size_t thread, size_t first, size_t end)
     {
         for (size_t i = first; i < end; ++i)
-            add (sums[part], members[i]);
+            add (sumsOfThreads[thread], members[i]);
     }, isMuchWork);
-    for (size_t part = 1; part < sums.size(); ++part)
-        sums[0] += sums[part];
-    return std::move (sums[0]);
+    for (const auto& sumsOfThread : sumsOfThreads)
+        sums += sumsOfThread;
 }
 
 // Some minutes of a share. They are valid until the same thread asks for others.
@@ -179,7 +182,7 @@ const PathView& BlockDays::minutesOf (const Share& share, int day, int first, in
 // A price compared with the close of the day before.
 static int64_t relativePrice (int price, const BlockMember& member) { return relativePriceSteps * price / member.previousClose; }
 
-static void addToEach (auto& sums, int64_t number) { for (auto& sum : sums) sum += number; }
+static void addToEach (auto& sums, const auto& number) { for (auto& sum : sums) sum += number; }
 
 // Adds a member whose price is the same in all minutes.
 static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int price)
@@ -190,23 +193,23 @@ static void addSteadyPrice (MinuteSums& sums, const BlockMember& member, int pri
     addToEach (sums.relativePricesInMinute, relativePrice (price, member));
 }
 
-// Adds what was traded of a member on a whole day to the first minute.
+// Adds what was traded of a member on a whole day. As nobody knows in which minutes, all of it counts in the first one.
 static void addTradeOfDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
 {
-    int64_t lots = 0, amount = 0;
+    int64_t amount = 0;
     for (int m = 0; m < tradingMinutesPerDay; ++m)
     {
-        lots += day[m].lots;
+        sums.volume[0] += member.scale.shares (day[m].lots);
         amount += day[m].amount;
     }
-    sums.volume[0] += member.scale.shares (lots);
     sums.amount[0] += member.scale.wholeYuan (amount);
 }
 
-// Adds a member of which only the whole day is known, as if all its trade had been in the first minute.
+// Adds a member of which only the whole day is known: its closing price to all minutes, and its trade to minute 0.
 static void addWholeDay (MinuteSums& sums, const BlockMember& member, const PathView& day)
 {
-    addSteadyPrice (sums, member, day[tradingMinutesPerDay - 1].last);
+    const int closingPrice = day[tradingMinutesPerDay - 1].last;
+    addSteadyPrice (sums, member, closingPrice);
     if (sums.firstMinute == 0)
         addTradeOfDay (sums, member, day);
 }
@@ -225,14 +228,11 @@ static SlotPrices pricesInMinute (const PathView& minutes, int minute, int lates
     return prices;
 }
 
-// Adds the prices of a member in the course of one minute.
-static void addPricesInMinute (MinuteSums& sums, size_t minute, const BlockMember& member, const SlotPrices& prices)
+// Adds what all shares of a member are worth at each price of a minute.
+static void addValues (std::array<int64_t, slotsPerMinute>& values, const BlockMember& member, const SlotPrices& prices)
 {
     for (size_t i = 0; i < prices.size(); ++i)
-        sums.values[minute][i] += member.valueOfPriceStep * prices[i];
-    for (size_t i = 0; i < sums.relativePricesInMinute.size(); ++i)
-        sums.relativePricesInMinute[i] += relativePrice (prices[i], member);
-    sums.relativePrices[minute] += relativePrice (prices.back(), member);
+        values[i] += member.valueOfPriceStep * prices[i];
 }
 
 // Adds the prices of a member in all minutes.
@@ -242,35 +242,31 @@ static void addPrices (MinuteSums& sums, const BlockMember& member, const PathVi
     for (size_t i = 0; i < sums.values.size(); ++i)
     {
         const auto prices = pricesInMinute (minutes, sums.firstMinute + static_cast<int> (i), latestPrice);
-        addPricesInMinute (sums, i, member, prices);
         latestPrice = prices.back();
+        addValues (sums.values[i], member, prices);
+        sums.relativePrices[i] += relativePrice (latestPrice, member);
+        for (size_t slot = 0; slot < sums.relativePricesInMinute.size(); ++slot)
+            sums.relativePricesInMinute[slot] += relativePrice (prices[slot], member);
     }
 }
 
-// Rounds the amounts of one minute after the other to whole yuan. What rounding leaves over counts in the next minute.
-struct YuanByMinute
-{
-    const Scale& scale;
-    int64_t amountBefore = 0;
-    int64_t next (int64_t amount)
-    {
-        const auto yuanBefore = scale.wholeYuan (amountBefore);
-        amountBefore += amount;
-        return scale.wholeYuan (amountBefore) - yuanBefore;
-    }
-};
+// The amount of one minute in whole yuan. What was rounded off before is added as soon as it makes a whole yuan.
+static int64_t yuanOf (int64_t amount, int64_t before, const Scale& scale) { return scale.wholeYuan (before + amount) - scale.wholeYuan (before); }
 
-// Adds what was traded of a member in each minute: the number of shares, and the amount in yuan.
+// Adds what was traded of a member in each minute that is over: the number of shares, and the amount in yuan.
 static void addVolumes (MinuteSums& sums, const BlockMember& member, const PathView& minutes)
 {
-    YuanByMinute yuan { member.scale };
+    if (sums.isRunning())
+        return;
+    int64_t amountBefore = 0;
     for (int m = minutes.firstMinute; m < sums.firstMinute; ++m)
-        yuan.amountBefore += minutes[m].amount;
+        amountBefore += minutes[m].amount;
     for (size_t i = 0; i < sums.volume.size(); ++i)
     {
         const auto& minute = minutes[sums.firstMinute + static_cast<int> (i)];
         sums.volume[i] += member.scale.shares (minute.lots);
-        sums.amount[i] += yuan.next (minute.amount);
+        sums.amount[i] += yuanOf (minute.amount, amountBefore, member.scale);
+        amountBefore += minute.amount;
     }
 }
 
@@ -289,40 +285,41 @@ void BlockDays::addMember (MinuteSums& sums, const BlockMember& member, int day)
     const int lastMinute = sums.firstMinute + static_cast<int> (sums.values.size()) - 1;
     const auto& minutes = minutesOf (share, day, firstMinuteNeeded (sums, member), lastMinute);
     addPrices (sums, member, minutes);
-    if (! sums.isRunning())
-        addVolumes (sums, member, minutes);
+    addVolumes (sums, member, minutes);
 }
 
-// Adds up the prices and the trade of all members of an index or a sector in some minutes.
-MinuteSums BlockDays::sumUpMinutes (const State& state, int day, const MinuteSums& zeros) const
+// Adds up the prices and the trade of all members of an index or a sector in the minutes of `sums`, which are zero at first.
+MinuteSums BlockDays::sumUpMinutes (const State& state, int day, MinuteSums sums) const
 {
-    const auto add = [&] (MinuteSums& sums, const BlockMember& member) { addMember (sums, member, day); };
-    const bool isMuchWork = state.members.size() * zeros.values.size() > 20000;
-    return sumUpMembers (state.members, zeros, add, isMuchWork);
+    constexpr size_t worthSeveralThreads = 20000;
+    const bool isMuchWork = state.members.size() * sums.values.size() > worthSeveralThreads;
+    addAll (sums, state.members, [&] (auto& sumsOfThread, const BlockMember& member) { addMember (sumsOfThread, member, day); }, isMuchWork);
+    return sums;
 }
 
 static bool isMinuteRunning (Progress now) { return now.slots > 0; }
+static size_t countMinutes (Progress now) { return static_cast<size_t> (isMinuteRunning (now) ? now.minute + 1 : now.minute); }
 
 // How much of a share has been traded in the minute that still runs.
 static int64_t amountOfRunningMinute (const DayPath& path, Progress now)
 {
     SlotTrades trades;
     path.fillTrades (now.minute, trades);
-    const auto tradesSoFar = std::span (trades).first (static_cast<size_t> (now.slots));
     int64_t amount = 0;
-    for (const auto& trade : tradesSoFar)
-        amount += trade.amount();
+    for (size_t i = 0; i < static_cast<size_t> (now.slots); ++i)
+        amount += trades[i].amount();
     return amount;
 }
 
 // Adds what was traded of a share in each minute, in yuan. The last minute may still run.
 static void addAmountsByMinute (std::vector<int64_t>& minutes, const DayPath& path, const Scale& scale, Progress now)
 {
-    YuanByMinute yuan { scale };
+    int64_t amountBefore = 0;
     for (int m = 0; m < std::ssize (minutes); ++m)
     {
         const auto amount = m == now.minute ? amountOfRunningMinute (path, now) : path[m].amount;
-        minutes[static_cast<size_t> (m)] += yuan.next (amount);
+        minutes[static_cast<size_t> (m)] += yuanOf (amount, amountBefore, scale);
+        amountBefore += amount;
     }
 }
 
@@ -339,26 +336,25 @@ void BlockDays::addAmounts (std::vector<int64_t>& minutes, const Share& share, i
         addAmountsByMinute (minutes, *shareDays.path (share, bar), bar.scale, now);
 }
 
-// What was traded of all members of an index or a sector in each minute of a day, in yuan.
+// What was traded of all members of an index or a sector in each minute of a day, in yuan. The last minute may still run.
 std::vector<int64_t> BlockDays::amounts (int block, int day, Progress now) const
 {
     if (now.minute == 0)
         return {};
-    const int minuteCount = isMinuteRunning (now) ? now.minute + 1 : now.minute;
-    const std::vector<int64_t> zeros (static_cast<size_t> (minuteCount));
-    const auto add = [&] (std::vector<int64_t>& minutes, int number) { addAmounts (minutes, shareOf (number), day, now); };
-    return sumUpMembers (directory.memberShares (block), zeros, add);
+    std::vector<int64_t> amounts (countMinutes (now));
+    addAll (amounts, directory.memberShares (block), [&] (auto& sums, int number) { addAmounts (sums, shareOf (number), day, now); });
+    return amounts;
 }
 
-// Adds the money flows of the latest minutes to those that are kept.
-void BlockDays::keepFlows (State& state, int day, int minutesOver) const
+// Finds the money flows up to the end of each minute, as far as they aren't known yet.
+void BlockDays::findFlows (State& state, int day, int minuteCount) const
 {
-    const auto knownMinutes = static_cast<int> (state.flows.size());
-    if (knownMinutes >= minutesOver)
+    const auto known = static_cast<int> (state.flows.size());
+    if (known >= minuteCount)
         return;
-    const std::vector<Flows> zeros (static_cast<size_t> (minutesOver - knownMinutes), Flows {});
-    const auto add = [&] (std::vector<Flows>& flows, const BlockMember& member) { addFlows (flows, member, day, knownMinutes); };
-    std::ranges::copy (sumUpMembers (state.members, zeros, add), std::back_inserter (state.flows));
+    std::vector<Flows> newFlows (static_cast<size_t> (minuteCount - known));
+    addAll (newFlows, state.members, [&] (auto& sums, const BlockMember& member) { addFlows (sums, member, day, known); });
+    std::ranges::copy (newFlows, std::back_inserter (state.flows));
 }
 
 // The money that has flowed into and out of an index or a sector by the end of each minute.
@@ -367,7 +363,7 @@ std::vector<Flows> BlockDays::flowsByMinute (int block, int day, int count) cons
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
-    keepFlows (state, day, count);
+    findFlows (state, day, count);
     return { state.flows.begin(), state.flows.begin() + count };
 }
 
@@ -377,23 +373,22 @@ static Flows flowsInYuan (const Flows& flows, const Scale& scale)
     return inWholeYuan (flows, scale, amount);
 }
 
-// Adds the money that has flowed into and out of a member by the end of each minute.
+// Adds the money that has flowed into and out of a member by the end of each minute. A file only has that of the whole day.
 void BlockDays::addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
     if (! member.traded || ! hasFlows (share))
         return;
-    const bool differByMinute = sums.size() > 1 && ! member.isFromFile;
-    if (differByMinute)
+    const bool areAllTheSame = sums.size() == 1 || member.isFromFile;
+    if (! areAllTheSame)
         return addFlowsByMinute (sums, member, day, firstMinute);
 
     const Progress end { .minute = firstMinute + static_cast<int> (sums.size()) };
-    const auto flows = flowsInYuan (shareDays.snapshot (share, day, end, ShareDays::flows).flows, member.scale);
-    for (auto& sum : sums)
-        sum += flows;
+    const auto today = shareDays.snapshot (share, day, end, ShareDays::flows);
+    addToEach (sums, flowsInYuan (today.flows, member.scale));
 }
 
-// Adds the money that has flowed into and out of a member from the opening to the end of each minute.
+// Simulates how money flows into and out of a member from the opening on, and adds what has flowed by the end of each minute.
 void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const
 {
     const auto& share = shareOf (member.share);
@@ -408,12 +403,12 @@ void BlockDays::addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& m
     }
 }
 
-// The points of an index or a sector if it had moved since yesterday's close like the average of its members' prices.
+// The points of an index or a sector if all its members counted the same. Relative prices are those compared with the close of the day before.
 int BlockDays::State::equalWeightPoints (int64_t sumOfRelativePrices) const
 {
     const double sum = static_cast<double> (sumOfRelativePrices) / relativePriceSteps;
-    const double averageMove = sum / static_cast<double> (std::max<size_t> (1, members.size()));
-    return static_cast<int> (previousClose * averageMove + 0.5);
+    const double averageRelativePrice = sum / static_cast<double> (std::max<size_t> (1, members.size()));
+    return static_cast<int> (previousClose * averageRelativePrice + 0.5);
 }
 
 // The highest, lowest and last points of a minute, from what all members were worth in the course of it.
@@ -429,7 +424,7 @@ static std::span<const int64_t> valuesInMinute (const MinuteSums& sums, size_t i
     return std::span (sums.values[i]).last (isOpeningAuction ? 1 : slotsPerMinute);
 }
 
-// One minute of an index or a sector, from the sums of its members.
+// The points of an index or a sector in one minute, and what was traded, from the sums of its members.
 BlockMinute BlockDays::State::finishedMinute (const MinuteSums& sums, size_t i) const
 {
     auto minute = pointsInMinute (valuesInMinute (sums, i));
@@ -439,58 +434,52 @@ BlockMinute BlockDays::State::finishedMinute (const MinuteSums& sums, size_t i) 
     return minute;
 }
 
-// Adds the latest minutes of an index or a sector to those that are kept.
-void BlockDays::keepMinutes (State& state, int day, int minutesOver) const
+// The first minutes of a day, all of which are over. Those that are known from an earlier call aren't computed again.
+std::vector<BlockMinute> BlockDays::finishedMinutes (State& state, int day, int count) const
 {
-    const int knownMinutes = static_cast<int> (state.minutes.size());
-    if (knownMinutes >= minutesOver)
-        return;
-    const MinuteSums zeros (knownMinutes, static_cast<size_t> (minutesOver - knownMinutes));
-    const auto sums = sumUpMinutes (state, day, zeros);
-    for (size_t i = 0; i < sums.values.size(); ++i)
-        state.minutes.push_back (state.finishedMinute (sums, i));
+    const int known = static_cast<int> (state.minutes.size());
+    if (known < count)
+    {
+        const auto newMinutes = sumUpMinutes (state, day, MinuteSums (known, static_cast<size_t> (count - known)));
+        for (size_t i = 0; i < newMinutes.values.size(); ++i)
+            state.minutes.push_back (state.finishedMinute (newMinutes, i));
+    }
+    return { state.minutes.begin(), state.minutes.begin() + count };
 }
 
-// The minute that still runs, up to now.
+// The points of an index or a sector in the minute that still runs, up to now. The minute is simulated only once, up to its end.
 BlockMinute BlockDays::runningMinute (State& state, int day, Progress now) const
 {
-    auto& sums = state.simulatedSums;
     if (state.simulatedMinute != now.minute)
-        sums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
+        state.simulatedSums = sumUpMinutes (state, day, MinuteSums::ofRunningMinute (now.minute));
     state.simulatedMinute = now.minute;
-    const auto pricesSoFar = static_cast<size_t> (now.slots);
-    auto minute = state.pointsInMinute (std::span (sums.values[0]).first (pricesSoFar));
-    minute.equalWeightLast = state.equalWeightPoints (sums.relativePricesInMinute[pricesSoFar - 1]);
+    const auto count = static_cast<size_t> (now.slots);
+    const auto valuesSoFar = std::span (state.simulatedSums.values[0]).first (count);
+    const auto relativePricesSoFar = std::span (state.simulatedSums.relativePricesInMinute).first (count);
+    auto minute = state.pointsInMinute (valuesSoFar);
+    minute.equalWeightLast = state.equalWeightPoints (relativePricesSoFar.back());
     return minute;
 }
 
-// The minutes of an index or a sector on the present day. The last one may still run.
+// The minutes of an index or a sector on the present day, up to now.
 std::vector<BlockMinute> BlockDays::minutes (int block, int day, Progress now) const
 {
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
-    keepMinutes (state, day, now.minute);
-    std::vector<BlockMinute> result (state.minutes.begin(), state.minutes.begin() + now.minute);
+    auto minutes = finishedMinutes (state, day, now.minute);
     if (isMinuteRunning (now))
-        result.push_back (runningMinute (state, day, now));
-    return result;
+        minutes.push_back (runningMinute (state, day, now));
+    return minutes;
 }
 
-// What all members are worth at some moments of the day.
-struct BlockValues { int64_t now = 0, open = 0, minuteAgo = 0, threeMinutesAgo = 0, fiveMinutesAgo = 0; };
-
-static void setPrices (ShareSnapshot& all, int price) { all.open = all.last = all.minuteAgo = all.threeMinutesAgo = all.fiveMinutesAgo = price; }
-
-// Adds what all shares of a company are worth now, and were worth at the opening and some minutes ago.
-static void addValues (BlockValues& sum, const DayFacts& facts, const ShareSnapshot& member)
+// Fills in a single price if a share hasn't been traded today, or if only the close of the day is known.
+static void completePrices (ShareSnapshot& today, const DayFacts& facts)
 {
-    const auto valuePerStep = valueOfPriceStep (facts);
-    sum.now += valuePerStep * member.last;
-    sum.open += valuePerStep * member.open;
-    sum.minuteAgo += valuePerStep * member.minuteAgo;
-    sum.threeMinutesAgo += valuePerStep * member.threeMinutesAgo;
-    sum.fiveMinutesAgo += valuePerStep * member.fiveMinutesAgo;
+    if (! today.opened)
+        today.last = facts.bar.previousClose;
+    if (! today.opened || facts.isFromFile)
+        today.open = today.minuteAgo = today.threeMinutesAgo = today.fiveMinutesAgo = today.last;
 }
 
 static double usualVolumePerMinute (const DayFacts& facts) { return facts.lots5Days * facts.bar.scale.sharesPerLot / 5 / minutesAfterAuction; }
@@ -564,14 +553,14 @@ static double usualVolumePerMinute (const std::vector<DayBar>& bars)
     return volume / static_cast<double> (averagedDays.size()) / minutesAfterAuction;
 }
 
-// Takes the latest day of an index from its bars in a file, if there are any.
+// Takes the latest day of an index from its bars in a file. What its members have traded can't be more than the volume of that day.
 static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& bars)
 {
     if (bars.empty())
         return;
-    takeDay (snapshot, bars.back());
     snapshot.opened = snapshot.isFromFile = true;
     snapshot.lastTime = midnightOf (bars.back().day) + clock_times::close;
+    takeDay (snapshot, bars.back());
     snapshot.bought = std::min (snapshot.bought, snapshot.volume);
     snapshot.lastVolume = std::min (snapshot.lastVolume, snapshot.volume);
     snapshot.close3Days = closeBefore (bars, 3);
@@ -579,13 +568,24 @@ static void takeLatestDay (BlockSnapshot& snapshot, const std::vector<DayBar>& b
     snapshot.usualVolumePerMinute = usualVolumePerMinute (bars);
 }
 
-// What all members of an index or a sector add up to.
+// What all members of an index or a sector add up to. The snapshot has no points yet: they follow from the values.
 struct MemberSums
 {
-    BlockSnapshot snapshot;                              // without points
-    BlockValues values;
+    BlockSnapshot snapshot;
+    int64_t valueNow = 0, valueAtOpening = 0, valueMinuteAgo = 0, valueThreeMinutesAgo = 0, valueFiveMinutesAgo = 0;
     double highestRatio = 0;                             // of a price to the close of the day before
 };
+
+// Adds what all shares of a company are worth now, and were worth at the opening and some minutes ago.
+static void addValues (MemberSums& sums, const DayFacts& facts, const ShareSnapshot& today)
+{
+    const auto valuePerStep = valueOfPriceStep (facts);
+    sums.valueNow += valuePerStep * today.last;
+    sums.valueAtOpening += valuePerStep * today.open;
+    sums.valueMinuteAgo += valuePerStep * today.minuteAgo;
+    sums.valueThreeMinutesAgo += valuePerStep * today.threeMinutesAgo;
+    sums.valueFiveMinutesAgo += valuePerStep * today.fiveMinutesAgo;
+}
 
 // Counts a member as rising or falling, and finds the one that has risen most.
 static void addChange (MemberSums& sums, int number, int price, int previousClose)
@@ -600,7 +600,7 @@ static void addChange (MemberSums& sums, int number, int price, int previousClos
     }
 }
 
-// Adds what has been traded of a share today.
+// Adds what has been traded of a share today: numbers of shares, and amounts in yuan.
 static void addTrades (MemberSums& sums, const Share& share, const DayFacts& facts, const ShareSnapshot& today)
 {
     const auto& scale = facts.bar.scale;
@@ -615,19 +615,6 @@ static void addTrades (MemberSums& sums, const Share& share, const DayFacts& fac
     addChange (sums, share.number, today.last, facts.bar.previousClose);
 }
 
-// Adds a company, what its shares are worth and, if they have been traded today, their trade.
-static void addCompany (MemberSums& sums, const Share& share, const DayFacts& facts, ShareSnapshot& today)
-{
-    if (! today.opened)
-        setPrices (today, facts.bar.previousClose);
-    else if (facts.isFromFile)
-        setPrices (today, today.last);
-    addValues (sums.values, facts, today);
-    addBackground (sums.snapshot, facts, today.last);
-    if (today.opened)
-        addTrades (sums, share, facts, today);
-}
-
 // When the latest three seconds of trade ended.
 static int64_t endOfLatestSlot (int day, Progress now)
 {
@@ -635,30 +622,41 @@ static int64_t endOfLatestSlot (int day, Progress now)
     return isMinuteRunning (now) ? slotTime (midnight, now.minute, now.slots) : slotTime (midnight, now.minute - 1, slotsPerMinute);
 }
 
-// Adds up what all members of an index or a sector have done by one moment of a day.
-MemberSums BlockDays::addMembers (int block, int day, Progress now, unsigned figures) const
+// Adds up what all members of an index or a sector have done by one moment of a day, and finds its points.
+BlockSnapshot BlockDays::sumUpMembers (int block, int day, Progress now, unsigned figures) const
 {
     MemberSums sums;
     for (const int number : directory.memberShares (block))
-    {
-        DayFacts facts;
-        auto today = shareDays.snapshot (shareOf (number), day, now, figures, &facts);
-        if (isListed (facts))
-            addCompany (sums, shareOf (number), facts, today);
-    }
+        addShare (sums, shareOf (number), day, now, figures);
     if (sums.snapshot.opened)
         sums.snapshot.lastTime = endOfLatestSlot (day, now);
-    sums.snapshot.circulatingValue = static_cast<double> (sums.values.now) / valueSteps;
-    return sums;
+    sums.snapshot.circulatingValue = static_cast<double> (sums.valueNow) / valueSteps;
+    setPoints (sums, block);
+    return sums.snapshot;
 }
 
-// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade.
+// Adds what a share has done by one moment of a day, if it was in the stock market by then.
+void BlockDays::addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned figures) const
+{
+    DayFacts facts;
+    auto today = shareDays.snapshot (share, day, now, figures, &facts);
+    if (! isListed (facts))
+        return;
+    completePrices (today, facts);
+    addValues (sums, facts, today);
+    addBackground (sums.snapshot, facts, today.last);
+    if (today.opened)
+        addTrades (sums, share, facts, today);
+}
+
+// Prepares an index or a sector for a day. If it has many members, several threads simulate their trade in advance.
 void BlockDays::prepareDay (int block, int day, Progress now, unsigned figures) const
 {
     auto& state = states[block];
     const auto& members = directory.memberShares (block);
-    const bool isNewDay = state.preparedDay.exchange (day) != day;
-    if (isNewDay && members.size() > 500)
+    constexpr size_t worthSeveralThreads = 500;
+    const int latestPreparedDay = state.preparedDay.exchange (day);
+    if (day != latestPreparedDay && members.size() > worthSeveralThreads)
         parallelFor (members.size(), [&] (size_t i) { shareDays.snapshot (shareOf (members[i]), day, now, figures); });
     std::lock_guard lock (state.mutex);
     beginDay (state, block, day);
@@ -680,8 +678,9 @@ std::shared_ptr<const BlockSnapshot> BlockDays::keptSnapshot (int block, int day
 }
 
 // Sets the points of an index or a sector, which follow from what its members are worth together.
-void BlockDays::setPoints (BlockSnapshot& snapshot, int block, const BlockValues& values) const
+void BlockDays::setPoints (MemberSums& members, int block) const
 {
+    auto& snapshot = members.snapshot;
     auto& state = states[block];
     std::lock_guard lock (state.mutex);
     snapshot.previousClose = state.previousClose;
@@ -689,24 +688,22 @@ void BlockDays::setPoints (BlockSnapshot& snapshot, int block, const BlockValues
     snapshot.close5Days = state.close5Days;
     if (! snapshot.opened)
         return;
-    snapshot.last = state.pointsOf (values.now);
-    snapshot.open = state.pointsOf (values.open);
-    snapshot.minuteAgo = state.pointsOf (values.minuteAgo);
-    snapshot.threeMinutesAgo = state.pointsOf (values.threeMinutesAgo);
-    snapshot.fiveMinutesAgo = state.pointsOf (values.fiveMinutesAgo);
+    snapshot.last = state.pointsOf (members.valueNow);
+    snapshot.open = state.pointsOf (members.valueAtOpening);
+    snapshot.minuteAgo = state.pointsOf (members.valueMinuteAgo);
+    snapshot.threeMinutesAgo = state.pointsOf (members.valueThreeMinutesAgo);
+    snapshot.fiveMinutesAgo = state.pointsOf (members.valueFiveMinutesAgo);
 }
 
-// Finds what an index or a sector does at one moment of a day: its points, its trade and its money flows.
+// Finds what an index or a sector does at one moment of a day. Bars from a file take the place of points that follow from its members.
 BlockSnapshot BlockDays::makeSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const
 {
     prepareDay (block, day, now, figures);
-    const auto members = addMembers (block, day, now, figures);
-    auto snapshot = members.snapshot;
-    setPoints (snapshot, block, members.values);
+    auto snapshot = sumUpMembers (block, day, now, figures);
     if (withRange && snapshot.opened)
         findRange (snapshot, minutes (block, day, now));
-    if (const auto* file = fixedBarsOf (block))
-        takeLatestDay (snapshot, barsOfFile (*file, limitPercentOfIndices, 0, day));
+    if (const auto* barsInFile = fixedBarsOf (block))
+        takeLatestDay (snapshot, barsOfFile (*barsInFile, limitPercentOfIndices, 0, day));
     return snapshot;
 }
 

@@ -45,8 +45,8 @@ struct FullDay
 
 struct BlockMember;
 struct MinuteSums;
-struct BlockValues;
 struct MemberSums;
+struct FormerValues;
 struct CompanyDay;
 struct DailySums;
 
@@ -87,21 +87,23 @@ private:
     bool   isUpToDate (const State& state, int day) const;
     void   beginDay (State& state, int block, int day) const;
     void   findMembers (State& state, int block) const;
-    void   findFormerPoints (State& state, int block) const;
+    FormerValues findFormerValues (int block, int day) const;
+    void   findPoints (State& state, int block) const;
     const PathView& minutesOf (const Share& share, int day, int first, int last) const;
     void   addMember (MinuteSums& sums, const BlockMember& member, int day) const;
-    MinuteSums  sumUpMinutes (const State& state, int day, const MinuteSums& zeros) const;
-    void   keepMinutes (State& state, int day, int minutesOver) const;
+    MinuteSums  sumUpMinutes (const State& state, int day, MinuteSums sums) const;
+    std::vector<BlockMinute> finishedMinutes (State& state, int day, int count) const;
     BlockMinute runningMinute (State& state, int day, Progress now) const;
     void   addAmounts (std::vector<int64_t>& minutes, const Share& share, int day, Progress now) const;
-    void   keepFlows (State& state, int day, int minutesOver) const;
+    void   findFlows (State& state, int day, int minuteCount) const;
     void   addFlows (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   addFlowsByMinute (std::vector<Flows>& sums, const BlockMember& member, int day, int firstMinute) const;
     void   prepareDay (int block, int day, Progress now, unsigned figures) const;
     std::shared_ptr<const BlockSnapshot> keptSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
-    void   setPoints (BlockSnapshot& snapshot, int block, const BlockValues& values) const;
+    void   setPoints (MemberSums& members, int block) const;
     BlockSnapshot makeSnapshot (int block, int day, Progress now, unsigned figures, bool withRange) const;
-    MemberSums addMembers (int block, int day, Progress now, unsigned figures) const;
+    void   addShare (MemberSums& sums, const Share& share, int day, Progress now, unsigned figures) const;
+    BlockSnapshot sumUpMembers (int block, int day, Progress now, unsigned figures) const;
     std::vector<BlockDay> makeDays (int block, int first, int last, int presentDay, DailyModel::Content = DailyModel::Content::wholeBars) const;
     void   makeUpRanges (std::vector<BlockDay>& days, int block) const;
     DailySums sumUpDays (int block, int first, int last, int presentDay, DailyModel::Content content) const;

@@ -50,7 +50,7 @@ Pool whiteHorse { "MuBiao_BM", [] (Library& library, int64_t)
 // The rating that a company's last research paper gave. For a company without such a paper, the rating follows from its figures at `time`.
 std::string ratingOf (const Library& library, const std::string& code, int64_t time)
 {
-    const auto paper = library.articles.dayOfFormerPaper (code, time);
+    const auto paper = library.articles.dayOfLastPaper (code, time);
     return nameOf (market::AnalystView (library.exchange, code, paper != 0 ? paper : time).rating());
 }
 

@@ -31,7 +31,7 @@ std::vector<Article> newestPapers (const market::Articles& articles, int64_t unt
 // If a research paper rates its company higher than the paper before, both ratings: "增持→买入". Otherwise an empty text.
 std::string raisedRatingOf (const Library& library, const Article& paper)
 {
-    const auto dayOfFormerPaper = library.articles.dayOfFormerPaper (paper.code, paper.time);
+    const auto dayOfFormerPaper = library.articles.dayOfLastPaper (paper.code, paper.time);
     const bool isFirstPaper = dayOfFormerPaper == 0;
     if (isFirstPaper)
         return {};

@@ -736,7 +736,7 @@ TEST_F (MarketArticles, AFirstPaperHasNoneBeforeIt)
     EXPECT_TRUE (std::ranges::is_sorted (found, std::greater(), &Article::time));
 
     for (const auto& code : exchange.findBlock ("SH000300")->members)
-        EXPECT_TRUE (articles.dayOfFormerPaper (code, exchange.now()) == 0 || ! articles.ofSecurity (code, { Subject::research }).empty()) << code;
+        EXPECT_TRUE (articles.dayOfLastPaper (code, exchange.now()) == 0 || ! articles.ofSecurity (code, { Subject::research }).empty()) << code;
 }
 
 TEST_F (MarketArticles, NothingIsWrittenInTheMiddleOfAHoliday)
