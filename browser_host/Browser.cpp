@@ -551,8 +551,8 @@ void Browser::clipboardChanged (GdkEventOwnerChange* change)
 {
     auto* clipboard = gtk_clipboard_get (GDK_SELECTION_CLIPBOARD);
     const bool isFromOtherProgram = change->owner == nullptr || gdk_window_get_window_type (change->owner) == GDK_WINDOW_FOREIGN;
-    const bool doesDesktopKeepTexts = gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard));
-    if (isFromOtherProgram || doesDesktopKeepTexts)
+    const bool isTextSafe = isFromOtherProgram || gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard));
+    if (isTextSafe)
         return mainProgram.tell ("qzCopied=");
     gtk_clipboard_request_text (clipboard, [] (GtkClipboard*, const char* text, gpointer self)
     {
