@@ -495,7 +495,7 @@ void Browser::endPageIfItBlocksNext()
         return;
     const bool isHanging = ! webkit_web_view_get_is_web_process_responsive (webView);
     if (isHanging || ! findDialogsOfPage().empty())
-        perform (navigation.shownPageBlocksNext());
+        perform (navigation.endPageThatBlocksNext());
 }
 
 // One of the main program's own pages has called a function of the object qzClient. Most calls go on to the main program.

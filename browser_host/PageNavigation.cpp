@@ -4,13 +4,14 @@
 
 namespace browser_host
 {
+static const BrowserActions nothingToDo;
 static BrowserAction tell (const std::string& message) { return { BrowserAction::tellMainProgram, message }; }
 
 // The main program remembers how far down the user is in the page that it opened.
 static BrowserAction tellScrollPosition (int pixels) { return tell ("qzPlace=" + std::to_string (pixels)); }
 
-// For comparisons: a page is the same in the black and in the white skin, which its address names.
-static std::string withoutSkin (std::string address)
+// The address of a page without its style, black or white, so that both styles count as the same page.
+static std::string withoutStyle (std::string address)
 {
     for (const char* value : { "style=black", "style=white" })
         if (const auto place = address.find (value); place != std::string::npos)
@@ -19,72 +20,75 @@ static std::string withoutSkin (std::string address)
 }
 
 // The address of the page alone, without the heading in it to which a link may lead.
-static std::string withoutHeading (const std::string& address) { return withoutSkin (address.substr (0, address.find ('#'))); }
+static std::string withoutHeading (const std::string& address) { return withoutStyle (address.substr (0, address.find ('#'))); }
 
-// Opens a page for the main program, or waits with it until the browser has started.
+// Opens a page for the main program. While the browser is still starting, the page has to wait.
 BrowserActions PageNavigation::open (const std::string& address, const std::string& content)
 {
     openedAddress = toInternalAddress (address);
-    openedContent = content;
+    contentFromMainProgram = content;
     wantedPage = { openedAddress };
-    auto actions = state == State::browserStarts ? BrowserActions() : loadWantedPage();
-    actions.push_back (scrollToStartPosition());
+    BrowserActions actions;
+    if (state != State::browserStarts)
+        actions = loadWantedPage();
+    actions.push_back (rememberStartPosition());
     return actions;
 }
 
-// Has the opened page scroll to where the main program wants it, and tells the main program that it begins there.
-BrowserAction PageNavigation::scrollToStartPosition()
+// Remembers how far an opened page is to scroll down when it is complete, and tells the main program.
+BrowserAction PageNavigation::rememberStartPosition()
 {
-    const int position = startPosition;
+    const int pixels = startPosition;
     startPosition = 0;
-    scrollPositions = { { withoutSkin (openedAddress), position } };
-    scrollsWhenComplete = position > 0;
-    return tellScrollPosition (position);
+    scrollPositions.clear();
+    scrollPositions[withoutStyle (openedAddress)] = pixels;
+    scrollsWhenComplete = pixels > 0;
+    return tellScrollPosition (pixels);
 }
 
 // Loads the present page once more, and then scrolls to where the user was.
 BrowserActions PageNavigation::loadAgain (const std::string& webKitAddress)
 {
     if (state == State::browserStarts)
-        return {};
+        return nothingToDo;
     scrollsWhenComplete = true;
-    wantPresentPage (webKitAddress);
+    chooseWhatToLoadAgain (webKitAddress);
     if (! canReload())
         return loadWantedPage();
     state = State::wantedPageRequested;
     return { { BrowserAction::reload } };
 }
 
-// Notes that the present page is wanted once more, unless the browser is starting or the user is leaving for another page.
-void PageNavigation::wantPresentPage (const std::string& webKitAddress)
+// Chooses the page to load again: the present one, or the next one if the user is already leaving for that.
+void PageNavigation::chooseWhatToLoadAgain (const std::string& webKitAddress)
 {
-    if (state != State::browserStarts && ! isUserLeaving())
+    if (! isUserLeaving())
         wantedPage = { getPresentAddress (webKitAddress) };
 }
 
 // A new trading day begins: the page that the main program opened gets new figures. An article to which the user has gone on stays.
 BrowserActions PageNavigation::beginNewDay (const std::string& webKitAddress)
 {
-    const bool isOpenedPageOnShow = withoutSkin (getPresentAddress (webKitAddress)) == withoutSkin (openedAddress);
-    return isOpenedPageOnShow ? loadAgain (webKitAddress) : BrowserActions();
+    const bool isOpenedPageOnShow = withoutStyle (getPresentAddress (webKitAddress)) == withoutStyle (openedAddress);
+    return isOpenedPageOnShow ? loadAgain (webKitAddress) : nothingToDo;
 }
 
 // Goes back to the page before. If there is none, the main program goes back to what it showed before the browser.
 BrowserActions PageNavigation::goBack (const std::string& webKitAddress, const std::vector<std::string>& history)
 {
     if (isStillGoingBack (history))
-        return {};
+        return nothingToDo;
     const auto pageCount = countPagesBack (getPresentAddress (webKitAddress), history);
     if (! pageCount.has_value())
         return { tell ("juceBack") };
     return goBackBy (*pageCount, history);
 }
 
-// Goes back by some pages in the history, and then scrolls to where the user was.
+// Goes back by some pages in the history, in which the latest page comes first. Then scrolls to where the user was.
 BrowserActions PageNavigation::goBackBy (size_t pageCount, const std::vector<std::string>& history)
 {
-    addressBeforeGoingBack = history.front();
     wantedPage = { .address = history[pageCount], .isFormerPage = true };
+    addressBeforeGoingBack = history.front();
     state = State::wantedPageRequested;
     scrollsWhenComplete = true;
     return endForeignPageBefore ({ { .kind = BrowserAction::goBack, .number = static_cast<int> (pageCount) } });
@@ -97,24 +101,23 @@ bool PageNavigation::isStillGoingBack (const std::vector<std::string>& history) 
     return isGoingBack && ! history.empty() && history.front() == addressBeforeGoingBack;
 }
 
-// Counts how many pages the user goes back. Nothing: he is on the first page.
+// Counts how many pages the user goes back in the history, in which the latest page comes first. Nothing: he can't go back.
 std::optional<size_t> PageNavigation::countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const
 {
     const bool isFirstPage = withoutHeading (presentAddress) == withoutHeading (openedAddress);
     if (isFirstPage && ! isLinkLoading())
-        return {};
+        return std::nullopt;
     for (size_t pageCount = 0; pageCount < history.size(); ++pageCount)
         if (leadsBackTo (history[pageCount], presentAddress))
             return pageCount;
-    return {};
+    return std::nullopt;
 }
 
-// Whether going back leads to this page: to the one before, or while a link is loading, to the page with the link.
+// Whether going back can lead to this page. While a link is loading, it leads to the present page, and otherwise to another one.
 bool PageNavigation::leadsBackTo (const std::string& address, const std::string& presentAddress) const
 {
-    const bool isPageWithLink = isLinkLoading() && address == presentAddress;
-    const bool isPageBefore = ! isLinkLoading() && address != presentAddress;
-    return mayReturnTo (address) && (isPageWithLink || isPageBefore);
+    const bool isPresentPage = address == presentAddress;
+    return isPresentPage == isLinkLoading() && mayReturnTo (address);
 }
 
 // Whether the user can go back to this page. Error pages and foreign pages are left out.
@@ -145,14 +148,14 @@ BrowserActions PageNavigation::endPageBefore (BrowserActions actions)
     return actions;
 }
 
-// Has the browser go back to the wanted page, or load it. If its address can't lead to a page, the user sees an error.
+// Has the browser load the wanted page, or go back to it. If its address can't lead to a page, the user sees an error.
 BrowserActions PageNavigation::requestWantedPage()
 {
     state = State::wantedPageRequested;
     if (wantedPage.isFormerPage)
         return { { BrowserAction::goBackAgain } };
-    if (wantedPage.address == openedAddress && ! openedContent.empty())
-        return { { .kind = BrowserAction::load, .text = openedAddress, .content = openedContent } };
+    if (isContentKnown())
+        return { { .kind = BrowserAction::load, .text = wantedPage.address, .content = contentFromMainProgram } };
     if (! trustedPages.isPageAddress (wantedPage.address))
         return showErrorPage (wantedPage.address);
     return { { BrowserAction::load, wantedPage.address } };
@@ -171,15 +174,15 @@ bool PageNavigation::isWantedPage (const std::string& address) const
 // Whether to request the wanted page again, because another page has come instead.
 bool PageNavigation::hasOtherPageComeInstead (const std::string& address)
 {
-    return state == State::wantedPageLoads && ! isWantedPage (address) && mayTryAgainAfter (address);
+    return state == State::wantedPageLoads && ! isWantedPage (address) && isNewObstacle (address);
 }
 
-// Whether to request the wanted page again after this obstacle. If the same obstacle comes twice, another attempt is useless.
-bool PageNavigation::mayTryAgainAfter (const std::string& obstacle)
+// Whether something else than the last time has kept the wanted page from loading. Otherwise, another attempt is useless.
+bool PageNavigation::isNewObstacle (const std::string& obstacle)
 {
-    const bool hasComeTwice = obstacle == wantedPage.lastObstacle;
+    const bool isNew = obstacle != wantedPage.lastObstacle;
     wantedPage.lastObstacle = obstacle;
-    return ! hasComeTwice;
+    return isNew;
 }
 
 // Tells the user that a page can't be loaded. That page stays the wanted one, so that he can try again.
@@ -200,35 +203,36 @@ void PageNavigation::serverSentFrame (const std::string& address)
 // Notes that a page begins to load: the wanted one, or one to which a link leads.
 BrowserActions PageNavigation::loadBegan()
 {
-    const bool isContentOfMainProgram = ! openedContent.empty();
-    kindOfLoadingPage = isContentOfMainProgram ? PageKind::trusted : PageKind::unknown;
-    return state == State::wantedPageRequested ? wantedPageBegan() : linkBegan();
+    kindOfLoadingPage = contentFromMainProgram.empty() ? PageKind::unknown : PageKind::trusted;
+    if (state == State::wantedPageRequested)
+        return wantedPageBegan();
+    return linkBegan();
 }
 
-// Tells the main program that a link begins to load, unless it is still waiting for the page with the link.
+// Tells the main program that a link begins to load. If the page with the link isn't complete, the main program knows already that something loads.
 BrowserActions PageNavigation::linkBegan()
 {
     const bool isPageComplete = state == State::complete;
     if (isPageComplete || state == State::partlyShown)
         state = State::linkLoads;
-    return isPageComplete ? BrowserActions { tell ("OnLoadStart") } : BrowserActions();
+    return isPageComplete ? BrowserActions { tell ("OnLoadStart") } : nothingToDo;
 }
 
 // Tells the main program that the wanted page begins to load. An empty page isn't worth a message.
 BrowserActions PageNavigation::wantedPageBegan()
 {
     state = State::wantedPageLoads;
-    return wantedPage.address == blankPage ? BrowserActions() : BrowserActions { tell ("OnLoadStart") };
+    return wantedPage.address == blankPage ? nothingToDo : BrowserActions { tell ("OnLoadStart") };
 }
 
-// Tells the main program that the user sees a new page. If it isn't the wanted page, that one is requested again.
+// Tells the main program that the user sees the wanted page. If another page has appeared instead, the wanted one is requested again.
 BrowserActions PageNavigation::pageAppeared (const std::string& address)
 {
     if (state == State::wantedPageRequested)
-        return pageAppearedBeforeWanted();
+        return earlierPageAppeared();
     kindOnShow = address == blankPage ? PageKind::blank : kindOfLoadingPage;
     if (isStartOrErrorPage())
-        return {};
+        return nothingToDo;
     if (kindOnShow == PageKind::blank)
         return blankPageAppeared();
     if (hasOtherPageComeInstead (address))
@@ -237,26 +241,28 @@ BrowserActions PageNavigation::pageAppeared (const std::string& address)
     return { tell ("OnLoadShown") };
 }
 
-// Another page has appeared before the wanted one began to load. A foreign page could stop the wanted one, so it is ended.
-BrowserActions PageNavigation::pageAppearedBeforeWanted()
+// Notes that a page has appeared which the user is already leaving. A foreign page is ended, and the wanted one requested again.
+BrowserActions PageNavigation::earlierPageAppeared()
 {
     kindOnShow = kindOfLoadingPage;
-    return kindOnShow == PageKind::foreign ? loadWantedPage() : BrowserActions();
+    if (kindOnShow == PageKind::foreign)
+        return endPageBefore (requestWantedPage());
+    return nothingToDo;
 }
 
 // Notes that an empty page has appeared. Unless the user wants an empty page, the wanted one comes next.
 BrowserActions PageNavigation::blankPageAppeared()
 {
     state = wantedPage.address == blankPage ? State::partlyShown : State::wantedPageRequested;
-    return {};
+    return nothingToDo;
 }
 
-// Requests the wanted page again if the page on show has interrupted it. After a second interruption, the page on show stays.
+// Requests the wanted page again if it was interrupted while it loaded. After a second interruption, the page on show stays.
 BrowserActions PageNavigation::loadInterrupted()
 {
     if (state != State::wantedPageLoads || kindOnShow == PageKind::blank)
-        return {};
-    if (mayTryAgainAfter ("interruption"))
+        return nothingToDo;
+    if (isNewObstacle ("interruption"))
         return loadWantedPage();
     state = State::complete;
     return { tell ("OnLoadEnd") };
@@ -265,43 +271,38 @@ BrowserActions PageNavigation::loadInterrupted()
 // Does what comes next when the browser has stopped loading. Mostly, the page on show is complete then.
 BrowserActions PageNavigation::loadEnded (const std::string& address)
 {
-    switch (state)
-    {
-        case State::browserStarts:       return loadFirstPage();
-        case State::wantedPageRequested: return finishGoingBack();
-        case State::wantedPageLoads:     return waitForNextLoad();
-        case State::linkLoads:
-        case State::partlyShown:         return finishPage (address);
-        case State::complete:
-        case State::failed:              break;
-    }
-    return {};
+    if (state == State::browserStarts)
+        return loadFirstPage();
+    if (state == State::wantedPageRequested && wantedPage.isFormerPage)
+        return stayOnSamePage();
+    if (state == State::wantedPageLoads)
+        return waitForNextAttempt();
+    if (state == State::linkLoads || state == State::partlyShown)
+        return finishPage (address);
+    return nothingToDo;
 }
 
 // The browser is ready for the first page, which the main program may have asked for already.
 BrowserActions PageNavigation::loadFirstPage()
 {
     state = State::complete;
-    return wantedPage.address.empty() ? BrowserActions() : loadWantedPage();
+    return wantedPage.address.empty() ? nothingToDo : loadWantedPage();
 }
 
-// If the user has gone back to another heading of the same page, nothing has to load, and the page is complete.
-BrowserActions PageNavigation::finishGoingBack()
+// The user has gone back to another heading of the same page, for which nothing has to load or scroll.
+BrowserActions PageNavigation::stayOnSamePage()
 {
-    if (wantedPage.isFormerPage)
-    {
-        state = State::complete;
-        scrollsWhenComplete = false;
-    }
-    return {};
+    state = State::complete;
+    scrollsWhenComplete = false;
+    return nothingToDo;
 }
 
-// Waits for the wanted page after an attempt to load it has ended. Meanwhile, the user may go back further.
-BrowserActions PageNavigation::waitForNextLoad()
+// Waits until the browser tries again to load the wanted page. Meanwhile, the user may go back further.
+BrowserActions PageNavigation::waitForNextAttempt()
 {
     state = State::wantedPageRequested;
-    allowGoingBack();
-    return {};
+    addressBeforeGoingBack.clear();
+    return nothingToDo;
 }
 
 // Tells the main program that the page is complete, and leads the user to his former place in it.
@@ -309,38 +310,42 @@ BrowserActions PageNavigation::finishPage (const std::string& address)
 {
     state = State::complete;
     if (kindOnShow == PageKind::blank)
-        return {};
+        return nothingToDo;
     BrowserActions actions { tell ("OnLoadEnd") };
     if (scrollsWhenComplete)
-        actions.push_back ({ BrowserAction::scroll, {}, scrollPositions[withoutSkin (address)] });
+        actions.push_back ({ BrowserAction::scroll, {}, scrollPositions[withoutStyle (address)] });
     scrollsWhenComplete = false;
     return actions;
 }
 
-// Shows an error because a page can't be loaded, or requests the wanted page again if this was another one.
+// Tells the user that a page can't be loaded. If it isn't the wanted page, that one is requested again.
 BrowserActions PageNavigation::loadFailed (const std::string& address)
 {
     if (isStartOrErrorPage() || hasUserLeft (address))
-        return {};
-    return hasOtherPageComeInstead (address) ? loadWantedPage() : showErrorPage (address);
+        return nothingToDo;
+    if (hasOtherPageComeInstead (address))
+        return loadWantedPage();
+    return showErrorPage (address);
 }
 
-// Ends a page that hangs or has opened a dialog, if the user is leaving it, so that the wanted page can load.
-BrowserActions PageNavigation::shownPageBlocksNext()
+// If the user is leaving the page on show, ends that page and requests the wanted one again.
+BrowserActions PageNavigation::endPageThatBlocksNext()
 {
     if (! isUserLeaving() || kindOnShow == PageKind::blank)
-        return {};
+        return nothingToDo;
     return endPageBefore (requestWantedPage());
 }
 
-// Loads a page again that has crashed. If a page crashes twice within a minute, the user gets an error page.
+// Loads a page again that has crashed. After a second crash within a minute, the user gets an error page.
 BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, int64_t seconds)
 {
     kindOnShow = PageKind::blank;
-    wantPresentPage (webKitAddress);
-    const bool wasPageEmpty = wantedPage.address.empty() || wantedPage.address == blankPage;
-    if (wasPageEmpty)
-        return finishPage (webKitAddress);
+    chooseWhatToLoadAgain (webKitAddress);
+    if (wantedPage.address.empty() || wantedPage.address == blankPage)
+    {
+        state = State::complete;
+        return nothingToDo;
+    }
     const bool isSecondWithinMinute = lastCrash && seconds - *lastCrash < 60;
     lastCrash = seconds;
     if (isSecondWithinMinute)
@@ -352,9 +357,9 @@ BrowserActions PageNavigation::processBroke (const std::string& webKitAddress, i
 // Remembers how far down the user has scrolled. The main program does the same for the page that it opened.
 BrowserActions PageNavigation::pageScrolled (const std::string& address, int pixels)
 {
-    const auto page = withoutSkin (address);
+    const auto page = withoutStyle (address);
     scrollPositions[page] = pixels;
-    const bool isOpenedByMainProgram = page == withoutSkin (openedAddress);
-    return isOpenedByMainProgram ? BrowserActions { tellScrollPosition (pixels) } : BrowserActions();
+    const bool isOpenedByMainProgram = page == withoutStyle (openedAddress);
+    return isOpenedByMainProgram ? BrowserActions { tellScrollPosition (pixels) } : nothingToDo;
 }
 }

@@ -51,7 +51,7 @@ public:
     BrowserActions loadInterrupted();
     BrowserActions loadEnded (const std::string& address);
     BrowserActions loadFailed (const std::string& address);
-    BrowserActions shownPageBlocksNext();
+    BrowserActions endPageThatBlocksNext();
     BrowserActions processBroke (const std::string& webKitAddress, int64_t seconds);     // seconds: of any clock
     BrowserActions pageScrolled (const std::string& address, int pixels);
 
@@ -77,36 +77,28 @@ private:
     bool isLinkLoading() const { return state == State::linkLoads && kindOnShow == PageKind::trusted; }
     bool canReload() const { return state == State::complete && kindOnShow == PageKind::trusted; }
     bool isOwnPage (const std::string& address) const { return trustedPages.isTrusted (address) || address == errorPage; }
-    void allowGoingBack() { addressBeforeGoingBack.clear(); }
-    BrowserAction scrollToStartPosition();
-    void wantPresentPage (const std::string& webKitAddress);
+    bool isContentKnown() const { return wantedPage.address == openedAddress && ! contentFromMainProgram.empty(); }
+    BrowserAction rememberStartPosition();
+    void chooseWhatToLoadAgain (const std::string& webKitAddress);
     BrowserActions goBackBy (size_t pageCount, const std::vector<std::string>& history);
     bool isStillGoingBack (const std::vector<std::string>& history) const;
     std::optional<size_t> countPagesBack (const std::string& presentAddress, const std::vector<std::string>& history) const;
     bool leadsBackTo (const std::string& address, const std::string& presentAddress) const;
-    bool mayReturnTo (const std::string& address) const;
+    bool mayReturnTo (const std::string& address) const, isWantedPage (const std::string& address) const;
     std::string getPresentAddress (const std::string& webKitAddress) const;
     BrowserActions loadWantedPage() { return endForeignPageBefore (requestWantedPage()); }
     BrowserActions endForeignPageBefore (const BrowserActions& actions);
     BrowserActions endPageBefore (BrowserActions actions);
     BrowserActions requestWantedPage();
-    bool isWantedPage (const std::string& address) const;
-    bool hasOtherPageComeInstead (const std::string& address);
-    bool mayTryAgainAfter (const std::string& obstacle);
-    BrowserActions showErrorPage (const std::string& address);
-    BrowserActions wantedPageBegan();
-    BrowserActions linkBegan();
-    BrowserActions pageAppearedBeforeWanted();
-    BrowserActions blankPageAppeared();
-    BrowserActions loadFirstPage();
-    BrowserActions finishGoingBack();
-    BrowserActions waitForNextLoad();
-    BrowserActions finishPage (const std::string& address);
+    bool hasOtherPageComeInstead (const std::string& address), isNewObstacle (const std::string& obstacle);
+    BrowserActions showErrorPage (const std::string& address), finishPage (const std::string& address);
+    BrowserActions wantedPageBegan(), linkBegan(), earlierPageAppeared(), blankPageAppeared();
+    BrowserActions loadFirstPage(), stayOnSamePage(), waitForNextAttempt();
 
     const TrustedPages& trustedPages;
     State state = State::browserStarts;
     PageKind kindOnShow = PageKind::blank, kindOfLoadingPage = PageKind::blank;
-    std::string openedAddress, openedContent;            // of the last page that the main program asked for
+    std::string openedAddress, contentFromMainProgram;   // of the last page that the main program asked for
     struct { std::string address; bool isFormerPage = false; std::string lastObstacle {}; } wantedPage;   // by the main program or the user
     std::string addressBeforeGoingBack;
     std::map<std::string, int> scrollPositions;          // by address: how far down the user was, in pixels

@@ -11,14 +11,13 @@ template <auto function, typename = decltype (function)> struct SignalHandler;
 template <auto function, typename Owner, typename Result, typename... Arguments>
 struct SignalHandler<function, Result (Owner::*) (Arguments...)>
 {
-    // GTK calls this for a signal, to run a member function of an object. TRUE: GTK tells nobody else of the signal.
-    static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer pointer)
+    // Passes a signal of GTK on to a member function of the object that listens to it. TRUE: nobody else hears of the signal.
+    static gboolean handle (gpointer /*sender*/, Arguments... arguments, gpointer listener)
     {
-        auto& object = *static_cast<Owner*> (pointer);
-        if constexpr (std::is_void_v<Result>)
-            (object.*function) (arguments...);
-        else
-            return (object.*function) (arguments...);
+        auto* object = static_cast<Owner*> (listener);
+        if constexpr (std::is_same_v<Result, bool>)
+            return (object->*function) (arguments...);
+        (object->*function) (arguments...);
         return FALSE;
     }
 };

@@ -97,11 +97,14 @@ int FuncParser::emit (Instruction instruction)
     return getPosition() - 1;
 }
 
-void FuncParser::emitVariable (int opcode, size_t variable, VariableUse use)
+// Adds an instruction that uses a variable, and gives its position in the formula.
+size_t FuncParser::emitVariable (int opcode, size_t variable, VariableUse use)
 {
-    const bool getsValue = opcode == opStoreVariable || opcode == opFillArray;
-    const bool setsSubscriptBit = use.isSubscripted || (getsValue && ! use.isOutput);
-    instructionsWithVariables.push_back (emit (Instruction::withVariable (opcode, static_cast<int> (variable), setsSubscriptBit, use.isElement)));
+    const bool setsVariable = opcode == opStoreVariable || opcode == opFillArray;
+    const bool setsIntermediate = setsVariable && ! use.isOutput;
+    const int position = emit (Instruction::withVariable (opcode, static_cast<int> (variable), use.isSubscripted || setsIntermediate, use.isElement));
+    instructionsWithVariables.push_back (position);
+    return static_cast<size_t> (position);
 }
 
 // The index of a quoted text in the formula's list of texts.
@@ -181,13 +184,13 @@ void FuncParser::placeVariablesBehindParameters()
         formula.instructions[static_cast<size_t> (position)].operand += parameterCount;
 }
 
-// Adds a variable that the formula gives as a result.
+// Adds a variable to the outputs of the formula, and notes which of them it is.
 void FuncParser::addOutput (const CVariableTable& variable)
 {
-    const size_t outputCount = formula.outputs.size();
-    formula.variableSlots.push_back (static_cast<int> (outputCount));
+    const auto indexOfOutput = static_cast<int> (formula.outputs.size());
     formula.outputs.push_back ({ variable.attributes });
     formula.outputs.back().name = variable.name;
+    formula.variableSlots.push_back (indexOfOutput);
 }
 
 // Adds a variable that only the formula itself uses.

@@ -21,6 +21,7 @@ struct CVariableTable
     void define (int type) { isDefined = true; valueType = type; isArray = false; }
     void defineArray (int type) { define (type); isArray = true; }
     bool hasElements() const { return isArray || valueType == typeSeries; }
+    int getElementType() const { return isArray ? valueType : typeNumber; }
 };
 
 // What an instruction does with a variable, beside what its opcode says.
@@ -75,7 +76,7 @@ private:
 
     // Instructions
     int emit (Instruction instruction);
-    void emitVariable (int opcode, size_t variable, VariableUse use = {});
+    size_t emitVariable (int opcode, size_t variable, VariableUse use = {});
     void emitMark (int opcode) { emit ({ opcode }); }                // marks structure the stored program: when it runs, they do nothing
     int getPosition() const { return static_cast<int> (formula.instructions.size()); }
     void makeJumpLeadHere (int jump) { formula.instructions[static_cast<size_t> (jump)].operand = static_cast<uint32_t> (getPosition()); }
@@ -90,7 +91,7 @@ private:
     int compileConstant (int opcode, int type);
     int compileCall (int functionId), compileArgumentVariable (int functionId);
     std::vector<int> compileArguments (int functionId);
-    int compileArgument (int functionId, int allowedTypes);
+    int compileArgument (int functionId, int allowedTypes), compileElement (size_t index);
     uint32_t getField (formula_errors::Code errorIfUnknown);
     void emitReference (const Reference& reference, uint32_t argumentCount);
     Reference readReference();
@@ -100,8 +101,7 @@ private:
     bool isAtPeriod() const { return token.kind == Token::hash || token.kind == Token::doubleHash; }
     std::shared_ptr<CFormula> findReferenced (const std::string& name);
     int compileReferenceArguments (const Reference& reference);
-    void compileElementNumber();
-    void noteNeededData (int functionId);
+    void compileElementNumber(), noteNeededData (int functionId);
 
     // Statements
     using Compile = void();
@@ -118,11 +118,10 @@ private:
     void compileArray (size_t index);
     size_t compileFirstCount();
     void compileForCondition (size_t counter, bool isFalling), compileForBody (size_t counter, bool isFalling);
-    void emitJumpOutOfLoop (int opcode);
-    void endLoop (int beginOfCondition);
+    void emitJumpOutOfLoop (int opcode), endLoop (int beginOfCondition);
     void compileExit() { readNextToken(); emit ({ opExit }); }
     void setType (CVariableTable& variable, int type, bool isElement);
-    void checkNewOutput (const CVariableTable& variable);
+    void makeOutput (CVariableTable& variable);
     void compileAttributes (OutputAttributes& attributes);
     bool isAssignment (const Meaning& firstWord) const;
     bool isAssignmentToElement() const;

@@ -181,26 +181,27 @@ int FuncParser::compileName()
     return typeNumber;
 }
 
-// Compiles the reading of a variable, or of one of its elements, as NAME[3]. An array can't be read as a whole. Gives the type of the value.
+// Compiles the reading of a variable, as PRICE, or of one of its elements, as PRICE[3]. Gives the type of the value.
 int FuncParser::compileVariable()
 {
     const size_t index = findDefinedVariable (token.word);
-    const bool isArray = variables[index].isArray;
-    const int type = variables[index].valueType;
     readNextToken();
-    const bool isElement = token.kind == Token::openSquareBracket;
-    if (! isElement)
-    {
-        if (isArray)
-            fail (syntaxError);
-        emitVariable (opLoadVariable, index);
-        return type;
-    }
-    if (! isArray && type != typeSeries)
+    if (token.kind == Token::openSquareBracket)
+        return compileElement (index);
+    if (variables[index].isArray)
+        fail (syntaxError);
+    emitVariable (opLoadVariable, index);
+    return variables[index].valueType;
+}
+
+// Compiles the reading of one element of a variable, behind its name: [3]. Gives the type of the element.
+int FuncParser::compileElement (size_t index)
+{
+    if (! variables[index].hasElements())
         fail (notAnArray);
     compileElementNumber();
     emitVariable (opLoadVariable, index, { .isSubscripted = true });
-    return type == typeText ? typeText : typeNumber;
+    return variables[index].getElementType();
 }
 
 void FuncParser::compileElementNumber()
@@ -249,16 +250,17 @@ int FuncParser::compileArgument (int functionId, int allowedTypes)
     return type;
 }
 
-// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets its index, which is a number.
+static bool acceptsSingleValue (int functionId) { return functionId == getFunctionId ("SETLBOUND"); }
+
+// Compiles the variable that a function changes, as X in SORT (X, 1, 10, 0). The function gets the number of the variable.
 int FuncParser::compileArgumentVariable (int functionId)
 {
     if (token.kind != Token::name || getMeaning (token.word).kind != Meaning::variableOrUnknown)
         fail (variableExpected);
-    const size_t index = findDefinedVariable (token.word);
-    const bool needsElements = functionId != getFunctionId ("SETLBOUND");
-    if (needsElements && ! variables[index].hasElements())
+    const size_t variable = findDefinedVariable (token.word);
+    if (! variables[variable].hasElements() && ! acceptsSingleValue (functionId))
         fail (wrongType);
-    emitVariable (opPushConstant, index);
+    emitVariable (opPushConstant, variable);
     readNextToken();
     return typeNumber;
 }

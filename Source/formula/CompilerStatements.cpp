@@ -86,40 +86,41 @@ void FuncParser::compileAssignment()
         compileElementNumber();
     const bool isOutput = token.kind == Token::colon;
     if (isOutput)
-        checkNewOutput (variables[index]);
+        makeOutput (variables[index]);
     readNextToken();
     const int type = compileExpression();
     setType (variables[index], type, isElement);
     if (isOutput && type == typeText)
         fail (wrongOutputType);
-    variables[index].isOutput |= isOutput;
     emitVariable (opStoreVariable, index, { .isElement = isElement, .isOutput = isOutput });
     compileAttributes (variables[index].attributes);
 }
 
-// Notes the type of a variable that gets a value. If only an element gets a number, the variable is an array, or becomes a series.
+// Notes the type of a variable that gets a value. If one of its elements gets a number, it becomes a series, unless it is an array.
 void FuncParser::setType (CVariableTable& variable, int type, bool isElement)
 {
     if (isElement && type != typeNumber && type != typeText)
         fail (wrongElementType);
     if (variable.isArray && type != variable.valueType)
         fail (wrongElementType);
-    const bool becomesSeries = isElement && ! variable.isArray && type == typeNumber;
-    variable.valueType = becomesSeries ? typeSeries : type;
     variable.isDefined = true;
+    variable.valueType = type;
+    if (isElement && type == typeNumber && ! variable.isArray)
+        variable.valueType = typeSeries;
 }
 
-// A variable can become an output only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
-void FuncParser::checkNewOutput (const CVariableTable& variable)
+// Makes a variable an output, which is possible only once. The outputs of a trading system are its signals to buy and sell, which have fixed names.
+void FuncParser::makeOutput (CVariableTable& variable)
 {
     if (variable.isOutput)
         fail (alreadyDefined);
     const bool isSignal = std::ranges::find (signals, variable.name) != signals.end();
     if (formula.formulaType == formula_types::trading && ! isSignal)
         fail (notASignal);
+    variable.isOutput = true;
 }
 
-// A value without a name, as "MA (CLOSE, 5);", is an output. The outputs of a trading system are its signals, which need names.
+// Compiles an output without a name, as "MA (CLOSE, 5);". The outputs of a trading system are its signals, which need names.
 void FuncParser::compileAnonymousOutput()
 {
     const int type = compileExpression();
@@ -127,9 +128,10 @@ void FuncParser::compileAnonymousOutput()
         fail (notASignal);
     if (type == typeText)
         fail (wrongOutputType);
+    const size_t index = variables.size();
     variables.push_back ({ .isDefined = true, .isOutput = true, .valueType = type });
-    emitVariable (opStoreVariable, variables.size() - 1, { .isOutput = true });
-    compileAttributes (variables.back().attributes);
+    emitVariable (opStoreVariable, index, { .isOutput = true });
+    compileAttributes (variables[index].attributes);
 }
 
 // Reads the words behind a value that say how it's drawn: COLORRED, LINETHICK2. Commas before them may be left out.
@@ -284,19 +286,18 @@ void FuncParser::compileArrayLength()
     expect (Token::closeSquareBracket, syntaxError);
 }
 
-// Compiles the declaration of an array, such as NAME[10] = 0, behind its name.
+// Compiles the declaration of an array behind its name, such as [10] = 0 for ten numbers.
 void FuncParser::compileArray (size_t index)
 {
     compileArrayLength();
-    const auto declaration = static_cast<size_t> (getPosition());
-    emitVariable (opDeclareArray, index);
+    const size_t declaration = emitVariable (opDeclareArray, index);
     expectEqualSign();
-    const int type = compileExpression();
-    if (type != typeNumber && type != typeText)
-        fail (wrongType);
-    if (type == typeText)
+    const int elementType = compileExpression();
+    if (elementType == typeText)
         formula.instructions[declaration].makeTextArray();
-    variables[index].defineArray (type);
+    else if (elementType != typeNumber)
+        fail (wrongType);
+    variables[index].defineArray (elementType);
     emitVariable (opFillArray, index);
 }
 

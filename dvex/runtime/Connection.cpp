@@ -81,20 +81,20 @@ void Connection::finishConnecting()
         return;
     presentConnection = ++latestConnection;
     log ("Connected");
-    tellRegistrationsOfReturn();
+    sendNewData();
 }
 
-// Has all registrations send new data after the connection has returned. When all have sent them, the monitors hear of the return, too.
-void Connection::tellRegistrationsOfReturn()
+// Has all registrations send new data over a new connection. When all have sent them, the monitors hear of the connection.
+void Connection::sendNewData()
 {
-    const auto tellMonitors = [this, connection = presentConnection] { tellMonitorsOfReturn (connection); };
-    const auto heldUntilSent = startWhenReleased (executor, tellMonitors);
+    const uint64_t connection = presentConnection;
+    const auto releasedAfterSending = startWhenReleased (executor, [this, connection] { tellMonitorsOf (connection); });
     for (const auto& registration : registrations.all())
-        registration->connectionReturned (heldUntilSent);
+        registration->connectionReturned (releasedAfterSending);
 }
 
 // Monitors hear that the connection has returned, unless it was lost again since.
-void Connection::tellMonitorsOfReturn (uint64_t connection)
+void Connection::tellMonitorsOf (uint64_t connection)
 {
     std::lock_guard lock (mutex);
     if (connection != presentConnection)

@@ -28,11 +28,9 @@ public:
 private:
     bool hasConnection() const { return presentConnection != 0; }      // the caller holds the lock
     bool canConnect() const { return ! blocked && ! hasConnection(); }
-    void disconnect();
+    void disconnect(), finishConnecting(), sendNewData();
     void endOutage (uint64_t outage);
-    void finishConnecting();
-    void tellRegistrationsOfReturn();
-    void tellMonitorsOfReturn (uint64_t number);
+    void tellMonitorsOf (uint64_t number);
 
     Executor& executor;
     Registrations& registrations;

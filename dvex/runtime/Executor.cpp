@@ -43,9 +43,8 @@ void Executor::postAfter (Milliseconds delay, Task task)
     std::lock_guard lock (state->mutex);
     if (state->stopping)
         return;
-    const auto entry = state->delayedTasks.emplace (Clock::now() + delay, std::move (task));
-    const bool isNextTask = entry == state->delayedTasks.begin();
-    if (isNextTask)
+    const auto newTask = state->delayedTasks.emplace (Clock::now() + delay, std::move (task));
+    if (newTask == state->delayedTasks.begin())
         state->wakeTimerThread();
 }
 
@@ -82,7 +81,7 @@ void Executor::State::wakeOneThread()
         timerThreadAlarm.notify_one();
 }
 
-// Wakes the thread that sleeps until the next delayed task is due. If there is none, another thread wakes to take its place.
+// Wakes the thread that sleeps until the next delayed task is due, or any other thread if none sleeps for that.
 void Executor::State::wakeTimerThread()
 {
     if (isTimerThreadAsleep)

@@ -38,16 +38,12 @@ private:
         unsigned idleThreads = 0;                        // without the timer thread
         bool isTimerThreadAsleep = false, stopping = false;        // the timer thread sleeps until the next delayed task is due
 
-        void runTasks();
+        void runTasks(), collectDueTasks(), wakeOneThread(), wakeTimerThread();
         void runNextTask (std::unique_lock<std::mutex>& lock);
         Task takeNextTask();
         bool needsTimerThread() const { return ! delayedTasks.empty() && ! isTimerThreadAsleep; }
         bool needsAnotherThread() const { return ! readyTasks.empty() || needsTimerThread(); }
-        void wakeOneThread();
-        void wakeTimerThread();
-        void collectDueTasks();
-        void sleepUntilNextTaskIsDue (std::unique_lock<std::mutex>& lock);
-        void sleepUntilWoken (std::unique_lock<std::mutex>& lock);
+        void sleepUntilNextTaskIsDue (std::unique_lock<std::mutex>& lock), sleepUntilWoken (std::unique_lock<std::mutex>& lock);
     };
 
     std::shared_ptr<State> state = std::make_shared<State>();

@@ -120,29 +120,35 @@ void HttpClient::stop()
     curl_multi_cleanup (curlTransfers);
 }
 
-// Runs on the client's thread: curl carries out all requests side by side, until stop() is called.
+// Sends all requests side by side and takes the answers, until the client is stopped.
 void HttpClient::runTransfers()
 {
-    for (;;)
+    while (beginNewTransfers())
     {
-        std::unique_lock lock (mutex);
-        if (stopping)
-            break;
-        auto transfersToBegin = std::exchange (newTransfers, {});
-        lock.unlock();
-        for (auto& transfer : transfersToBegin)
-            begin (std::move (transfer));
         int runningCount = 0, messageCount = 0;
         curl_multi_perform (curlTransfers, &runningCount);
         while (const auto* message = curl_multi_info_read (curlTransfers, &messageCount))
             if (message->msg == CURLMSG_DONE)
                 transferEnded (message->easy_handle, message->data.result);
         constexpr int second = 1000, hour = 3'600'000;   // milliseconds
-        const int longestSleep = runningTransfers.empty() ? hour : second;       // send() and stop() end the sleep
+        const int longestSleep = runningTransfers.empty() ? hour : second;
         curl_multi_poll (curlTransfers, nullptr, 0, longestSleep, nullptr);
     }
     for (const auto& [handle, transfer] : runningTransfers)
         curl_multi_remove_handle (curlTransfers, handle);
+}
+
+// Begins the requests that have come since the last time. False: the client is stopped.
+bool HttpClient::beginNewTransfers()
+{
+    std::unique_lock lock (mutex);
+    if (stopping)
+        return false;
+    auto transfers = std::exchange (newTransfers, {});
+    lock.unlock();
+    for (auto& transfer : transfers)
+        begin (std::move (transfer));
+    return true;
 }
 
 void HttpClient::begin (std::unique_ptr<Transfer> transfer)

@@ -39,9 +39,8 @@ public:
 
 private:
     struct Transfer;
-    void runTransfers();
-    void begin (std::unique_ptr<Transfer> transfer);
-    void transferEnded (void* handle, int result);
+    void runTransfers(), begin (std::unique_ptr<Transfer> transfer), transferEnded (void* handle, int result);
+    bool beginNewTransfers();
     void followRedirect (const Transfer& transfer, const std::string& newAddress);
 
     std::mutex mutex;

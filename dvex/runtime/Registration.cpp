@@ -78,18 +78,18 @@ void Registration::endCall()
     callEnded.notify_all();
 }
 
-// Destroys the callback after its last call. If that is running on another thread, waits until it has returned.
+// Destroys the callback after its last call. Waits until then, unless the callback itself calls this.
 void Registration::close()
 {
-    std::deque<std::function<void()>> droppedSteps;
     std::unique_lock lock (mutex);
     closed = true;
+    std::deque<std::function<void()>> droppedSteps;
     droppedSteps.swap (steps);
     isDestroyedAfterCall = callingThread == std::this_thread::get_id();
-    if (isDestroyedAfterCall)
-        return;
-    callEnded.wait (lock, [this] { return ! callingThread.has_value(); });
+    if (! isDestroyedAfterCall)
+        callEnded.wait (lock, [this] { return ! callingThread.has_value(); });
     lock.unlock();
-    destroyCallback();
+    if (! isDestroyedAfterCall)
+        destroyCallback();
 }
 }

@@ -43,8 +43,7 @@ protected:
     Executor& executor;
 
 private:
-    void startNextStep();
-    void runNextStep();
+    void startNextStep(), runNextStep();
     std::function<void()> takeNextStep();
     bool beginCall();
     void endCall();                                      // destroys the callback if it has closed its registration

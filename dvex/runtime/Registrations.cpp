@@ -10,18 +10,20 @@ constexpr Milliseconds checkInterval { 1000 };
 // Adds a registration, and closes the one that had the same key.
 void Registrations::add (const std::string& key, Pointer registration)
 {
-    std::unique_lock lock (mutex);
+    const auto registrationToClose = replace (key, registration);
+    if (registrationToClose != nullptr)
+        registrationToClose->close();
+}
+
+// Adds a registration, and gives the one that has to be closed: the one that had the same key, or after closeAll() the new one.
+Registrations::Pointer Registrations::replace (const std::string& key, const Pointer& registration)
+{
+    std::lock_guard lock (mutex);
     if (closedForGood)
-    {
-        lock.unlock();
-        return registration->close();
-    }
-    const auto formerRegistration = std::exchange (entries[key], registration);
+        return registration;
     if (registration->needsChecks() && ! isCheckScheduled)
         checkAfterOneSecond();
-    lock.unlock();
-    if (formerRegistration != nullptr)
-        formerRegistration->close();
+    return std::exchange (entries[key], registration);
 }
 
 // Closes a registration: when this returns, none of its calls runs any more. False: no registration has this key.
@@ -65,6 +67,7 @@ void Registrations::closeAll()
         registration->close();
 }
 
+// Has all registrations checked for new data at once, on another thread.
 void Registrations::sendChangesNow()
 {
     ++urgentChecks;

@@ -25,9 +25,8 @@ public:
     uint64_t urgentCheckCount() const { return urgentChecks; }
 
 private:
-    void checkAfterOneSecond();
-    void checkAllEachSecond();
-    void checkAll (bool isUrgent);
+    Pointer replace (const std::string& key, const Pointer& registration);
+    void checkAfterOneSecond(), checkAllEachSecond(), checkAll (bool isUrgent);
 
     Executor& executor;
     mutable std::mutex mutex;

@@ -41,7 +41,7 @@ public:
         if (event == "back")          return carryOut (navigation.goBack (getNamed(), { history.begin(), history.end() }));
         if (event == "again")         return carryOut (navigation.loadAgain (getNamed()));
         if (event == "day")           return carryOut (navigation.beginNewDay (getNamed()));
-        if (event == "heldup")        return carryOut (navigation.shownPageBlocksNext());
+        if (event == "heldup")        return carryOut (navigation.endPageThatBlocksNext());
         if (event == "frame")         return navigation.serverSentFrame (address), "";
         if (event == "failed")        return carryOut (navigation.loadFailed (address));
         if (event == "scrolled")      return carryOut (navigation.pageScrolled (address, 700));
