@@ -68,7 +68,7 @@ bool Registration::beginCall()
     return ! closed;
 }
 
-// Notes that the callback has returned, and destroys it if it has closed its own registration.
+// Destroys the callback if it has closed its own registration, and wakes the threads that wait until it has returned.
 void Registration::endCall()
 {
     if (isDestroyedAfterCall)
