@@ -18,25 +18,33 @@ constexpr int64_t endOfTime = std::numeric_limits<int64_t>::max();
 constexpr size_t allBars = 0;                            // in place of a number
 enum Period { week = 6, month, quarter };                // the longest periods; lower numbers are a day and its parts
 
-// Reads the newest bars before a time. If a trade changes today's bars meanwhile, all are read again.
+// Reads the same bars three times: with prices as they were, adjusted to the newest price, and adjusted to the first price.
+static void readPrices (const market::Exchange& exchange, size_t count, int64_t before, norvek::KMessage& message)
+{
+    const auto code = upperCase (message.head.code);
+    message.unadjusted = exchange.bars (code, message.head.period, count, before, market::Adjustment::none, &message.hasEarlierBars);
+    message.forward    = exchange.bars (code, message.head.period, count, before, market::Adjustment::forward);
+    message.backward   = exchange.bars (code, message.head.period, count, before, market::Adjustment::backward);
+}
+
+// Reads the newest bars before a time. If trade changes them meanwhile, they are read again, but three times at most.
 static std::shared_ptr<norvek::KMessage> readBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before)
 {
-    constexpr int mostAttempts = 3;
     const auto code = upperCase (label.code);
     const auto mostBars = count == allBars ? std::numeric_limits<int32_t>::max() : count;
-    const bool includesToday = before == endOfTime;
-    const auto message = std::make_shared<norvek::KMessage> (norvek::KMessage { label });
-    for (int attempt = 0; attempt < mostAttempts; ++attempt)
+    const auto message = std::make_shared<norvek::KMessage> (label);
+    bool isChanged = true;
+    for (int attempt = 0; attempt < 3 && isChanged; ++attempt)
     {
         const auto changesBefore = exchange.changeCount (code);
-        message->unadjusted = exchange.bars (code, label.period, mostBars, before, market::Adjustment::none, &message->hasEarlierBars);
-        message->forward    = exchange.bars (code, label.period, mostBars, before, market::Adjustment::forward);
-        message->backward   = exchange.bars (code, label.period, mostBars, before, market::Adjustment::backward);
-        if (! includesToday || exchange.changeCount (code) == changesBefore)
-            break;
+        readPrices (exchange, mostBars, before, *message);
+        isChanged = before == endOfTime && exchange.changeCount (code) != changesBefore;
     }
     return message;
 }
+
+// Whether the bars begin at this time or before it, or there are no earlier ones.
+static bool reachesBackTo (int64_t time, const norvek::KMessage& bars) { return ! bars.hasEarlierBars || bars.unadjusted.front().time <= time; }
 
 static void removeBarsBefore (int64_t time, norvek::KMessage& message)
 {
@@ -49,9 +57,7 @@ static bool isKnown (const market::Exchange& exchange, const LabelExK& label)
     return label.period >= 0 && label.period <= quarter && exchange.find (label.code) != nullptr;
 }
 
-static bool isAnswerEmpty (const Outcome& outcome) { return outcome.kind == Outcome::Kind::empty || outcome.kind == Outcome::Kind::replaced; }
-
-static norvek::GluedK emptyMessage (const LabelExK& label) { return { std::make_shared<norvek::KMessage> (norvek::KMessage { label }) }; }
+static norvek::GluedK emptyMessage (const LabelExK& label) { return { std::make_shared<norvek::KMessage> (label) }; }
 
 static std::string labelText (const LabelExK& label) { return label.code + " " + std::to_string (label.period); }
 
@@ -72,7 +78,8 @@ private:
     // Sends the bars that are new or have changed.
     void sendChanges() override
     {
-        const auto message = readBackToLastSent();
+        constexpr size_t usuallyEnough = 2;
+        const auto message = readBackToLastSent (usuallyEnough);
         const auto firstToSend = firstUnsent (message->unadjusted, lastSent);
         if (firstToSend == message->unadjusted.end())
             return;
@@ -80,39 +87,37 @@ private:
         deliverBars (message);
     }
 
-    // Reads the newest bars, back to the last one that was sent.
-    std::shared_ptr<norvek::KMessage> readBackToLastSent() const
+    // Reads the newest bars: at least this number, and more if these don't reach back to the last one that was sent.
+    std::shared_ptr<norvek::KMessage> readBackToLastSent (size_t count) const
     {
-        for (size_t count = 2;; count *= 4)
-        {
-            const auto message = readBars (exchange, asked, count, endOfTime);
-            const bool isFarEnough = ! message->hasEarlierBars || message->unadjusted.front().time <= lastSent.time;
-            if (isFarEnough)
-                return message;
-        }
+        const auto message = readBars (exchange, asked, count, endOfTime);
+        if (reachesBackTo (lastSent.time, *message))
+            return message;
+        return readBackToLastSent (4 * count);
     }
 
     // Sends the first bars of a new day, or ends the subscription if the chart has to load all bars again.
     void sendNewDay() override
     {
-        if (! haveSentBarsChanged())
-            return sendChanges();
-        const bool hadEnded = ended.exchange (true);
-        if (! hadEnded)
-            send ({}, Status::ended);
+        if (mustChartLoadAgain())
+            endSubscription();
+        else
+            sendChanges();
     }
 
-    // Whether a new day has changed bars that were sent. The bar of a week, a month or a quarter always gets the date of its latest day.
-    bool haveSentBarsChanged() const { return asked.period >= week || hasDividendChangedPrices(); }
+    void endSubscription() { if (! ended.exchange (true)) send ({}, Status::ended); }
 
-    // Whether a dividend has changed the adjusted prices of the last bar that was sent.
+    // Whether the chart has to load all bars again. On each new day, the bar of a week, a month or a quarter gets another date.
+    bool mustChartLoadAgain() const { return asked.period >= week || hasDividendChangedPrices(); }
+
+    // Whether the last bar that was sent has another adjusted price now, as a dividend was paid.
     bool hasDividendChangedPrices() const
     {
-        const bool wasAnyBarSent = lastSent.time != 0;
-        if (! wasAnyBarSent)
+        if (lastSent.time == 0)
             return false;
         const auto bars = exchange.bars (upperCase (asked.code), asked.period, 1, lastSent.time + 1, market::Adjustment::forward);
-        return ! bars.empty() && bars.back().time == lastSent.time && bars.back().open != lastSentAdjusted.open;
+        const bool isSameBar = ! bars.empty() && bars.back().time == lastSent.time;
+        return isSameBar && bars.back().open != lastSentAdjusted.open;
     }
 
     // Sends bars to the chart, and remembers the last one.
@@ -132,25 +137,29 @@ private:
     v1::HisQuote lastSent, lastSentAdjusted;             // the same bar, unadjusted and adjusted to the newest price
 };
 
-// Gives the callback the newest bars before a time, and tells it whether there are older ones.
-static void requestBars (const std::string& call, const LabelExK& label, size_t count, int64_t time, IKStock::Callback callback)
+// Gives the callback the newest bars before a time, and tells it whether there are earlier ones.
+static void giveBars (const market::Exchange& exchange, const LabelExK& label, size_t count, int64_t before, const IKStock::Callback& callback)
+{
+    if (! isKnown (exchange, label))
+        return callback (emptyMessage (label), Status::failed);
+    const auto message = readBars (exchange, label, count, before);
+    callback ({ message }, message->hasEarlierBars ? Status::data : Status::complete);
+}
+
+// Requests the newest bars before a time from the exchange, which answers after a while.
+static void requestBars (const std::string& call, const LabelExK& label, size_t count, int64_t before, const IKStock::Callback& callback)
 {
     const auto library = Library::running();
     if (! library)
         return;
-    library->request (call, { labelText (label), std::to_string (count), std::to_string (time) },
-                      [&exchange = library->exchange, label, count, time, callback = std::move (callback)] (const Outcome& outcome)
+    const auto answer = [=, &exchange = library->exchange] (const Outcome& outcome)
     {
-        if (! callback)
-            return;
-        constexpr auto earlierBarsExist = Status::data, noEarlierBars = Status::complete;
-        if (isAnswerEmpty (outcome))
-            return callback (emptyMessage (label), noEarlierBars);
-        if (outcome.kind == Outcome::Kind::failed || ! isKnown (exchange, label))
-            return callback (emptyMessage (label), Status::failed);
-        const auto message = readBars (exchange, label, count, time);
-        callback ({ message }, message->hasEarlierBars ? earlierBarsExist : noEarlierBars);
-    });
+        if (callback && outcome.kind == Outcome::Kind::normal)
+            giveBars (exchange, label, count, before, callback);
+        else if (callback)
+            callback (emptyMessage (label), outcome.kind == Outcome::Kind::failed ? Status::failed : Status::complete);
+    };
+    library->request (call, { labelText (label), std::to_string (count), std::to_string (before) }, answer);
 }
 }
 
@@ -177,12 +186,12 @@ unsigned IKStock::removeCallback (const std::string& key)
 void IKStock::GetKline (const LabelExK& label, unsigned count, int64_t time, Callback callback)
 {
     const auto before = time < std::numeric_limits<int32_t>::max() ? time : service::endOfTime;
-    service::requestBars ("IKStock::GetKline", label, std::max (count, 1u), before, std::move (callback));
+    service::requestBars ("IKStock::GetKline", label, std::max (count, 1u), before, callback);
 }
 
 void IKStock::GetAllKline (const LabelExK& label, Callback callback)
 {
-    service::requestBars ("IKStock::GetAllKline", label, service::allBars, service::endOfTime, std::move (callback));
+    service::requestBars ("IKStock::GetAllKline", label, service::allBars, service::endOfTime, callback);
 }
 
 using Bars = std::vector<v1::HisQuote>;

@@ -129,13 +129,15 @@ void Library::answerIfStillConnected (Milliseconds wait, const Outcome& outcome,
 // Answers a request after a while, as soon as there is a connection. If none comes, the request fails.
 void Library::answerOnceConnected (Milliseconds wait, const Outcome& outcome, const std::function<void (const Outcome&)>& answer, int retries)
 {
+    constexpr Milliseconds pauseBetweenRetries { 20 };
     executor.postAfter (wait, [=, this]
     {
-        const bool isConnected = connection.isConnected(), canRetry = retries > 0 && ! connection.isBlocked();
-        if (! isConnected && canRetry)
-            answerOnceConnected (Milliseconds (20), outcome, answer, retries - 1);
+        if (connection.isConnected())
+            answer (outcome);
+        else if (retries == 0 || connection.isBlocked())
+            answer (failure);
         else
-            answer (isConnected ? outcome : failure);
+            answerOnceConnected (pauseBetweenRetries, outcome, answer, retries - 1);
     });
 }
 }
@@ -152,7 +154,7 @@ std::string AddGMonitor (std::function<void (bool)> monitor)
     return library ? library->connection.addMonitor (std::move (monitor)) : "ended";
 }
 
-// Remembers who uses the market data from now on, and tells the callback whether the market can be reached in time.
+// Sets who uses the market data from now on, and tells the callback whether the market can be reached in time.
 void WaitForConnected (const std::string& useridOrToken, std::function<void (bool)> callback, int timeoutSeconds, int retries, bool backupNetwork)
 {
     const auto library = Library::running();
@@ -163,10 +165,12 @@ void WaitForConnected (const std::string& useridOrToken, std::function<void (boo
     const std::chrono::seconds timeForAllAttempts { std::clamp (timeoutSeconds, 0, 3600) * std::clamp (retries, 1, 100) };
     const auto deadline = service::Clock::now() + timeForAllAttempts;
     const int callNumber = ++library->latestCallNumber;
+    if (! callback)
+        callback = [] (bool) {};
     library->executor.postAfter (library->delay(), [=, &accounts = library->accounts, &connection = library->connection]
     {
         accounts.setPresentUser (useridOrToken, callNumber);
-        connection.waitUntilConnected (deadline, [callback] (bool isConnected) { if (callback) callback (isConnected); });
+        connection.waitUntilConnected (deadline, callback);
     });
 }
 

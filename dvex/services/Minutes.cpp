@@ -9,12 +9,13 @@ namespace service
 {
 static const std::string minuteKind = "IMinStock";
 
-// Packs the minutes of a day for the program, under the code by which it asked for them.
+// Packs the minutes of a day for the program. The code of the security is written as the program wrote it.
 static norvek::GluedMinChart minuteMessage (market::MinuteDay day, const std::string& askedCode)
 {
-    if (! day.head.code.empty())
+    const bool hasData = ! day.head.code.empty();
+    if (hasData)
         day.head.code = askedCode;
-    return { std::make_shared<norvek::MinuteMessage> (norvek::MinuteMessage { std::move (day) }) };
+    return { std::make_shared<norvek::MinuteMessage> (std::move (day)) };
 }
 
 // A live subscription to today's minutes of one security.

@@ -52,16 +52,16 @@ Pool* Pool::find (const std::string& name)
     return found != pools().end() ? *found : nullptr;
 }
 
-// When the pool was updated last, by its timetable or by a command. Commands count until the exchange is started anew.
+// When the pool was updated last, by its timetable or by a command since the start of the exchange.
 int64_t Pool::updateTimeInMilliseconds (Library& library)
 {
     const auto scheduledUpdate = 1000 * lastScheduledUpdate (library.exchange.now(), schedule);
     std::lock_guard lock (mutex);
-    const bool isCommandOutdated = libraryOfLastCommand.lock().get() != &library;
-    return isCommandOutdated ? scheduledUpdate : std::max (timeOfLastCommand, scheduledUpdate);
+    const bool wasCommandSinceStart = libraryOfLastCommand.lock().get() == &library;
+    return wasCommandSinceStart ? std::max (timeOfLastCommand, scheduledUpdate) : scheduledUpdate;
 }
 
-// Updates the pool now, by a command. Subscribers know an update by its time, so its time must be later than that of the last update.
+// Updates the pool now, by a command. The new update time is always later than the last one.
 void Pool::updateNow (Library& library)
 {
     const auto earliestNewTime = updateTimeInMilliseconds (library) + 1;
@@ -109,7 +109,7 @@ PoolUpdates::PoolUpdates (std::string feedName, std::set<std::string> namesOfPoo
       feed (std::move (feedName), [this] (Library& library, const Arguments&, CheckTimes) { announce (library); })
 { allPoolUpdates().push_back (this); }
 
-// Tells the callback of each pool that is updated from now on.
+// Tells the callback of each pool that is updated from now on. The updates until now are known already.
 void PoolUpdates::subscribe (JsonCallback callback)
 {
     if (const auto library = Library::running())
@@ -215,10 +215,7 @@ PoolItems itemsOf (const std::vector<std::string>& codes)
 }
 
 // How much a forecast profit exceeds the last yearly one: 0.1 for 10%. It is unknown if one of them is a loss.
-static double profitGrowth (double lastProfit, double forecastProfit)
-{
-    return lastProfit > 0 && forecastProfit > 0 ? forecastProfit / lastProfit - 1 : dvex::unknown;
-}
+static double profitGrowth (double last, double forecast) { return last > 0 && forecast > 0 ? forecast / last - 1 : dvex::unknown; }
 
 // The forecasts for the year after a company's last annual report, the newest at the end.
 static std::vector<market::YearFigures> forecastsAfter (const market::YearFigures& lastReport, std::vector<market::YearFigures> forecasts)

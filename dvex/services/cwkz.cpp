@@ -10,7 +10,7 @@ using service::Library;
 
 json::Object writeWeight (const market::PositionWeight& weight) { return { { "modifyTime", weight.time }, { "weightScore", weight.tenths } }; }
 
-// The scores of the market's trend, fundamentals, sentiment and money, and the part of one's capital that is best held in shares by them.
+// Lists the scores of the market, and which part of one's capital is best held in shares, under the names that the program expects.
 std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
 {
     const auto scores = library.positionAdvice.scores();
@@ -20,9 +20,9 @@ std::vector<std::pair<std::string, json::Value>> listAdvice (Library& library)
                                { "shMeasuringVolScores", scores.shanghaiVolume }, { "szMeasuringVolScores", scores.shenzhenVolume } };
     std::vector<std::pair<std::string, json::Value>> list {
         { "dapanzoushi", trend }, { "jibenmian", fundamentals }, { "qingxumian", sentiment }, { "zijinmian", money } };
-    const auto newestWeight = library.positionAdvice.weights (1);
-    if (! newestWeight.empty())
-        list.emplace_back ("weightScores", writeWeight (newestWeight.back()));
+    constexpr size_t latestDay = 1;
+    for (const auto& weight : library.positionAdvice.weights (latestDay))
+        list.emplace_back ("weightScores", writeWeight (weight));
     return list;
 }
 

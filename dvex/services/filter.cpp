@@ -23,30 +23,21 @@ constexpr QuoteField quoteFields[]                       // in the order of the 
     { "NetRatio", fieldIds::pb }, { "TotalMarketValue", fieldIds::totalValue }, { "CirculateMarketValue", fieldIds::circulatingValue },
 };
 
-struct CompanyFigure { const char* keyword; double (*value) (const v1::Financial&); };
+using Company = v1::Financial;
+struct CompanyFigure { const char* keyword; double (*value) (const Company&); };
+template <double Company::*figure> double read (const Company& company) { return company.*figure; }
 
-constexpr CompanyFigure companyFigures[]
-{
-    { "EPS", [] (const v1::Financial& f) { return f.basicEps; } },
-    { "BPS", [] (const v1::Financial& f) { return f.netAssetsPerShare; } },
-    { "ReservePS", [] (const v1::Financial& f) { return f.reservePerShare; } },
-    { "UndistributedPS", [] (const v1::Financial& f) { return f.undistributedPerShare; } },
-    { "CashPS", [] (const v1::Financial& f) { return f.cashPerShare; } },
-    { "ROE", [] (const v1::Financial& f) { return f.roe; } },
-    { "GrossMargin", [] (const v1::Financial& f) { return f.grossMargin; } },
-    { "NetMargin", [] (const v1::Financial& f) { return f.netMargin; } },
-    { "OperatingMargin", [] (const v1::Financial& f) { return f.operatingMargin; } },
-    { "ProfitGrowth", [] (const v1::Financial& f) { return f.profitGrowth; } },
-    { "IncomeGrowth", [] (const v1::Financial& f) { return f.incomeGrowth; } },
-    { "Income", [] (const v1::Financial& f) { return f.MainIncome(); } },
-    { "NetProfit", [] (const v1::Financial& f) { return f.supplement() != nullptr ? f.supplement()->netProfit : std::nan (""); } },
-    { "DebtRatio", [] (const v1::Financial& f) { return f.debtRatio; } },
-    { "CurrentRatio", [] (const v1::Financial& f) { return f.currentLiabilities > 0 ? f.currentAssets / f.currentLiabilities : std::nan (""); } },
-    { "TotalAssets", [] (const v1::Financial& f) { return f.totalAssets; } },
-    { "Equity", [] (const v1::Financial& f) { return f.equity; } },
-    { "TotalShares", [] (const v1::Financial& f) { return f.totalShares; } },
-    { "FloatShares", [] (const v1::Financial& f) { return f.CirculateEquityA + f.CirculateEquityB; } },
-};
+constexpr CompanyFigure companyFigures[] {
+    { "EPS", read<&Company::basicEps> }, { "BPS", read<&Company::netAssetsPerShare> }, { "ReservePS", read<&Company::reservePerShare> },
+    { "UndistributedPS", read<&Company::undistributedPerShare> }, { "CashPS", read<&Company::cashPerShare> },
+    { "ROE", read<&Company::roe> }, { "GrossMargin", read<&Company::grossMargin> }, { "NetMargin", read<&Company::netMargin> },
+    { "OperatingMargin", read<&Company::operatingMargin> }, { "ProfitGrowth", read<&Company::profitGrowth> },
+    { "IncomeGrowth", read<&Company::incomeGrowth> }, { "Income", [] (const Company& f) { return f.MainIncome(); } },
+    { "NetProfit", [] (const Company& f) { return f.supplement() != nullptr ? f.supplement()->netProfit : std::nan (""); } },
+    { "DebtRatio", read<&Company::debtRatio> },
+    { "CurrentRatio", [] (const Company& f) { return f.currentLiabilities > 0 ? f.currentAssets / f.currentLiabilities : std::nan (""); } },
+    { "TotalAssets", read<&Company::totalAssets> }, { "Equity", read<&Company::equity> }, { "TotalShares", read<&Company::totalShares> },
+    { "FloatShares", [] (const Company& f) { return f.CirculateEquityA + f.CirculateEquityB; } } };
 
 // A condition on one figure of a share, such as "EPS > 0.5". Without a sign, no share fulfils it.
 struct Comparison
@@ -146,13 +137,12 @@ private:
     // Whether a share fulfils the text of the condition and passes all tests. For some conditions, one of these is enough.
     bool accepts (size_t share)
     {
-        const bool hasText = ! groupsOfText.empty();
-        if (! hasText && condition.predicates.empty())
-            return true;
         const auto isPassed = [&] (const auto& fieldAndTest) { return passesTest (fieldAndTest.first, fieldAndTest.second, share); };
-        if (! condition.allSatisfy)
-            return fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
-        return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
+        const bool hasText = ! groupsOfText.empty(), hasTests = ! condition.predicates.empty();
+        if (condition.allSatisfy)
+            return (! hasText || fulfilsText (share)) && std::ranges::all_of (condition.predicates, isPassed);
+        const bool isEmpty = ! hasText && ! hasTests;
+        return isEmpty || fulfilsText (share) || std::ranges::any_of (condition.predicates, isPassed);
     }
 
     bool fulfilsText (size_t share)

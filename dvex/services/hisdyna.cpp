@@ -96,7 +96,7 @@ v1::Dyna quoteOfLastDay (std::span<const v1::HisQuote> dayBars)
              .change3Days = gainIn (3, dayBars), .change5Days = gainIn (5, dayBars) };
 }
 
-// The bars of a sector on a day and on the five trading days before.
+// The bars of a sector on a day and on the five trading days before. Only the last of them has its highest and lowest price.
 std::vector<v1::HisQuote> sixDaysUntil (const market::Exchange& exchange, const v1::stBlock& sector, int64_t day)
 {
     constexpr size_t days = 6, daysWithHighAndLow = 1;
@@ -199,8 +199,7 @@ void hisdyna::getDynaWithBlockId (const std::string& blockId, const std::string&
 void hisdyna::getStockDynaWithBlockId (const std::string& blockId, const std::string& date, int fieldId, JsonCallback callback,
                                        unsigned first, unsigned count)
 {
-    service::answer ("hisdyna::getStockDynaWithBlockId",
-                     { blockId, date, std::to_string (fieldId), std::to_string (first), std::to_string (count) },
+    service::answer ("hisdyna::getStockDynaWithBlockId", { blockId, date, std::to_string (fieldId), std::to_string (first), std::to_string (count) },
                      std::move (callback), [=] (service::Library& library)
     {
         const auto firstRow = std::max (1u, first) - 1;                  // the program counts rows from 1

@@ -162,8 +162,10 @@ void dvex::QZdata_get (const std::string& base, unsigned port, const std::string
 {
     const std::string call = "dvex::QZdata_get";
     const service::Arguments arguments { base, runtime::withoutQuery (path) };       // The query may hold secrets.
+    const bool isSimulated = service::isSimulatedHost (base) && path.starts_with ('/');
+    if (! isSimulated)
+        return service::forwardToHost (call, arguments, { .url = runtime::httpAddress (base, port, path) },
+                                       service::toTextCallback (std::move (callback)));
     const auto simulate = [host = runtime::hostOf (base), path] (service::Library& library) { return service::answerGet (library, host, path); };
-    if (service::isSimulatedHost (base) && path.starts_with ('/'))
-        return service::answer (call, arguments, std::move (callback), simulate, service::Library::Server::account);
-    service::forwardToHost (call, arguments, { .url = runtime::httpAddress (base, port, path) }, service::toTextCallback (std::move (callback)));
+    service::answer (call, arguments, std::move (callback), simulate, service::Library::Server::account);
 }

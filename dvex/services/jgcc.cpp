@@ -15,7 +15,7 @@ namespace
 {
 constexpr int publishedAfter = 30;                       // days after the end of a quarter
 
-struct Kind { const char *node, *name; double likelihood, largestPart; };            // largestPart: of the circulating shares
+struct Kind { const char *node, *name; double likelihood, largestFraction; };            // largestFraction: of the circulating shares
 
 constexpr Kind kinds[] { { "gongmu", "公募基金", 0.35, 0.12 }, { "simu", "私募基金", 0.15, 0.05 }, { "qfii", "QFII", 0.08, 0.04 },
                          { "baoxian", "保险", 0.10, 0.06 }, { "shebao", "社保基金", 0.12, 0.05 } };
@@ -26,6 +26,7 @@ int publishedQuarter (int64_t time) { return market::monthNumber (time - publish
 // The midnight after the last day of a quarter.
 int64_t endOf (int quarter) { return market::firstDayOfMonth (3 * quarter); }
 int64_t lastSecondOf (int quarter) { return endOf (quarter) - 1; }
+int numberInYear (int quarter) { return market::monthOfYear (lastSecondOf (quarter)) / 3; }
 
 // Makes up how large a holding is at the end of a quarter: from 0.05 to 1, the largest.
 double sizeOfHolding (uint64_t seed, int quarter)
@@ -35,35 +36,35 @@ double sizeOfHolding (uint64_t seed, int quarter)
     return least + lastingPart + changingPart;
 }
 
-// Makes up which part of a company's shares one kind of institution holds at the end of a quarter.
-double heldPart (Library& library, const std::string& code, size_t kind, int quarter)
+// Makes up which fraction of a company's shares one kind of institution holds at the end of a quarter.
+double heldFraction (Library& library, const std::string& code, size_t kind, int quarter)
 {
     constexpr uint64_t seedOfHoldings = 0x6a63;
     const auto& institution = kinds[kind];
     const auto seed = market::randomBits (market::hashText (code), library.settings.market.seed, seedOfHoldings + kind);
     const bool isHeld = market::randomFraction (seed) < institution.likelihood && library.exchange.wasListed (code, lastSecondOf (quarter));
-    return isHeld ? institution.largestPart * sizeOfHolding (seed, quarter) : 0;
+    return isHeld ? institution.largestFraction * sizeOfHolding (seed, quarter) : 0;
 }
 
-// All shares that one kind of institution holds, with the number of shares at the end of the latest published quarter, and how it has changed.
+// Lists the shares that one kind of institution held at the end of the latest published quarter.
 PoolItems holdings (Library& library, int64_t time, size_t kind)
 {
-    const int quarter = publishedQuarter (time);
+    const int quarter = publishedQuarter (time), quarterBefore = quarter - 1;
     PoolItems items;
     for (const auto& code : allShareCodes (library.exchange))
     {
-        const double part = heldPart (library, code, kind, quarter);
-        if (part == 0)
+        const double fraction = heldFraction (library, code, kind, quarter);
+        if (fraction == 0)
             continue;
-        const auto figures = library.exchange.financial (code);
-        const double circulating = library.exchange.circulatingSharesOn (code, time);
-        if (figures == nullptr || ! (circulating > 0))
+        const auto company = library.exchange.financial (code);
+        const double tradableShares = library.exchange.circulatingSharesOn (code, time);
+        if (company == nullptr || ! (tradableShares > 0))
             continue;
-        const double heldShares = std::floor (part * circulating);
-        const double heldSharesBefore = std::floor (heldPart (library, code, kind, quarter - 1) * circulating);
-        const double heldPercent = std::round (part * 10000) / 100;
-        items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", figures->totalShares }, { "endHeldNum", heldShares },
-                                                { "heldRatio", heldPercent }, { "inorderNum", heldShares - heldSharesBefore } } });
+        const double heldShares = std::floor (fraction * tradableShares);
+        const double heldSharesBefore = std::floor (heldFraction (library, code, kind, quarterBefore) * tradableShares);
+        const double change = heldShares - heldSharesBefore, heldPercent = std::round (fraction * 10000) / 100;
+        items.push_back ({ code, json::Object { { "marketCode", code }, { "totalShares", company->totalShares }, { "endHeldNum", heldShares },
+                                                { "heldRatio", heldPercent }, { "inorderNum", change } } });
     }
     return items;
 }
@@ -72,6 +73,7 @@ PoolUpdates updates { "jgcc", { kinds[0].node, kinds[1].node, kinds[2].node, kin
 
 Pool poolOf (size_t kind) { return Pool { kinds[kind].node, [kind] (Library& library, int64_t time) { return holdings (library, time, kind); } }; }
 std::array<Pool, 5> pools { { poolOf (0), poolOf (1), poolOf (2), poolOf (3), poolOf (4) } };
+int latestQuarter (Library& library) { return publishedQuarter (pools.front().updateTime (library)); }
 
 // Which percentage of a share northbound investors held at the end of a quarter. `days` are all days of which that is known.
 double northboundPercent (const std::vector<market::DayHolding>& days, int quarter)
@@ -84,19 +86,18 @@ double northboundPercent (const std::vector<market::DayHolding>& days, int quart
 // Who holds a share at the end of the latest published quarter, and how that has changed since the quarter before.
 Holders holdersOf (Library& library, const std::string& code)
 {
-    const int quarter = publishedQuarter (pools.front().updateTime (library)), quarterBefore = quarter - 1;
-    const int lastMonth = market::monthOfYear (lastSecondOf (quarter));
-    Holders holders { .year = market::yearOf (lastSecondOf (quarter)), .quarter = lastMonth / 3, .list = {} };
+    const int quarter = latestQuarter (library), quarterBefore = quarter - 1;
+    Holders holders { .year = market::yearOf (lastSecondOf (quarter)), .quarter = numberInYear (quarter), .list = {} };
     for (size_t kind = 0; kind < std::size (kinds); ++kind)
     {
-        const double part = heldPart (library, code, kind, quarter);
-        if (part > 0)
-            holders.list.push_back ({ kinds[kind].name, 100 * part, 100 * (part - heldPart (library, code, kind, quarterBefore)) });
+        const double held = heldFraction (library, code, kind, quarter), heldBefore = heldFraction (library, code, kind, quarterBefore);
+        if (held > 0)
+            holders.list.push_back ({ .name = kinds[kind].name, .percent = 100 * held, .change = 100 * (held - heldBefore) });
     }
-    const auto northboundDays = library.exchange.figures().northbound (code);
-    const double percent = northboundPercent (northboundDays, quarter);
+    const auto days = library.exchange.figures().northbound (code);
+    const double percent = northboundPercent (days, quarter), percentBefore = northboundPercent (days, quarterBefore);
     if (percent > 0)
-        holders.list.push_back ({ "北向资金", percent, percent - northboundPercent (northboundDays, quarterBefore) });
+        holders.list.push_back ({ .name = "北向资金", .percent = percent, .change = percent - percentBefore });
     return holders;
 }
 }

@@ -55,14 +55,9 @@ void answer (const char* request, bool shanghai, MarketCallback callback, const 
 struct MinuteFeed
 {
     MinuteFeed (const char* name, WriteText writer)
-        : writeMessage (std::move (writer)),
-          feed (name, [this] (Library& library, const service::Arguments& channel, service::CheckTimes times)
-                      { pushNewMinute (library, channel, times); }) {}
+        : writeMessage (std::move (writer)), feed (name, std::bind_front (&MinuteFeed::pushNewMinute, this)) {}
 
-    void subscribe (bool shanghai, MarketCallback callback)
-    {
-        feed.subscribe (channelName (shanghai), service::toTextCallback (std::move (callback), shanghai));
-    }
+    void subscribe (bool shanghai, MarketCallback callback) { feed.subscribe (channelName (shanghai), service::toTextCallback (callback, shanghai)); }
     void unsubscribe (bool shanghai) { feed.unsubscribe (channelName (shanghai)); }
 
     // Sends a message to the subscribers of a channel if another minute of trade is over.

@@ -143,14 +143,15 @@ std::vector<double> leadsAfter (const std::vector<Paper>& papers, size_t days)
 // How far an adviser's shares were ahead of the index on average, day by day after each paper. The list ends when too few papers are old enough.
 json::Object averageLeadsOf (const std::vector<Paper>& papers)
 {
-    auto leads = leadsAfter (papers, 0);
+    size_t days = 0;
+    auto leads = leadsAfter (papers, days);
     const auto fewestPapers = std::max<size_t> (4, leads.size() / 2);
     json::Array averages, counts;
-    for (size_t days = 1; leads.size() >= fewestPapers; ++days)
+    while (leads.size() >= fewestPapers)
     {
         averages.add (std::accumulate (leads.begin(), leads.end(), 0.0) / static_cast<double> (leads.size()));
         counts.add (leads.size());
-        leads = leadsAfter (papers, days);
+        leads = leadsAfter (papers, ++days);
     }
     return { { "leads", averages }, { "counts", counts } };
 }
@@ -185,9 +186,8 @@ static json::Value adviserRecord (const std::string& name, const std::vector<Pap
     const auto average = averageResultOf (papers);
     return json::Object {
         { "name", name }, { "house", papers.front().article.source }, { "industries", industriesOf (papers) }, { "papers", papers.size() },
-        { "rose", average.percentThatRose }, { "led", average.percentAheadOfIndex }, { "change", average.change },
-        { "market", average.indexChange }, { "changes", changesOf (papers) }, { "course", averageLeadsOf (papers) },
-        { "latest", tableOfNewest (papers).toJson() } };
+        { "rose", average.percentThatRose }, { "led", average.percentAheadOfIndex }, { "change", average.change }, { "market", average.indexChange },
+        { "changes", changesOf (papers) }, { "course", averageLeadsOf (papers) }, { "latest", tableOfNewest (papers).toJson() } };
 }
 
 // All who wrote research papers on the latest 60 trading days, each with the results of his papers.

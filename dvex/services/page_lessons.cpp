@@ -60,18 +60,17 @@ static json::Array barsWithFigures (const Exchange& exchange, const v1::ObjInfo&
     return records;
 }
 
-// The day bars of a share for a chart that ends some trading days after `day`.
+// The day bars of a share for a chart that begins some trading days before `day`, and ends some trading days after it.
 json::Value makeBars (Library& library, const std::string& code, int64_t day, int daysAfter, int barsUntilDay)
 {
     const auto& exchange = library.exchange;
     const auto* info = exchange.find (code);
     if (info == nullptr)
         return json::Object();
-    const int dayNumber = market::tradingDayNumber (day), today = market::tradingDayNumber (exchange.now());
-    const int firstShownDay = dayNumber - barsUntilDay + 1, lastShownDay = dayNumber + daysAfter;
-    const int daysUntilNow = today - firstShownDay + 1;
+    const int middle = market::tradingDayNumber (day), first = middle - barsUntilDay + 1, last = middle + daysAfter;
+    const int daysUntilNow = market::tradingDayNumber (exchange.now()) - first + 1;
     auto bars = exchange.dayBars (info->code, static_cast<size_t> (daysUntilNow), exchange.now(), market::Adjustment::forward);
-    std::erase_if (bars, [&] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > lastShownDay; });
+    std::erase_if (bars, [last] (const v1::HisQuote& bar) { return market::tradingDayNumber (bar.time) > last; });
     return codeAndName (*info).add ("bars", barsWithFigures (exchange, *info, bars, daysUntilNow));
 }
 
@@ -139,8 +138,7 @@ json::Value makeExampleShare (Library& library)
     constexpr int daysAfter = 0, shownDays = 180, shownDaysOfBuyers = 60;
     const json::Array buyers (exchange.figures().buyersByDay (code, shownDaysOfBuyers) | std::views::transform (buyersRecord));
     return json::Object { { "share", makeBars (library, code, day, daysAfter, shownDays) },
-                          { "hours", hourRecords (exchange, code, day) },
-                          { "buyers", buyers }, { "years", yearsOf (exchange.figures(), code) } };
+                          { "hours", hourRecords (exchange, code, day) }, { "buyers", buyers }, { "years", yearsOf (exchange.figures(), code) } };
 }
 
 // Which part of his capital a user was advised to hold in shares on the latest days, and what northbound investors have bought today by each minute.
@@ -265,14 +263,10 @@ json::Value makeGroup (Library& library)
 std::vector<ScreeningStep> screenShares (const Exchange& exchange, int64_t day)
 {
     struct Condition { const char* text; bool (*holds) (const v1::Dyna& quote); };
-    static constexpr Condition conditions[]
-    {
-        { "当天有成交",  [] (const auto& q) { return q.last > 0; } },
-        { "市盈率0到30", [] (const auto& q) { return q.pe > 0 && q.pe < 30; } },
-        { "市净率低于3", [] (const auto& q) { return q.pb > 0 && q.pb < 3; } },
-        { "市值高于百亿", [] (const auto& q) { return q.totalValue > 1e10; } },
-        { "五日涨超5%",  [] (const auto& q) { return q.change5Days > 0.05; } },
-    };
+    static constexpr Condition conditions[] {
+        { "当天有成交",  [] (const auto& q) { return q.last > 0; } }, { "市盈率0到30", [] (const auto& q) { return q.pe > 0 && q.pe < 30; } },
+        { "市净率低于3", [] (const auto& q) { return q.pb > 0 && q.pb < 3; } }, { "市值高于百亿", [] (const auto& q) { return q.totalValue > 1e10; } },
+        { "五日涨超5%",  [] (const auto& q) { return q.change5Days > 0.05; } } };
     auto quotes = exchange.quotesOn (allShareCodes (exchange), day);
     std::vector<ScreeningStep> steps;
     for (const auto& [text, holds] : conditions)

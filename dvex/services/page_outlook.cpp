@@ -243,11 +243,8 @@ json::Value makeOutlook (Library& library, const std::string& code)
     const bool isTradedToday = quote.last > 0, isSuspended = ! bars.empty() && bars.back().time < lastClosedDay (exchange);
     const auto suspensionText = isSuspended ? dayText (bars.back().time) + "之后停牌。停牌前" : "";
     json::Object answer {
-        { "name", info->name },
-        { "trend", suspensionText + trendText (bars, quote, today) },
-        { "levels", nearestLevels (bars, info->decimals) },
-        { "money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, today) },
-        { "today", today } };
+        { "name", info->name }, { "trend", suspensionText + trendText (bars, quote, today) }, { "levels", nearestLevels (bars, info->decimals) },
+        { "money", isSuspended ? "" : moneyFlowText (bars, isTradedToday, today) }, { "today", today } };
     if (const auto* sector = exchange.findBlock (info->code))
     {
         constexpr size_t shownLeaders = 8;

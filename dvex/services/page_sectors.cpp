@@ -67,28 +67,33 @@ std::pair<double, double> changesOf (const Exchange& exchange, const Sector& sec
     return { changeInPercent, 100 * change5DaysAsFraction };
 }
 
-// The row of a sector in the table that compares all sectors. A sector without trade lacks most figures.
+struct TradeFigures { json::Value change, change5Days, changeSinceLowest, lowestDay, money, money5Days, turnover; };
+
+// How the prices of a sector changed, and how much money was traded. Without trade, there are no such figures.
+TradeFigures tradeFiguresOf (const Exchange& exchange, const Sector& sector)
+{
+    const auto none = json::null();
+    if (! sector.isTraded())
+        return { none, none, none, "", none, none, none };
+    const auto [change, change5Days] = changesOf (exchange, sector);
+    const auto& latest = sector.bars.back();
+    const auto& lowest = *std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
+    return { .change = change, .change5Days = change5Days, .changeSinceLowest = 100 * (latest.close / lowest.close - 1),
+             .lowestDay = monthAndDay (lowest.time), .money = sector.mainForceNet(), .money5Days = sector.mainForceNet5Days(),
+             .turnover = latest.amount };
+}
+
+// The row of a sector in the table that compares all sectors.
 FigureTable::Row sectorRow (const Exchange& exchange, const Sector& sector)
 {
+    constexpr size_t daysForComparison = 1;
+    const auto moneyOf = [] (const v1::HisQuote& bar) { return market::mainForceNetOf (bar); };
+    const json::Array moneyByDay (sector.bars | std::views::drop (daysForComparison) | std::views::transform (moneyOf));
     const json::Array closes (sector.bars | std::views::transform (&v1::HisQuote::close));
-    json::Array moneyByDay;
-    for (const auto& bar : sector.bars | std::views::drop (1))
-        moneyByDay.add (market::mainForceNetOf (bar));
-    const auto none = json::null();
-    json::Value change = none, change5Days = none, sinceLowest = none, lowestDay = "", money = none, money5Days = none, turnover = none;
-    if (sector.isTraded())
-    {
-        const auto& latest = sector.bars.back();
-        const auto lowest = std::ranges::min_element (sector.bars, {}, &v1::HisQuote::close);
-        std::tie (change, change5Days) = changesOf (exchange, sector);
-        sinceLowest = 100 * (latest.close / lowest->close - 1);
-        lowestDay = monthAndDay (lowest->time);
-        money = sector.mainForceNet();
-        money5Days = sector.mainForceNet5Days();
-        turnover = latest.amount;
-    }
-    return { sector.block->code, sector.block->name, {}, { change, change5Days, closes, sinceLowest, lowestDay, breadthOf (sector),
-                                                           moneyByDay, money, money5Days, turnover, leaderCards (sector) } };
+    const auto trade = tradeFiguresOf (exchange, sector);
+    return { .code = sector.block->code, .name = sector.block->name, .link = {},
+             .cells = { trade.change, trade.change5Days, closes, trade.changeSinceLowest, trade.lowestDay, breadthOf (sector), moneyByDay,
+                        trade.money, trade.money5Days, trade.turnover, leaderCards (sector) } };
 }
 
 constexpr size_t placesInFront = 5;
@@ -125,7 +130,7 @@ Rise latestRiseOf (const Sector& sector)
 }
 
 // On how many of the latest days a sector was one of the five strongest.
-int daysInFront (const Sector& sector, const SectorsByDay& sectorsByDay)
+int countDaysInFront (const Sector& sector, const SectorsByDay& sectorsByDay)
 {
     int days = 0;
     for (const auto& [day, strongestFirst] : sectorsByDay)
@@ -145,11 +150,11 @@ std::string riseText (const Sector& sector, const Rise& rise)
 }
 
 // Tells why a sector is among the hot ones.
-std::string reasonOf (const Sector& sector, const Rise& rise, int timesInFront, const std::string& kindOfSector)
+std::string reasonOf (const Sector& sector, const Rise& rise, int daysInFront, const std::string& kindOfSector)
 {
     auto text = riseText (sector, rise);
-    if (timesInFront > 1)
-        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (timesInFront) + "次居" + kindOfSector + "前五";
+    if (daysInFront > 1)
+        text += "，近" + std::to_string (daysOfSectors) + "日" + std::to_string (daysInFront) + "次居" + kindOfSector + "前五";
     text += "。";
     if (! sector.isTraded())
         return text;
@@ -194,31 +199,34 @@ json::Value makeRotation (const Exchange& exchange, const std::string& kind)
 FigureTable::Row hotspotRow (const Sector& sector, const SectorsByDay& sectorsByDay, const char* kindOfSector)
 {
     const auto rise = latestRiseOf (sector);
-    const int timesInFront = daysInFront (sector, sectorsByDay);
-    const auto percentRise = valueIf (rise.days > 0, rise.percent), mainForceNet = valueIf (sector.isTraded(), sector.mainForceNet());
+    const int daysInFront = countDaysInFront (sector, sectorsByDay);
+    const auto percentRise = valueIf (rise.days > 0, rise.percent);
+    const auto money = valueIf (sector.isTraded(), sector.mainForceNet());
     return { .code = sector.block->code, .name = sector.block->name, .link = {},
-             .cells = { kindOfSector, sector.change(), rise.days, percentRise, timesInFront, breadthOf (sector), mainForceNet, leaderCards (sector) },
-             .reason = reasonOf (sector, rise, timesInFront, kindOfSector) };
+             .cells = { kindOfSector, sector.change(), rise.days, percentRise, daysInFront, breadthOf (sector), money, leaderCards (sector) },
+             .reason = reasonOf (sector, rise, daysInFront, kindOfSector) };
+}
+
+// Adds the industries or the concepts that rose most on the latest day to the table of what is hot now.
+static void addHotspots (FigureTable& table, const SharesOfDay& shares, v1::eBlockType type, const char* nameOfType, size_t count)
+{
+    auto sectors = readSectors (shares, type);
+    std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
+    const auto sectorsByDay = rankByDay (sectors);
+    std::ranges::stable_sort (sectors, std::greater(), &Sector::change);
+    for (const auto& sector : sectors | std::views::take (count))
+        table.rows.push_back (hotspotRow (sector, sectorsByDay, nameOfType));
 }
 
 // Fills the table of what is hot now, and why: the ten strongest industries and the twenty strongest concepts.
 void rankHotspots (Library& library, const std::string&, FigureTable& table)
 {
-    const auto& exchange = library.exchange;
     table.columns = { { "类别" }, { "涨幅", Kind::percent }, { "连涨（日）", Kind::number }, { "连涨以来", Kind::percent }, { "20日居前五（次）", Kind::number },
                       { "涨跌家数", Kind::breadth }, { "主力净额", Kind::money }, { "领涨股", Kind::stocks } };
-    table.note = noteOnShownDay (exchange);
-    const auto shares = sharesNow (exchange);
-    struct Group { v1::eBlockType type; const char* name; size_t shownSectors; };
-    for (const auto& group : { Group { v1::eBlockType::industry, "行业", 10 }, Group { v1::eBlockType::conceptBlock, "概念", 20 } })
-    {
-        auto sectors = readSectors (shares, group.type);
-        std::erase_if (sectors, [] (const Sector& sector) { return sector.bars.empty(); });
-        const auto sectorsByDay = rankByDay (sectors);
-        std::ranges::stable_sort (sectors, std::greater(), &Sector::change);
-        for (const auto& sector : sectors | std::views::take (group.shownSectors))
-            table.rows.push_back (hotspotRow (sector, sectorsByDay, group.name));
-    }
+    table.note = noteOnShownDay (library.exchange);
+    const auto shares = sharesNow (library.exchange);
+    addHotspots (table, shares, v1::eBlockType::industry, "行业", 10);
+    addHotspots (table, shares, v1::eBlockType::conceptBlock, "概念", 20);
 }
 
 // All industries for a heat map.

@@ -220,19 +220,22 @@ Picks marginPicks (const Library& library, const Days& days)
 struct PastPick { std::string code; int64_t day = 0; Signals::Outcome outcome; };
 using PastPicks = std::vector<PastPick>;
 
-// Finds picks and what became of them. A user who sorts the list or turns its pages asks for the same picks again, so the last lists are kept.
+// Finds the picks of some days, and what became of each.
+PastPicks findPastPicks (Library& library, const Days& days, const FindPicks& findPicks)
+{
+    const auto picks = days.isEmpty() ? Picks() : findPicks (library, days);
+    const auto outcomes = library.exchange.signals().outcomes (picks, days.lastClosed);
+    PastPicks pastPicks;
+    for (size_t i = 0; i < picks.size(); ++i)
+        pastPicks.push_back ({ picks[i].code, picks[i].day, outcomes[i] });
+    return pastPicks;
+}
+
+// Finds past picks, and keeps them for a user who sorts the list or turns its pages.
 std::shared_ptr<const PastPicks> pastPicksOf (Library& library, const std::string& nameOfList, const Days& days, const FindPicks& findPicks)
 {
     static KeptResults<std::pair<std::string, Days>, std::shared_ptr<const PastPicks>> lastLists;
-    return lastLists.get ({ nameOfList, days }, [&]
-    {
-        const auto picks = days.isEmpty() ? Picks() : findPicks (library, days);
-        const auto outcomes = library.exchange.signals().outcomes (picks, days.lastClosed);
-        PastPicks pastPicks;
-        for (size_t i = 0; i < picks.size(); ++i)
-            pastPicks.push_back ({ picks[i].code, picks[i].day, outcomes[i] });
-        return std::make_shared<const PastPicks> (std::move (pastPicks));
-    });
+    return lastLists.get ({ nameOfList, days }, [&] { return std::make_shared<const PastPicks> (findPastPicks (library, days, findPicks)); });
 }
 
 // The figure of a pick by which the user sorts the list.
