@@ -37,30 +37,30 @@ public:
     {
         std::unique_lock lock (mutex);
         jobsWithPartsLeft.push_back (&job);
-        const size_t otherThreads = job.count - 1;
-        for (size_t i = 0; i < otherThreads; ++i)
+        const size_t helpersNeeded = job.count - 1;
+        for (size_t i = 0; i < helpersNeeded; ++i)
             jobCame.notify_one();
         while (job.arePartsLeft())
-            runNextPart (job, lock);
+            runNextPartUnlocked (job, lock);
         partDone.wait (lock, [&] { return job.isDone(); });
         if (job.failure != nullptr)
             std::rethrow_exception (job.failure);
     }
 
 private:
-    // Lets a thread work on all jobs that come, as long as the program runs.
+    // Lets a thread work as long as the program runs, always on the latest job.
     void workForever()
     {
         std::unique_lock lock (mutex);
         while (true)
         {
             jobCame.wait (lock, [this] { return ! jobsWithPartsLeft.empty(); });
-            runNextPart (*jobsWithPartsLeft.back(), lock);
+            runNextPartUnlocked (*jobsWithPartsLeft.back(), lock);
         }
     }
 
     // Runs the next part of a job. Meanwhile the lock is open, so that other threads can run other parts.
-    void runNextPart (Job& job, std::unique_lock<std::mutex>& lock)
+    void runNextPartUnlocked (Job& job, std::unique_lock<std::mutex>& lock)
     {
         const auto part = job.begun++;
         if (! job.arePartsLeft())

@@ -78,24 +78,28 @@ void fillFlows (const Flows& today, Snapshot& result)
 
 bool isOneOf (std::initializer_list<int> fields, int field) { return std::ranges::find (fields, field) != fields.end(); }
 
-// What a field needs or has, by its number. Indices and sectors have no highest and lowest price unless these are asked for.
 namespace id = fieldIds;
 bool isOfLongerFlows (int field) { return isOneOf ({ id::mainForceNet3Days, id::mainForceNet5Days, id::mainForceNet10Days }, field); }
 bool needsFlows (int field)
 {
     return isOfLongerFlows (field) || isOneOf ({ id::soldVolume, id::boughtVolume, id::mainForceNet, id::sameMainForceNet }, field);
 }
-// What has to be found out of a share, an index or a sector to show one of its fields.
-WantedFigures figuresFor (int field)
-{
-    const unsigned latestTrade = field == id::lastVolume ? ShareDays::latestTrade : ShareDays::prices;
-    return { .ofTrade = needsFlows (field) ? ShareDays::flows : latestTrade, .orders = field == id::orderRatio,
-             .range = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field) };
-}
 bool isKnownWithoutTrade (int field)
 {
     return isOfLongerFlows (field)
         || isOneOf ({ id::previousClose, id::limitUp, id::limitDown, id::pe, id::pb, id::circulatingValue, id::totalValue }, field);
+}
+
+// Tells which figures of a share, an index or a sector are needed to show one of its fields.
+WantedFigures figuresFor (int field)
+{
+    const bool highestAndLowest = isOneOf ({ id::highest, id::lowest, id::amplitude, id::averagePrice }, field);
+    WantedFigures wanted { .ofTrade = ShareDays::prices, .orders = field == id::orderRatio, .highestAndLowest = highestAndLowest };
+    if (needsFlows (field))
+        wanted.ofTrade = ShareDays::flows;
+    if (field == id::lastVolume)
+        wanted.ofTrade = ShareDays::latestTrade;
+    return wanted;
 }
 
 // The value that a list shows in one of its columns.
@@ -149,7 +153,7 @@ int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.sharesPerLot; }
 struct TradeSum { int64_t lots = 0, slotsWithTrade = 0; };                             // since the opening; a slot is three seconds
 
 // Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
-int64_t countTrades (const DayBar& bar, const TradeSum& sum)
+template <typename Sum> int64_t countTrades (const DayBar& bar, const Sum& sum)
 {
     const auto lotsOfDay = bar.lots / unitsPerLot (bar), lotsPerTrade = 4 + lotsOfDay / 30000;
     return sum.slotsWithTrade + (sum.lots - sum.slotsWithTrade) / unitsPerLot (bar) / lotsPerTrade;
@@ -186,13 +190,16 @@ void listMinute (const std::string& code, const DayBar& bar, int minute, const S
 // Lists a share's trades of a day after a time.
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t time)
 {
-    TradeSum sum;
+    int minute = 0;
+    TradeSum tradedBefore;
+    for (; minute < countMinutesBegun (progress) && endOfMinute (midnightOf (bar.day), minute) <= time; ++minute)
+    {
+        tradedBefore.lots += day[minute].lots;
+        tradedBefore.slotsWithTrade += day.view().countSlotsWithTrade (minute);
+    }
     std::vector<v1::Tick> list;
-    for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
-        if (endOfMinute (midnightOf (bar.day), minute) > time)
-            listMinute (code, bar, minute, tradesSoFar (day, minute, progress), sum, list);
-        else
-            sum = { sum.lots + day[minute].lots, sum.slotsWithTrade + day.view().countSlotsWithTrade (minute) };
+    for (; minute < countMinutesBegun (progress); ++minute)
+        listMinute (code, bar, minute, tradesSoFar (day, minute, progress), tradedBefore, list);
     std::erase_if (list, [time] (const v1::Tick& trade) { return trade.time <= time; });
     return list;
 }
@@ -200,33 +207,30 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds a trade, which has up to three prices, to the volumes of these. Its purchases go to the first prices, its sales to the last ones.
-void addTrade (const SlotTrade& trade, int64_t purchases, VolumesByPrice& volumes)
+// Adds lots that were traded at a price to its volume. They count as purchases as long as any are left, and then as sales.
+void addLots (int64_t lots, int price, int64_t& purchasesLeft, VolumesByPrice& volumes)
 {
-    const std::pair<int, int64_t> lotsByPrice[] = { { trade.price, trade.lotsAtLastPrice() }, { trade.otherPrice, trade.lotsAtOtherPrice },
-                                                    { trade.thirdPrice, trade.lotsAtThirdPrice } };
-    for (const auto& [price, lots] : lotsByPrice)
-    {
-        if (lots == 0)
-            continue;
-        const auto bought = std::min (purchases, lots);
-        auto& volume = volumes[price];
-        volume.bought += bought;
-        volume.sold += lots - bought;
-        purchases -= bought;
-    }
+    if (lots == 0)
+        return;
+    const auto bought = std::min (purchasesLeft, lots);
+    volumes[price].bought += bought;
+    volumes[price].sold += lots - bought;
+    purchasesLeft -= bought;
 }
 
-// Adds the trades of a minute to the volumes of their prices. The minute's purchases are spread evenly over its trades.
+// Adds the trades of a minute to the volumes of their prices. The purchases of the minute are spread evenly over its trades.
 void addTrades (const SlotTrades& trades, int64_t lotsOfMinute, int64_t purchasesOfMinute, VolumesByPrice& volumes)
 {
-    int64_t lots = 0, purchases = 0;
+    int64_t lotsSoFar = 0, purchasesBefore = 0;
     for (const auto& trade : trades)
     {
-        lots += trade.lots;
-        const auto newPurchases = purchasesOfMinute * lots / lotsOfMinute - purchases;
-        addTrade (trade, newPurchases, volumes);
-        purchases += newPurchases;
+        lotsSoFar += trade.lots;
+        const int64_t purchasesSoFar = purchasesOfMinute * lotsSoFar / lotsOfMinute;
+        int64_t purchasesLeft = purchasesSoFar - purchasesBefore;
+        addLots (trade.lotsAtLastPrice(), trade.price, purchasesLeft, volumes);
+        addLots (trade.lotsAtOtherPrice, trade.otherPrice, purchasesLeft, volumes);
+        addLots (trade.lotsAtThirdPrice, trade.thirdPrice, purchasesLeft, volumes);
+        purchasesBefore = purchasesSoFar;
     }
 }
 
@@ -234,12 +238,13 @@ void addTrades (const SlotTrades& trades, int64_t lotsOfMinute, int64_t purchase
 VolumesByPrice sumUpByPrice (const ShareDays& shares, const Share& share, const DayBar& bar, const DayPath& day, Progress progress)
 {
     VolumesByPrice volumes;
-    auto purchases = shares.flowsAtOpening (share, bar);
+    auto flows = shares.flowsAtOpening (share, bar);
     for (int minute = 0; minute < countMinutesBegun (progress); ++minute)
     {
-        purchases.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
-        if (day[minute].lots > 0)
-            addTrades (tradesSoFar (day, minute, progress), day[minute].lots, purchases.lotsBoughtInLatestMinute(), volumes);
+        flows.addMinute (day[minute], day.firstPriceOf (minute), shares.randomBitsOfFlows (share, bar.day, minute));
+        const int64_t lots = day[minute].lots, lotsBought = flows.lotsBoughtInLatestMinute();
+        if (lots > 0)
+            addTrades (tradesSoFar (day, minute, progress), lots, lotsBought, volumes);
     }
     return volumes;
 }
@@ -248,19 +253,22 @@ enum Direction { down = -1, up = 1 };
 
 bool isBetween (int price, int one, int other) { return std::min (one, other) < price && price < std::max (one, other); }
 
-// The nearest price above or below another one at which there are orders: an ordinary one, a price limit of the day, or that of the next trade.
+// The next higher or lower price at which investors place orders.
 int nextPrice (int price, Direction direction, const DayBar& bar, const ShareSnapshot& today)
 {
-    int nearest = levelBeside (price, direction);
-    for (const int priceWithOrders : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
-        if (isBetween (priceWithOrders, price, nearest))
-            nearest = priceWithOrders;
-    return nearest;
+    int next = levelBeside (price, direction);
+    for (const int otherPrice : { bar.upperLimit, bar.lowerLimit, today.priceOfWaitingOrder })
+        if (isBetween (otherPrice, price, next))
+            next = otherPrice;
+    return next;
 }
 
-// Makes up whether a buyer or a seller made the latest trade: a buyer if the price has risen; if it hasn't moved, chance decides.
-bool didBuyerComeLast (const ShareSnapshot& today, uint64_t seed, int minute)
+// Makes up whether the latest trade of a share was made at the price of its sellers. Otherwise, it was made at the price of its buyers.
+bool isPriceOfSellers (const DayBar& bar, const ShareSnapshot& today, uint64_t seed, int minute)
 {
+    const bool hasBuyers = today.last > bar.lowerLimit, hasSellers = today.last < bar.upperLimit;
+    if (! hasBuyers || ! hasSellers)
+        return hasSellers;
     if (today.last == today.minuteAgo)
         return randomBits (seed, latestBuyers, static_cast<uint64_t> (minute)) % 2 == 1;
     return today.last > today.minuteAgo;
@@ -298,23 +306,6 @@ void fillTradesOfBlock (const BlockSnapshot& today, const Present& present, v1::
     quote.volumeRatio = volumeRatioOf (static_cast<double> (today.volume), today.usualVolumePerMinute, progressOf (today, present));
 }
 
-struct BestPrices { int bid = 0, ask = 0; };             // 0: nobody buys, or nobody sells
-
-// The best prices of a share now. At the lowest price that is allowed today nobody buys, at the highest nobody sells.
-BestPrices findBestPrices (const DayBar& bar, const ShareSnapshot& today, bool didBuyerAcceptPrice)
-{
-    const bool canPriceMove = bar.lowerLimit < bar.upperLimit;
-    if (! canPriceMove)
-        return {};
-    if (today.last <= bar.lowerLimit)
-        return { .ask = today.last };
-    if (today.last >= bar.upperLimit)
-        return { .bid = today.last };
-    if (didBuyerAcceptPrice)
-        return { .bid = nextPrice (today.last, down, bar, today), .ask = today.last };
-    return { .bid = today.last, .ask = nextPrice (today.last, up, bar, today) };
-}
-
 // Fills in how much of a share was bought and sold today, and the money that flowed in and out.
 void fillFlowsOfShare (const Share& share, const DayBar& bar, const ShareSnapshot& today, Snapshot& result)
 {
@@ -326,38 +317,37 @@ void fillFlowsOfShare (const Share& share, const DayBar& bar, const ShareSnapsho
 }
 } // namespace
 
-Quotes::Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b)
-    : directory (d), model (m), shares (s), blocks (b)
+// Makes up how many lots of a share are traded after the close of a day: at least one in each minute.
+static double lotsAfterClose (const DayBar& bar, uint64_t random)
 {
+    const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
+    return std::max<double> (afterHoursMinutesPerDay, std::floor (static_cast<double> (bar.lots) * partOfDay));
 }
 
 // Makes up what is traded of a share in the first minutes after the close.
 AfterHours Quotes::afterHours (const Share& share, const DayBar& bar, int minutes) const
 {
     const auto random = randomBits (model.seedOf (share), afterHoursTrade, static_cast<uint64_t> (bar.day));
-    const bool isDayWithBuyers = random % 10 < 8;
-    if (share.board != Board::star || ! bar.traded || ! isDayWithBuyers || minutes <= 0)
+    const bool hasBuyers = random % 10 < 8;
+    if (share.board != Board::star || ! bar.traded || ! hasBuyers || minutes <= 0)
         return {};
-    constexpr int64_t oneLotPerMinute = afterHoursMinutesPerDay;
-    const double partOfDay = 0.0004 + 0.003 * randomFraction (randomBits (random));
-    auto lots = std::max (oneLotPerMinute, static_cast<int64_t> (static_cast<double> (bar.lots) * partOfDay));
+    double minutesWithTrade = minutes;
     if (minutes < afterHoursMinutesPerDay)
-    {
-        const double minutesWithTrade = minutes - 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
-        lots = static_cast<int64_t> (static_cast<double> (lots) * (minutesWithTrade / afterHoursMinutesPerDay));
-    }
+        minutesWithTrade -= 0.8 * randomFraction (random, static_cast<uint64_t> (minutes));
+    const double partSoFar = minutesWithTrade / afterHoursMinutesPerDay;
+    const auto lots = static_cast<int64_t> (lotsAfterClose (bar, random) * partSoFar);
     return { bar.scale.shares (lots), bar.scale.yuan (lots * bar.close) };
 }
 
 static int smallRandomNumber (uint64_t bits, int end) { return static_cast<int> (bits & 0xff) % end; }
 
-// When the orders at a price changed last, counted in steps of three seconds. Each price has its own rhythm.
+// When the orders at a price changed last, in steps of three seconds. They change at regular intervals, which differ from price to price.
 static int latestChangeOfOrders (uint64_t seedOfPrice, const Present& present)
 {
-    const int firstStep = smallRandomNumber (seedOfPrice >> 20, 60), stepsBetweenChanges = 2 + smallRandomNumber (seedOfPrice >> 40, 9);
+    const int delay = smallRandomNumber (seedOfPrice >> 20, 60), interval = 2 + smallRandomNumber (seedOfPrice >> 40, 9);
     const int minutes = present.day * tradingMinutesPerDay + present.progress.minute;
-    const int steps = firstStep + minutes * slotsPerMinute + present.progress.slots;
-    return steps - steps % stepsBetweenChanges;
+    const int now = minutes * slotsPerMinute + present.progress.slots + delay;
+    return now - now % interval;
 }
 
 // Draws how much investors want to trade, compared with the usual amount (1): often little, seldom much.
@@ -367,32 +357,41 @@ static double drawDemand (uint64_t seed, int number)
     return 0.25 + 2.2 * luck * luck;
 }
 
-// Makes up how much investors want to trade at a price now, compared with the usual amount (1). It moves from one random value to the next.
-double Quotes::demandAt (const Share& share, const Present& present, int price) const
+// Makes up how much investors want to trade at a time, compared with the usual amount (1). It moves slowly from one random value to the next.
+static double demandAtTime (int time, uint64_t seed)
 {
     constexpr int timeBetweenValues = 60;
-    const auto seed = randomBits (model.seedOf (share), ordersAtPrice, static_cast<uint64_t> (price));
-    const int time = latestChangeOfOrders (seed, present), number = time / timeBetweenValues;
+    const int latestValue = time / timeBetweenValues;
     const double wayToNext = static_cast<double> (time % timeBetweenValues) / timeBetweenValues;
-    const double demand = drawDemand (seed, number) * (1 - wayToNext) + drawDemand (seed, number + 1) * wayToNext;
-    const double smallDeviation = 0.94 + 0.12 * randomFraction (seed, orderChanges, static_cast<uint64_t> (time));
-    return demand * smallDeviation;
+    return drawDemand (seed, latestValue) * (1 - wayToNext) + drawDemand (seed, latestValue + 1) * wayToNext;
 }
 
-static bool isLimit (int price, const DayBar& bar) { return price == bar.upperLimit || price == bar.lowerLimit; }
-static bool isAllowed (int price, const DayBar& bar) { return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit; }
+// Makes up how much investors want to trade at a price now, compared with the usual amount (1).
+static double demandAtPrice (int price, const Present& present, uint64_t seedOfShare)
+{
+    const auto seed = randomBits (seedOfShare, ordersAtPrice, static_cast<uint64_t> (price));
+    const int time = latestChangeOfOrders (seed, present);
+    const double smallDeviation = 0.94 + 0.12 * randomFraction (seed, orderChanges, static_cast<uint64_t> (time));
+    return demandAtTime (time, seed) * smallDeviation;
+}
 
-// Makes up how many shares investors want to buy or sell at a price. Many wait once a share has reached a price limit of the day.
-int64_t Quotes::sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const
+// Whether investors may order a share at a price today. If the day's price limits are the same, there are no orders at all.
+static bool isAllowed (int price, const DayBar& bar)
+{
+    return price > 0 && price >= bar.lowerLimit && price <= bar.upperLimit && bar.lowerLimit < bar.upperLimit;
+}
+
+// Makes up how many shares investors want to buy or sell at a price: many once the share has reached a price limit of the day.
+static int64_t sharesOrderedAt (int price, const DayFacts& facts, const ShareSnapshot& today, const Present& present, uint64_t seed)
 {
     if (price == 0)
         return 0;
-    const int smallestOrder = unitsPerLot (facts.bar);
-    double lots = std::max (3.0 * smallestOrder, facts.lotsPerMinute / 4);
-    if (price == today.last && isLimit (price, facts.bar))
-        lots *= 60;
-    lots *= demandAt (share, present, price);
-    return facts.bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (lots)));
+    const auto& bar = facts.bar;
+    const bool isLimitReached = price == today.last && (price == bar.upperLimit || price == bar.lowerLimit);
+    const int smallestOrder = unitsPerLot (bar), crowd = isLimitReached ? 60 : 1;
+    const double usualOrders = std::max (3.0 * smallestOrder, facts.lotsPerMinute / 4);
+    const double orders = usualOrders * crowd * demandAtPrice (price, present, seed);
+    return bar.scale.shares (std::max<int64_t> (smallestOrder, static_cast<int64_t> (orders)));
 }
 
 // Lists the five best prices of buyers (`down` from the best one) or sellers (`up`). Those beyond the day's price limits are 0.
@@ -409,7 +408,7 @@ static std::array<int, 5> listPrices (int bestPrice, Direction direction, const 
 }
 
 // Fills in by how much the orders of buyers exceed those of sellers: in shares, and in percent of all orders.
-static void compareOrders (v1::FiveOrder& orders)
+static void fillOrderDifference (v1::FiveOrder& orders)
 {
     const double bids = std::accumulate (std::begin (orders.bidVolume), std::end (orders.bidVolume), 0.0);
     const double asks = std::accumulate (std::begin (orders.askVolume), std::end (orders.askVolume), 0.0);
@@ -421,38 +420,44 @@ static void compareOrders (v1::FiveOrder& orders)
 void Quotes::fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const
 {
     const auto& bar = facts.bar;
-    const auto best = findBestPrices (bar, today, didBuyerComeLast (today, model.seedOf (share), present.progress.minute));
-    const auto bids = listPrices (best.bid, down, bar, today), asks = listPrices (best.ask, up, bar, today);
+    const auto seed = model.seedOf (share);
+    int bestBid = today.last, bestAsk = today.last;
+    if (isPriceOfSellers (bar, today, seed, present.progress.minute))
+        bestBid = nextPrice (today.last, down, bar, today);
+    else
+        bestAsk = nextPrice (today.last, up, bar, today);
+    const auto bids = listPrices (bestBid, down, bar, today), asks = listPrices (bestAsk, up, bar, today);
     for (size_t i = 0; i < bids.size(); ++i)
     {
         orders.bid[i] = bar.scale.price (bids[i]);
         orders.ask[i] = bar.scale.price (asks[i]);
-        orders.bidVolume[i] = sharesOrderedAt (bids[i], share, facts, today, present);
-        orders.askVolume[i] = sharesOrderedAt (asks[i], share, facts, today, present);
+        orders.bidVolume[i] = sharesOrderedAt (bids[i], facts, today, present, seed);
+        orders.askVolume[i] = sharesOrderedAt (asks[i], facts, today, present, seed);
     }
-    compareOrders (orders);
+    fillOrderDifference (orders);
 }
 
 // Fills in what has been traded of a share today, and how its price has moved.
-void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& q) const
+void Quotes::fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const
 {
     const auto& scale = facts.bar.scale;
-    q.last = scale.price (today.last);
-    q.open = scale.price (today.open);
-    q.high = scale.price (today.high);
-    q.low = scale.price (today.low);
-    q.volume = scale.shares (today.lots);
-    q.amount = scale.yuan (today.amount);
-    q.averagePrice = static_cast<double> (today.amount) / static_cast<double> (today.lots) / scale.stepsPerYuan;
-    q.tradeCount = countTrades (facts.bar, { today.lots, today.slotsWithTrade });
-    q.lastVolume = scale.shares (today.lastLots);
-    q.time = today.lastTime;
-    fillDerivedFigures (q);
-    fillMoves (today, facts.close3Days, facts.close5Days, q);
-    q.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts, present));
-    const auto after = afterHours (share, facts.bar, present.afterHoursMinutes);
-    q.afterHoursVolume = after.volume;
-    q.afterHoursAmount = after.amount;
+    quote.last = scale.price (today.last);
+    quote.open = scale.price (today.open);
+    quote.high = scale.price (today.high);
+    quote.low = scale.price (today.low);
+    quote.volume = scale.shares (today.lots);
+    quote.amount = scale.yuan (today.amount);
+    const double averageInSteps = static_cast<double> (today.amount) / static_cast<double> (today.lots);
+    quote.averagePrice = averageInSteps / scale.stepsPerYuan;
+    quote.tradeCount = countTrades (facts.bar, today);
+    quote.lastVolume = scale.shares (today.lastLots);
+    quote.time = today.lastTime;
+    fillDerivedFigures (quote);
+    fillMoves (today, facts.close3Days, facts.close5Days, quote);
+    quote.volumeRatio = volumeRatioOf (static_cast<double> (today.lots), facts.lotsPerMinute, progressOf (facts, present));
+    const auto afterClose = afterHours (share, facts.bar, present.afterHoursMinutes);
+    quote.afterHoursVolume = afterClose.volume;
+    quote.afterHoursAmount = afterClose.amount;
 }
 
 // Fills in the wanted figures of a share.
@@ -481,7 +486,7 @@ void Quotes::fillShare (const Share& share, const Present& present, const Wanted
 void Quotes::fillBlock (int block, const Present& present, const WantedFigures& wanted, Snapshot& result) const
 {
     constexpr unsigned figuresOfBlocks = ShareDays::flows | ShareDays::latestTrade;
-    const auto today = blocks.snapshot (block, present.day, present.progress, wanted.ofTrade & figuresOfBlocks, wanted.range);
+    const auto today = blocks.snapshot (block, present.day, present.progress, wanted.ofTrade & figuresOfBlocks, wanted.highestAndLowest);
     auto& quote = result.quote;
     quote.previousClose = pointsOf (today->previousClose);
     quote.rising = today->rising;
@@ -511,7 +516,7 @@ Snapshot Quotes::findFigures (const v1::ObjInfo& info, const Present& present, c
 // Everything that is known of a share, an index or a sector now.
 Snapshot Quotes::snapshot (const v1::ObjInfo& info, const Present& present, bool withRange) const
 {
-    auto result = findFigures (info, present, { .range = withRange });
+    auto result = findFigures (info, present, { .highestAndLowest = withRange });
     result.quote.code = result.flows.code = result.orders.code = info.code;
     result.quote.name = result.flows.name = result.orders.name = info.name;
     result.orders.previousClose = result.quote.previousClose;

@@ -26,12 +26,12 @@ inline double upperLimitOf (const DayBar& bar) { return bar.upperLimit == DayBar
 struct AfterHours { int64_t volume = 0; double amount = 0; };
 
 // What a caller needs to know. Other figures may be left out, as they take time.
-struct WantedFigures { unsigned ofTrade = ShareDays::everything; bool orders = true, range = true; };
+struct WantedFigures { unsigned ofTrade = ShareDays::everything; bool orders = true, highestAndLowest = true; };
 
 class Quotes
 {
 public:
-    Quotes (const Directory& directory, const DailyModel& model, const ShareDays& shares, const BlockDays& blocks);
+    Quotes (const Directory& d, const DailyModel& m, const ShareDays& s, const BlockDays& b) : directory (d), model (m), shares (s), blocks (b) {}
 
     Snapshot snapshot (const v1::ObjInfo& info, const Present& present, bool withRange = true) const;
     double value (const v1::ObjInfo& info, const Present& present, int fieldId) const;      // NaN: none
@@ -44,8 +44,6 @@ private:
     void fillShare (const Share& share, const Present& present, const WantedFigures& wanted, Snapshot& result) const;
     void fillTrades (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::Dyna& quote) const;
     void fillBlock (int block, const Present& present, const WantedFigures& wanted, Snapshot& result) const;
-    double demandAt (const Share& share, const Present& present, int price) const;
-    int64_t sharesOrderedAt (int price, const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present) const;
     void fillOrders (const Share& share, const DayFacts& facts, const ShareSnapshot& today, const Present& present, v1::FiveOrder& orders) const;
     std::vector<v1::Tick> ticksOfBlock (const v1::ObjInfo& info, const Present& present, int64_t after) const;
 

@@ -32,12 +32,12 @@ constexpr uint64_t hashText (std::string_view text)
 // Turns random bits into a number from 0 up to 1, but never 1 itself.
 constexpr double randomFraction (uint64_t bits) { return static_cast<double> (bits >> 11) * (1.0 / 9007199254740992.0); }
 
-// Turns random bits into a number that is mostly near 0, with a standard deviation of 1.
+// Adds up four random numbers, and scales the sum so that it is 0 on average and has a standard deviation of 1.
 constexpr double randomNormal (uint64_t bits)
 {
-    const auto sumOfFourNumbers = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
-    constexpr double averageSum = 2 * 0xffff, squareRootOf3 = 1.7320508075688772, inverseOfStandardDeviation = squareRootOf3 / 0x10000;
-    return (static_cast<double> (sumOfFourNumbers) - averageSum) * inverseOfStandardDeviation;
+    const auto sum = (bits & 0xffff) + ((bits >> 16) & 0xffff) + ((bits >> 32) & 0xffff) + (bits >> 48);
+    constexpr double average = 2 * 0xffff, scale = 1.7320508075688772 / 0x10000;
+    return (static_cast<double> (sum) - average) * scale;
 }
 
 // The same for two or three numbers, from which `randomBits` makes the bits.
@@ -63,12 +63,12 @@ private:
 constexpr int64_t roundToInteger (double x) { return static_cast<int64_t> (x + (x < 0 ? -0.5 : 0.5)); }
 constexpr double  powerOf2 (int64_t exponent) { return std::bit_cast<double> (static_cast<uint64_t> (exponent + 1023) << 52); }
 
-// e to the power of a small number: the first terms of the power series.
+// e to the power of a number from -0.5 to 0.5: 1 + x + x^2 / 2! + x^3 / 3! and so on, until x^7 / 7!.
 constexpr double exponentialNearZero (double x)
 {
-    const double square = x * x;
-    return 1 + x + square * (1.0 / 2 + x * (1.0 / 6)) + square * square
-        * ((1.0 / 24 + x * (1.0 / 120)) + square * (1.0 / 720 + x * (1.0 / 5040)));
+    const double square = x * x, terms2And3 = square * (1.0 / 2 + x * (1.0 / 6));
+    const double terms4To7 = square * square * ((1.0 / 24 + x * (1.0 / 120)) + square * (1.0 / 720 + x * (1.0 / 5040)));
+    return 1 + x + terms2And3 + terms4To7;
 }
 
 // e to the power of x, the same on every machine.

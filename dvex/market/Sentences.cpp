@@ -4,12 +4,6 @@
 
 namespace market
 {
-void Facts::mark (Mark mark, bool isSo)
-{
-    if (isSo)
-        marks.insert (mark.name);
-}
-
 // Whether the facts have all marks that a condition names, and none of those with a "!" before their names.
 bool Facts::meet (Condition condition) const
 {
@@ -21,8 +15,6 @@ bool Facts::meet (Condition condition) const
     }
     return true;
 }
-
-void Facts::tell (Word word, std::string text) { words[word.name] = std::move (text); }
 
 std::string Facts::textOf (Word word) const
 {
@@ -56,14 +48,20 @@ std::string sayFirst (std::span<const Sentence> sentences, const Facts& facts)
     return {};
 }
 
-// Takes the sentences for one place in an article off the beginning of a list, and returns the texts of those that fit the facts.
-static std::vector<std::string> takeTexts (int place, std::span<const Sentence>& sentences, const Facts& facts)
+struct PlaceInArticle { int number; std::vector<std::string> texts; };     // one of the texts is chosen
+
+// Lists the places in an article, each with the texts that fit the facts.
+static std::vector<PlaceInArticle> listPlaces (std::span<const Sentence> sentences, const Facts& facts)
 {
-    std::vector<std::string> texts;
-    for (; ! sentences.empty() && sentences[0].place == place; sentences = sentences.subspan (1))
-        if (auto text = facts.textOf (sentences[0]); ! text.empty())
-            texts.push_back (std::move (text));
-    return texts;
+    std::vector<PlaceInArticle> places;
+    for (const auto& sentence : sentences)
+    {
+        if (places.empty() || places.back().number != sentence.place)
+            places.push_back ({ sentence.place, {} });
+        if (auto text = facts.textOf (sentence); ! text.empty())
+            places.back().texts.push_back (std::move (text));
+    }
+    return places;
 }
 
 // Chooses one of several texts that say the same. Each version of an article takes the next one.
@@ -73,21 +71,21 @@ static const std::string& chooseText (const std::vector<std::string>& texts, uin
 }
 
 static bool standsAlone (const std::string& text) { return text.starts_with ('#') || text.starts_with ('@'); }       // a heading, table or chart
+static bool canBeJoined (const std::string& text, const std::string& next) { return ! standsAlone (text) && ! standsAlone (next); }
 
-// Writes an article, as paragraphs. For each place in it there are several sentences, and each version of the article takes others.
+// Writes an article, as a list of paragraphs. Each version of the article says the same in other sentences.
 std::vector<std::string> say (std::span<const Sentence> sentences, const Facts& facts, uint64_t random, unsigned version)
 {
     constexpr int placesPerParagraph = 10;
     std::vector<std::string> paragraphs;
-    int latestParagraph = -1;
-    while (! sentences.empty())
+    int latestParagraph = 0;
+    for (const auto& place : listPlaces (sentences, facts))
     {
-        const int place = sentences[0].place, paragraph = place / placesPerParagraph;
-        const auto texts = takeTexts (place, sentences, facts);
-        if (texts.empty())
+        if (place.texts.empty())
             continue;
-        const auto& text = chooseText (texts, randomBits (random, static_cast<uint64_t> (place)), version);
-        if (paragraph != latestParagraph || standsAlone (text) || standsAlone (paragraphs.back()))
+        const auto& text = chooseText (place.texts, randomBits (random, static_cast<uint64_t> (place.number)), version);
+        const int paragraph = place.number / placesPerParagraph;
+        if (paragraphs.empty() || paragraph != latestParagraph || ! canBeJoined (paragraphs.back(), text))
             paragraphs.emplace_back();
         paragraphs.back() += text;
         latestParagraph = paragraph;

@@ -19,8 +19,7 @@ struct Condition
     std::string_view text;
 };
 
-// "{price}" stands for a word of the facts. Without that word the sentence isn't said.
-// A text that begins with "#" is a heading, one that begins with "@" names an exhibit.
+// "{price}" stands for a word of the facts, without which the text isn't used. "#" begins a heading, "@" the name of a table or chart.
 struct Wording
 {
     consteval Wording (const char* text);
@@ -38,11 +37,11 @@ struct Sentence
 class Facts
 {
 public:
-    void mark (Mark mark, bool isSo = true);             // not so: it stays as it was
+    void mark (Mark mark, bool isSo = true) { if (isSo) marks.insert (mark.name); }
     bool has (Mark mark) const { return marks.contains (mark.name); }
     bool meet (Condition condition) const;
 
-    void tell (Word word, std::string text);
+    void tell (Word word, std::string text) { words[word.name] = std::move (text); }
     std::string textOf (Word word) const;                // empty: it isn't known
     std::string fillIn (Wording wording) const;
     std::string textOf (const Sentence& sentence) const { return meet (sentence.condition) ? fillIn (sentence.wording) : ""; }
