@@ -150,7 +150,7 @@ double valueOf (const Snapshot& snapshot, int fieldId)
 // How many of the numbers that a day counts make a lot of 100 shares: bars of a file count single shares.
 int unitsPerLot (const DayBar& bar) { return 100 / bar.scale.sharesPerLot; }
 
-struct TradeSum { int64_t lots = 0, slotsWithTrade = 0; };                             // since the opening; a slot is three seconds
+struct TradeSum { int64_t lots = 0, slotsWithTrade = 0; };                             // a slot is three seconds
 
 // Makes up how many trades a share has had today: at least one in each slot of three seconds with trade. On busy days, single trades are larger.
 template <typename Sum> int64_t countTrades (const DayBar& bar, const Sum& sum)
@@ -172,17 +172,17 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
 }
 
 // Adds the trades of a minute to a list: one entry for each three seconds with trade.
-void listMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, TradeSum& sum, std::vector<v1::Tick>& list)
+void listMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, TradeSum& sinceOpening, std::vector<v1::Tick>& list)
 {
     for (int i = 0; i < slotsPerMinute; ++i)
     {
         const auto& trade = trades[at (i)];
         if (! trade.hasTrade())
             continue;
-        const auto countBefore = countTrades (bar, sum);
-        sum.lots += trade.lots;
-        ++sum.slotsWithTrade;
-        const auto count = countTrades (bar, sum) - countBefore, time = slotTime (midnightOf (bar.day), minute, i + 1);
+        const auto countBefore = countTrades (bar, sinceOpening);
+        sinceOpening.lots += trade.lots;
+        ++sinceOpening.slotsWithTrade;
+        const auto count = countTrades (bar, sinceOpening) - countBefore, time = slotTime (midnightOf (bar.day), minute, i + 1);
         list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), count, isAuction (minute) });
     }
 }
@@ -191,15 +191,15 @@ void listMinute (const std::string& code, const DayBar& bar, int minute, const S
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t time)
 {
     int minute = 0;
-    TradeSum tradedBefore;
+    TradeSum sinceOpening;
     for (; minute < countMinutesBegun (progress) && endOfMinute (midnightOf (bar.day), minute) <= time; ++minute)
     {
-        tradedBefore.lots += day[minute].lots;
-        tradedBefore.slotsWithTrade += day.view().countSlotsWithTrade (minute);
+        sinceOpening.lots += day[minute].lots;
+        sinceOpening.slotsWithTrade += day.view().countSlotsWithTrade (minute);
     }
     std::vector<v1::Tick> list;
     for (; minute < countMinutesBegun (progress); ++minute)
-        listMinute (code, bar, minute, tradesSoFar (day, minute, progress), tradedBefore, list);
+        listMinute (code, bar, minute, tradesSoFar (day, minute, progress), sinceOpening, list);
     std::erase_if (list, [time] (const v1::Tick& trade) { return trade.time <= time; });
     return list;
 }
@@ -207,7 +207,7 @@ std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, co
 struct BoughtAndSold { int64_t bought = 0, sold = 0; };  // lots
 using VolumesByPrice = std::map<int, BoughtAndSold>;
 
-// Adds lots that were traded at a price to its volume. They count as purchases as long as any are left, and then as sales.
+// Adds lots that were traded at a price to its volume. They count as bought as long as purchases are left, and then as sold.
 void addLots (int64_t lots, int price, int64_t& purchasesLeft, VolumesByPrice& volumes)
 {
     if (lots == 0)
