@@ -172,17 +172,17 @@ SlotTrades tradesSoFar (const DayPath& day, int minute, Progress progress)
 }
 
 // Adds the trades of a minute to a list: one entry for each three seconds with trade.
-void listMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, TradeSum& sinceOpening, std::vector<v1::Tick>& list)
+void listMinute (const std::string& code, const DayBar& bar, int minute, const SlotTrades& trades, TradeSum& soFar, std::vector<v1::Tick>& list)
 {
     for (int i = 0; i < slotsPerMinute; ++i)
     {
         const auto& trade = trades[at (i)];
         if (! trade.hasTrade())
             continue;
-        const auto countBefore = countTrades (bar, sinceOpening);
-        sinceOpening.lots += trade.lots;
-        ++sinceOpening.slotsWithTrade;
-        const auto count = countTrades (bar, sinceOpening) - countBefore, time = slotTime (midnightOf (bar.day), minute, i + 1);
+        const auto countBefore = countTrades (bar, soFar);
+        soFar.lots += trade.lots;
+        ++soFar.slotsWithTrade;
+        const auto count = countTrades (bar, soFar) - countBefore, time = slotTime (midnightOf (bar.day), minute, i + 1);
         list.push_back ({ code, time, bar.scale.price (trade.price), bar.scale.shares (trade.lots), count, isAuction (minute) });
     }
 }
@@ -191,15 +191,15 @@ void listMinute (const std::string& code, const DayBar& bar, int minute, const S
 std::vector<v1::Tick> listTrades (const std::string& code, const DayBar& bar, const DayPath& day, Progress progress, int64_t time)
 {
     int minute = 0;
-    TradeSum sinceOpening;
+    TradeSum soFar;
     for (; minute < countMinutesBegun (progress) && endOfMinute (midnightOf (bar.day), minute) <= time; ++minute)
     {
-        sinceOpening.lots += day[minute].lots;
-        sinceOpening.slotsWithTrade += day.view().countSlotsWithTrade (minute);
+        soFar.lots += day[minute].lots;
+        soFar.slotsWithTrade += day.view().countSlotsWithTrade (minute);
     }
     std::vector<v1::Tick> list;
     for (; minute < countMinutesBegun (progress); ++minute)
-        listMinute (code, bar, minute, tradesSoFar (day, minute, progress), sinceOpening, list);
+        listMinute (code, bar, minute, tradesSoFar (day, minute, progress), soFar, list);
     std::erase_if (list, [time] (const v1::Tick& trade) { return trade.time <= time; });
     return list;
 }
