@@ -76,15 +76,17 @@ struct PrefixCodes
     // Gives the numbers from 0 to 63 their codes: 000, 0010, 0011, 0100, 01010 and so on.
     constexpr PrefixCodes()
     {
-        size_t byte = 0;
-        for (size_t number = 0; number < codes.size(); ++number)
+        for (size_t number = 1; number < codes.size(); ++number)
         {
-            const int unusedBits = 8 - lengths[number];
-            codes[number] = static_cast<uint8_t> (byte >> unusedBits);
-            for (const size_t end = byte + (size_t { 1 } << unusedBits); byte < end; ++byte)
-                numbers[byte] = static_cast<uint8_t> (number);
+            const int nextCode = codes[number - 1] + 1, addedZeros = lengths[number] - lengths[number - 1];
+            codes[number] = static_cast<uint8_t> (nextCode << addedZeros);
         }
+        for (size_t byte = 0; byte < numbers.size(); ++byte)
+            while (! beginsWithCodeOf (numbers[byte], byte))
+                ++numbers[byte];
     }
+
+    constexpr bool beginsWithCodeOf (size_t number, size_t byte) const { return byte >> (8 - lengths[number]) == codes[number]; }
 };
 constexpr PrefixCodes prefixCodes;
 
@@ -112,9 +114,9 @@ public:
     // Builds the first Huffman tree, in which all symbols are equally frequent.
     SymbolTree()
     {
-        nodes.reserve (nodeCount);
+        sortedNodes.reserve (nodeCount);
         for (unsigned symbol = 0; symbol < symbolCount; ++symbol)
-            nodes.push_back ({ .frequency = 1, .symbol = symbol });
+            sortedNodes.push_back ({ .frequency = 1, .symbol = symbol });
         buildTreeAboveLeaves();
     }
 
@@ -129,9 +131,9 @@ public:
     size_t read (BitReader& reader)
     {
         unsigned node = root;
-        while (! nodes[node].isLeaf())
-            node = reader.readBit() ? nodes[node].secondChild() : nodes[node].firstChild;
-        const size_t symbol = nodes[node].symbol;
+        while (! sortedNodes[node].isLeaf())
+            node = reader.readBit() ? sortedNodes[node].secondChild() : sortedNodes[node].firstChild;
+        const size_t symbol = sortedNodes[node].symbol;
         countSymbol (symbol);
         return symbol;
     }
@@ -148,7 +150,7 @@ private:
         bool isLeaf() const { return firstChild == none; }
     };
 
-    bool isSecondChild (unsigned node) const { return node != nodes[parents[node]].firstChild; }
+    bool isSecondChild (unsigned node) const { return node != sortedNodes[parents[node]].firstChild; }
 
     // Writes the way from the root of the Huffman tree to a node: 0 for each first child, 1 for each second child.
     void writePathTo (unsigned node, BitWriter& writer) const
@@ -159,39 +161,45 @@ private:
         writer.putBit (isSecondChild (node));
     }
 
-    // Counts a symbol in the Huffman tree, so that it gets a shorter code when it is frequent.
+    // Counts a symbol that was written or read, so that it gets a shorter code when it is frequent.
     void countSymbol (size_t symbol)
     {
-        if (nodes[root].frequency == highestFrequency)
+        if (sortedNodes[root].frequency == highestFrequency)
             halveFrequencies();
-        ++nodes[root].frequency;
-        for (unsigned node = leafOfSymbol[symbol]; node != root; node = parents[node])
-        {
-            node = moveBehindEquals (node);
-            ++nodes[node].frequency;
-        }
+        increaseFrequency (leafOfSymbol[symbol]);
     }
 
-    // Moves a node of the Huffman tree behind all others that are as frequent, and gives its new index. The root is more frequent than all others.
-    unsigned moveBehindEquals (unsigned node)
+    // Adds 1 to the frequency of a node and of all nodes above it in the Huffman tree. The list of nodes stays sorted by frequency.
+    void increaseFrequency (unsigned node)
     {
-        unsigned last = node;
-        while (nodes[last + 1].frequency == nodes[node].frequency)
-            ++last;
-        if (last != node)
-        {
-            std::swap (nodes[node], nodes[last]);
-            updateLinksTo (node);
-            updateLinksTo (last);
-        }
-        return last;
+        const unsigned lastEqual = findLastWithSameFrequency (node);
+        if (lastEqual != node)
+            swapNodes (node, lastEqual);
+        ++sortedNodes[lastEqual].frequency;
+        if (lastEqual != root)
+            increaseFrequency (parents[lastEqual]);
+    }
+
+    unsigned findLastWithSameFrequency (unsigned node) const
+    {
+        while (node != root && sortedNodes[node + 1].frequency == sortedNodes[node].frequency)
+            ++node;
+        return node;
+    }
+
+    // Lets two nodes of the Huffman tree change places. Each takes the nodes below it along.
+    void swapNodes (unsigned node1, unsigned node2)
+    {
+        std::swap (sortedNodes[node1], sortedNodes[node2]);
+        storeIndex (node1);
+        storeIndex (node2);
     }
 
     // Halves how often each symbol was counted, so that later ones count more, and builds the Huffman tree anew.
     void halveFrequencies()
     {
-        std::erase_if (nodes, [] (const Node& node) { return ! node.isLeaf(); });
-        for (auto& leaf : nodes)
+        std::erase_if (sortedNodes, [] (const Node& node) { return ! node.isLeaf(); });
+        for (auto& leaf : sortedNodes)
             leaf.frequency -= leaf.frequency / 2;
         buildTreeAboveLeaves();
     }
@@ -199,24 +207,24 @@ private:
     // Builds a Huffman tree from its leaves: the two rarest nodes without a parent get one, until only the root is left.
     void buildTreeAboveLeaves()
     {
-        for (unsigned rarest = 0; rarest < root; rarest += 2)
-            addParentOfPair (rarest);
+        for (unsigned rarest = 0; rarest != root; rarest += 2)
+            addParentOf (rarest, rarest + 1);
         for (unsigned node = 0; node < nodeCount; ++node)
-            updateLinksTo (node);
+            storeIndex (node);
     }
 
-    // Adds the parent of two neighbouring nodes to the list of nodes, which is sorted by frequency.
-    void addParentOfPair (unsigned firstChild)
+    // Adds the parent of two nodes to the sorted list. It is more frequent than both, so it stands behind them.
+    void addParentOf (unsigned firstChild, unsigned secondChild)
     {
-        Node parent { .frequency = 0, .firstChild = firstChild };
-        parent.frequency = nodes[firstChild].frequency + nodes[parent.secondChild()].frequency;
-        nodes.insert (std::ranges::upper_bound (nodes, parent.frequency, {}, &Node::frequency), parent);
+        const unsigned frequency = sortedNodes[firstChild].frequency + sortedNodes[secondChild].frequency;
+        const auto place = std::ranges::upper_bound (sortedNodes, frequency, {}, &Node::frequency);
+        sortedNodes.insert (place, { .frequency = frequency, .firstChild = firstChild });
     }
 
-    // Notes the index of a node for its children, or for its symbol if it's a leaf of the Huffman tree.
-    void updateLinksTo (unsigned index)
+    // Stores the index of a node, so that its children find their parent, or its symbol finds its leaf.
+    void storeIndex (unsigned index)
     {
-        const Node& node = nodes[index];
+        const Node& node = sortedNodes[index];
         if (node.isLeaf())
             leafOfSymbol[node.symbol] = index;
         else
@@ -224,7 +232,7 @@ private:
     }
 
     static constexpr unsigned highestFrequency = 0x8000;             // of the root
-    std::vector<Node> nodes;                          // in the order of their frequencies, so the root is the last
+    std::vector<Node> sortedNodes;                    // by frequency, so the root is the last
     std::array<unsigned, nodeCount> parents {};
     std::array<unsigned, symbolCount> leafOfSymbol {};
 };
@@ -239,16 +247,16 @@ struct Match
 class MatchFinder
 {
 public:
-    // Begins at the first byte of a text. It may repeat the blanks that are put before it.
+    // Begins at the first byte of a text. The text may also repeat blanks, which are put before it.
     explicit MatchFinder (std::string_view textToSearch) : text (textToSearch)
     {
-        std::ranges::fill (window, behindText);
-        std::fill_n (window, beginOfText, ' ');
+        std::ranges::fill (ringBuffer, behindText);
+        std::fill_n (ringBuffer, beginOfText, ' ');
         for (size_t i = 0; i < longestMatch; ++i)
             loadByte (i);
         for (int blanks = 1; blanks <= longestMatch; ++blanks)
-            findMatch (beginOfText - blanks);
-        findMatch (beginOfText);
+            addPlaceAndFindMatch (beginOfText - blanks);
+        addPlaceAndFindMatch (beginOfText);
     }
 
     bool isAtEnd() const { return position >= text.size(); }
@@ -261,15 +269,15 @@ public:
         return { static_cast<int> (std::min (static_cast<size_t> (match.length), bytesLeft)), match.distance };
     }
 
-    // Goes on by some bytes of the text, and finds the longest match there.
+    // Goes on by some bytes of the text. Each byte on the way can be the beginning of a part that is repeated later.
     void advance (int byteCount)
     {
         for (int i = 0; i < byteCount; ++i)
         {
-            loadByte (position + longestMatch);
             ++position;
+            loadByte (position + longestMatch - 1);
             if (! isAtEnd())
-                findMatch (toPlace (position));
+                addPlaceAndFindMatch (getPlaceInBuffer (position));
         }
     }
 
@@ -279,50 +287,56 @@ private:
     static constexpr int repeatedBytes = longestMatch - 1;
     static constexpr uint8_t behindText = 0xff;
 
-    static int toPlace (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
+    static int getPlaceInBuffer (size_t positionInText) { return static_cast<int> ((positionInText + beginOfText) % windowSize); }
 
-    // Copies a byte of the text over the oldest byte in the ring buffer, whose first bytes are repeated behind its end.
+    // Copies a byte of the text to the ring buffer, in the place of the oldest byte there.
     void loadByte (size_t positionInText)
     {
-        const int place = toPlace (positionInText);
+        const int place = getPlaceInBuffer (positionInText);
         removeFromTree (place);
-        if (positionInText >= text.size())
-            return;
-        window[place] = static_cast<uint8_t> (text[positionInText]);
-        if (place < repeatedBytes)
-            window[windowSize + place] = window[place];
+        if (positionInText < text.size())
+            setByte (place, static_cast<uint8_t> (text[positionInText]));
     }
 
-    // Finds the longest earlier part of the text that is repeated at this place, in a search tree to which the place is added.
-    void findMatch (int place)
+    // Sets a byte of the ring buffer. The first bytes are repeated behind the last one, so that a match can go on there.
+    void setByte (int place, uint8_t byte)
+    {
+        ringBuffer[place] = byte;
+        if (place < repeatedBytes)
+            ringBuffer[windowSize + place] = byte;
+    }
+
+    // Finds the longest earlier part of the text that is repeated at this place. Later parts can then repeat this one.
+    void addPlaceAndFindMatch (int place)
     {
         match = {};
         nodes[place] = {};
-        addToTree (roots[window[place]], place);
+        addToTreeAndFindMatch (treeOfByte[ringBuffer[place]], place);
     }
 
-    // Adds a place of the text to a binary search tree, and notes the longest match on the way down.
-    void addToTree (int& tree, int place)
+    // Adds a place of the text to a binary search tree, and keeps the longest match on the way down. An equal place in the tree is replaced.
+    void addToTreeAndFindMatch (int& tree, int place)
     {
         if (tree == none)
             return setChild (tree, place);
-        const Match found { countEqualBytes (place, tree), getDistance (tree, place) };
+        const int equalBytes = countEqualBytes (place, tree);
+        const Match found { equalBytes, getDistance (tree, place) };
         if (found.isBetterThan (match))
             match = found;
-        if (found.length == longestMatch)
+        if (equalBytes == longestMatch)
             replaceNode (tree, place);
-        else if (window[place + found.length] > window[tree + found.length])
-            addToTree (nodes[tree].right, place);
+        else if (ringBuffer[place + equalBytes] < ringBuffer[tree + equalBytes])
+            addToTreeAndFindMatch (nodes[tree].left, place);
         else
-            addToTree (nodes[tree].left, place);
+            addToTreeAndFindMatch (nodes[tree].right, place);
     }
 
     static int getDistance (int earlierPlace, int place) { return (place - earlierPlace + windowSize) % windowSize; }
 
     int countEqualBytes (int place1, int place2) const
     {
-        const uint8_t* bytes = window + place1;
-        return static_cast<int> (std::mismatch (bytes, bytes + longestMatch, window + place2).first - bytes);
+        const uint8_t* bytes = ringBuffer + place1;
+        return static_cast<int> (std::mismatch (bytes, bytes + longestMatch, ringBuffer + place2).first - bytes);
     }
 
     // Removes a node from its binary search tree, if it is in one.
@@ -378,9 +392,9 @@ private:
     std::string_view text;
     size_t position = 0;
     Match match;                                      // the longest one at this position, and the nearest of equally long ones
-    uint8_t window[windowSize + repeatedBytes] {};
-    std::vector<int> roots = std::vector<int> (256, none);           // of the search tree for each byte
-    Node nodes[windowSize + 1];                       // for each place in the window
+    uint8_t ringBuffer[windowSize + repeatedBytes] {};
+    std::vector<int> treeOfByte = std::vector<int> (256, none);      // the root of the search tree for each first byte
+    Node nodes[windowSize + 1];                       // for each place in the ring buffer
 };
 
 // Writes the next byte, or how many earlier bytes are repeated and how far back they stand.
@@ -408,16 +422,19 @@ void expandNext (SymbolTree& tree, BitReader& reader, std::string& text)
         text.push_back (text[text.size() - distance]);
 }
 
-// Expands a compressed text of this length. It may repeat what is put before it, which is left out at the end.
+// What a compressed text can repeat at its beginning, as the file format lays it down.
+std::string getPresetDictionary() { return std::string (longestMatch, '\0') + std::string (windowSize - longestMatch, ' '); }
+
+// Expands a compressed text of this length.
 std::string expandText (std::string_view source, size_t length)
 {
-    const std::string zeros (longestMatch, '\0'), blanks (windowSize - longestMatch, ' ');
-    std::string text = zeros + blanks;
+    std::string text = getPresetDictionary();
+    const size_t begin = text.size();
     BitReader reader { source };
     SymbolTree tree;
-    while (text.size() < windowSize + length)
+    while (text.size() < begin + length)
         expandNext (tree, reader, text);
-    return text.substr (windowSize, length);
+    return text.substr (begin, length);
 }
 
 }
