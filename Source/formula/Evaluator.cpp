@@ -41,8 +41,8 @@ int roundCount (double number) { return number > 0.5 && number < 1e9 ? static_ca
 // The first element has the number 1 in the language, and the index 0 here. -1: no element can have this number.
 int toIndex (double number) { return roundCount (number) - 1; }
 
-// Gives a series out again that only the pool still holds. Unlike a copy of the pointer, lock() guarantees that other threads have ended reading it.
-Value::Series reuse (const Value::Series& pooled) { return std::weak_ptr (pooled).lock(); }
+// Copies the pointer to a series that other threads have released. Unlike a plain copy, lock() guarantees that they have ended reading the series.
+Value::Series copyReleased (const Value::Series& series) { return std::weak_ptr (series).lock(); }
 
 }
 
@@ -111,22 +111,15 @@ int Evaluator::computeResults (std::span<const double> arguments)
     }
 }
 
-// Empties all variables, and gives the parameters of the formula their values: the arguments, or else the numbers that the user has set.
+// Empties all variables. The first ones are the formula's parameters: they get the arguments, or else the numbers that the user has set.
 void Evaluator::resetVariables (std::span<const double> arguments)
 {
     parameterCount = formula->params.size();
-    variablesInUse = parameterCount;
     variables.assign (parameterCount + formula->variableSlots.size(), {});
     for (size_t i = 0; i < parameterCount; ++i)
         variables[i].value = i < arguments.size() ? arguments[i] : getUserNumber (formula->params[i]);
+    variablesWithValue = parameterCount;
     drawings.clear();
-}
-
-void Evaluator::clearTemporaryValues()
-{
-    stack.clear();
-    knownCalls.clear();
-    aligned.clear();
 }
 
 // Carries out the formula's instructions one after the other, up to their end or an EXIT. A run that needs more of them than allowed fails.
@@ -175,17 +168,9 @@ void Evaluator::executeOne (const Instruction& instruction)
 // Goes on at another instruction. A jump back begins the next round of a loop.
 void Evaluator::jumpTo (size_t position)
 {
-    const bool isNextRound = position < nextPosition;
-    if (isNextRound)
+    if (position < nextPosition)
         limitLoopTime();
     nextPosition = position;
-}
-
-// Goes on at another instruction if the condition on top of the stack is false.
-void Evaluator::jumpIfFalse (const Instruction& instruction)
-{
-    if (! popCondition())
-        nextPosition = instruction.operand;
 }
 
 // Applies an operator such as + to the two top values of the stack, and puts the result there. Long series are computed later, when they are needed.
@@ -262,7 +247,7 @@ Evaluator::Variable& Evaluator::getVariableToSet (int number)
     const auto index = static_cast<size_t> (number);
     if (index >= variables.size())
         variables.resize (index + 1);
-    variablesInUse = std::max (variablesInUse, index + 1);
+    variablesWithValue = std::max (variablesWithValue, index + 1);
     return variables[index];
 }
 
@@ -287,45 +272,42 @@ void Evaluator::loadVariable (const Instruction& instruction)
         push (variable.value);
 }
 
-Value Evaluator::getElementOfArray (const Variable& array, int index)
-{
-    const size_t element = checkIndexInArray (array, index);
-    if (array.holdsTexts())
-        return array.texts[element];
-    return array.numbers[element];
-}
-
 // Gives the value of a series for one bar, or 0 if the variable holds no series.
 double Evaluator::getElementOfSeries (Value& value, int bar)
 {
     computeIfLazy (value);
     if (! value.isSeries())
         return 0;
-    if (! value.isValidSeries() || bar < value.series->firstValid || bar >= value.series->size)
-        throw Failure { outOfRange };
+    checkBarInSeries (value, bar);
     return value.series->values[static_cast<size_t> (bar)];
 }
 
-// Gives a variable the value on top of the stack, or the drawing that was just made. Variables can't hold percentages.
+// Ends the run if a series has no value for a bar.
+void Evaluator::checkBarInSeries (const Value& value, int bar)
+{
+    if (! value.isValidSeries() || bar < value.series->firstValid || bar >= value.series->size)
+        throw Failure { outOfRange };
+}
+
+// Gives a variable the value on top of the stack, or the drawing that was just made.
 void Evaluator::storeVariable (const Instruction& instruction)
 {
     auto& variable = getVariableToSet (instruction.index());
     if (instruction.elementFlag())
-        return storeElement (variable);
-    Value value = popForVariable();
-    if (hasJustDrawn())
-        variable.drawing = static_cast<int> (drawings.size()) - 1;
+        storeElement (variable);
+    else if (hasJustDrawn())
+        variable.drawing = popDrawing();
     else if (variable.isArray)
-        setAllElements (variable, value);
-    else if (value.type != typePercent)
-        variable.value = std::move (value);
+        variable.setAllElements (popForVariable());
+    else
+        variable.setValue (popForVariable());
 }
 
-// Takes the top value from the stack, and computes it now, unless it's only another series, shifted by a bar.
+// Takes the top value from the stack. A series is computed now, unless it can be read as fast without that.
 Value Evaluator::popForVariable()
 {
     Value value = popUncomputed();
-    if (! isShiftedSeries (value))
+    if (! isFastToRead (value))
         computeIfLazy (value);
     return value;
 }
@@ -337,13 +319,6 @@ bool Evaluator::hasJustDrawn() const
     return currentPosition > 0 && getDrawCode (formula->instructions[currentPosition - 1].opcode) != 0;
 }
 
-// An array has either numbers or texts: the other list is empty.
-void Evaluator::setAllElements (Variable& array, const Value& value)
-{
-    std::ranges::fill (array.numbers, value.number);
-    std::ranges::fill (array.texts, value.text);
-}
-
 // Sets an element of an array, or the value of a series for one bar. The new value lies on top of the stack, and the element's number below it.
 void Evaluator::storeElement (Variable& variable)
 {
@@ -351,11 +326,7 @@ void Evaluator::storeElement (Variable& variable)
     const int index = toIndex (popNumber());
     if (! variable.isArray)
         return setElementOfSeries (variable.value, index, value.number);
-    const size_t element = checkIndexInArray (variable, index);
-    if (variable.holdsTexts())
-        variable.texts[element] = value.text;
-    else
-        variable.numbers[element] = value.number;
+    variable.setElement (checkIndexInArray (variable, index), value);
 }
 
 // Sets the value of a series for one bar. A variable without a series gets one, which begins with this bar.
@@ -363,12 +334,8 @@ void Evaluator::setElementOfSeries (Value& value, int bar, double number)
 {
     computeIfLazy (value);
     if (! value.isValidSeries())
-    {
-        value = makeConstant (0);
-        value.series->firstValid = bar;
-    }
-    if (bar < 0 || bar < value.series->firstValid || bar >= barCount)
-        throw Failure { outOfRange };
+        value = makeConstant (0, bar);
+    checkBarInSeries (value, bar);
     value.series = copyIfShared (value.series);
     value.series->values[static_cast<size_t> (bar)] = number;
 }
@@ -379,26 +346,24 @@ void Evaluator::declareArray (const Instruction& instruction)
     const int length = roundCount (popNumber());
     if (length < 1 || length > maxArrayLength)
         throw Failure { runFailed };
-    const bool holdsTexts = instruction.elementFlag();
-    const size_t textCount = holdsTexts ? static_cast<size_t> (length) : 0, numberCount = holdsTexts ? 0 : static_cast<size_t> (length);
-    countTowardsMemoryLimit (static_cast<double> (textCount * sizeof (std::string) + numberCount * sizeof (double)));
     auto& array = getVariableToSet (instruction.index());
-    array.isArray = true;
-    array.value = holdsTexts ? Value (std::string()) : Value (0.0);                  // tells the type of the elements
-    array.texts.assign (textCount, std::string());
-    array.numbers.assign (numberCount, 0.0);
+    if (instruction.elementFlag())
+        array.makeTexts (static_cast<size_t> (length));
+    else
+        array.makeNumbers (static_cast<size_t> (length));
+    countTowardsMemoryLimit (static_cast<double> (array.countBytes()));
 }
 
 // Gives all elements of a new array the value on top of the stack.
 void Evaluator::fillArray (const Instruction& instruction)
 {
     const Value value = pop();
-    auto& array = getVariableToSet (instruction.index());
+    auto& array = getVariable (instruction.index());
     if (! array.isArray)
         throw Failure { runFailed };
-    const size_t copiedCharacters = value.text.size() * array.texts.size();
-    countTowardsMemoryLimit (static_cast<double> (copiedCharacters));
-    setAllElements (array, value);
+    if (array.holdsTexts())
+        countTowardsMemoryLimit (static_cast<double> (value.text.size() * array.texts.size()));
+    array.setAllElements (value);
 }
 
 // Gives a series with room for all bars, but without values yet.
@@ -414,20 +379,20 @@ Evaluator::Series Evaluator::makeSeries()
     return series;
 }
 
-// Gives a series that only the pool still holds, or null if all are in use.
+// Gives a series that is no longer used, or null if there is none.
 Evaluator::Series Evaluator::findUnusedSeries() const
 {
-    for (const auto& pooled : seriesPool)
-        if (pooled.use_count() == 1)
-            return reuse (pooled);
+    for (const auto& series : seriesPool)
+        if (isUnused (series))
+            return copyReleased (series);
     return nullptr;
 }
 
-Evaluator::Series Evaluator::makeConstant (double number)
+Evaluator::Series Evaluator::makeConstant (double number, int firstBar)
 {
     auto series = makeSeries();
     std::fill_n (series->values.begin(), barCount, number);
-    setFirstBarWithValue (*series, 0);
+    setFirstBarWithValue (*series, firstBar);
     return series;
 }
 
@@ -440,10 +405,4 @@ Evaluator::Series Evaluator::copyIfShared (const Series& series)
     std::copy_n (series->values.begin(), barCount, copy->values.begin());
     copy->firstValid = series->firstValid;
     return copy;
-}
-
-void Evaluator::convertToSeries (Value& value)
-{
-    if (value.isNumber())
-        value = makeConstant (value.number);
 }

@@ -5,6 +5,7 @@
 #include "formula/FormulaRunner.h"
 #include "formula/kernels/Kernels.h"
 
+#include <algorithm>
 #include <map>
 #include <span>
 
@@ -77,6 +78,13 @@ private:
 
         bool holdsTexts() const { return value.isText(); }           // of an array: its value tells the type of the elements
         bool holdsDrawing() const { return drawing >= 0; }
+        void makeTexts (size_t count) { isArray = true; value = std::string(); texts.assign (count, {}); numbers.clear(); }
+        void makeNumbers (size_t count) { isArray = true; value = 0.0; numbers.assign (count, 0); texts.clear(); }
+        Value getElement (size_t index) const { return holdsTexts() ? Value (texts[index]) : Value (numbers[index]); }
+        void setElement (size_t index, const Value& element) { if (holdsTexts()) texts[index] = element.text; else numbers[index] = element.number; }
+        void setAllElements (const Value& newValue) { std::ranges::fill (texts, newValue.text); std::ranges::fill (numbers, newValue.number); }
+        size_t countBytes() const { return texts.size() * sizeof (std::string) + numbers.size() * sizeof (double); }
+        void setValue (Value newValue) { if (newValue.type != typePercent) value = std::move (newValue); }       // can't hold percentages
     };
     struct Failure { int code; };                     // ends the run, caught in run
 
@@ -84,26 +92,26 @@ private:
     int runWith (const CFormula& formula, RunContext& context, std::span<const double> arguments);
     int computeResults (std::span<const double> arguments);
     void resetVariables (std::span<const double> arguments);
-    void clearTemporaryValues();
+    void clearTemporaryValues() { stack.clear(); knownCalls.clear(); aligned.clear(); }
     void execute();
     using Execute = void (const Instruction& instruction);
-    Execute executeOne, jumpIfFalse, loadVariable, storeVariable, declareArray, fillArray, loadReference;
+    Execute executeOne, loadVariable, storeVariable, declareArray, fillArray, loadReference;
     void executeOperator (int opcode);
     void jumpTo (size_t position);
+    void jumpIfFalse (const Instruction& instruction) { if (! popCondition()) nextPosition = instruction.operand; }
     void push (Value value);
     std::string getText (size_t index) const { return index < formula->texts.size() ? formula->texts[index] : std::string(); }
-    Value pop();
-    Value popUncomputed();
-    Value popForVariable();
+    Value pop(), popUncomputed(), popForVariable();
+    int popDrawing() { popUncomputed(); return static_cast<int> (drawings.size()) - 1; }           // number of the one that was just made
     bool popCondition() { return popNumber() > 0; }
     double popNumber() { const Value value = pop(); return value.isNumber() ? value.number : 0; }
     Variable& getVariable (int number);
     Variable& getVariableToSet (int number);
     Variable& getArgumentVariable (const Value& argument);           // of a function that takes the variable itself
-    static Value getElementOfArray (const Variable& array, int index);
+    static Value getElementOfArray (const Variable& array, int index) { return array.getElement (checkIndexInArray (array, index)); }
     double getElementOfSeries (Value& value, int bar);
+    static void checkBarInSeries (const Value& value, int bar);
     bool hasJustDrawn() const;
-    static void setAllElements (Variable& array, const Value& value);
     void storeElement (Variable& variable);
     void setElementOfSeries (Value& value, int bar, double number);
     static size_t checkIndexInArray (const Variable& array, int index);
@@ -112,16 +120,16 @@ private:
     static constexpr int noValidBar = -1;             // the first bar of a series without values
     Series makeSeries();                              // not valid yet
     Series findUnusedSeries() const;
-    Series makeConstant (double number);
+    Series makeConstant (double number, int firstBar = 0);
     void setFirstBarWithValue (CDataArray& series, int bar) const { series.setSize (barCount, bar); }      // no such bar: no values
     Series copyIfShared (const Series& series);
     bool isShared (const Series& series) const { return series.use_count() > 2; }         // the pool holds each series, too
-    void convertToSeries (Value& value);
+    static bool isUnused (const Series& series) { return series.use_count() == 1; }
+    void convertToSeries (Value& value) { if (value.isNumber()) value = makeConstant (value.number); }
     std::span<double> getValuesOfBars (const Series& series) const { return { series->values.data(), static_cast<size_t> (barCount) }; }
 
     // Operators
-    Value applyOperator (int operation, Value& left, Value& right);
-    Value applyToSeries (int operation, Value& left, Value& right);
+    Value applyOperator (int operation, Value& left, Value& right), applyToSeries (int operation, Value& left, Value& right);
     Series getSeriesForResult (const Value& left, const Value& right);
     Value combineTexts (int operation, const Value& left, const Value& right) const;
     Value applyOrToSeries (Value& left, Value& right);
@@ -129,13 +137,12 @@ private:
 
     // Several operators are computed together, when somebody needs the values
     bool hasManyBars() const;
-    static bool isShiftedSeries (const Value& value);
+    static bool isFastToRead (const Value& value);
     std::optional<Value> computeLater (Calculation calculation);
     std::optional<Value> applyOperatorLazily (int opcode, const Value& left, const Value& right);
-    std::optional<Value> callIfLazily (Arguments arguments);
-    std::optional<Value> callRefLazily (Arguments arguments);
+    std::optional<Value> callIfLazily (Arguments arguments), callRefLazily (Arguments arguments);
     void computeIfLazy (Value& value);
-    void computeValues (const Calculation& calculation, CDataArray& series);
+    Series computeNow (const Calculation& calculation);
     void computeBlock (const Calculation& calculation, int firstBar, double* output);
 
     // Calls that stand in the formula more than once are computed once
@@ -185,8 +192,7 @@ private:
         int period = 0;
         bool isDelayed = false;                       // "MA##WEEK": each week has the value of the week before
     };
-    Value getQuote (const std::string& code, int field);
-    Value getQuoteOrCapital (const std::string& code, int field);
+    Value getQuote (const std::string& code, int field), getQuoteOrCapital (const std::string& code, int field);
     Value getFormulaOutput (const Reference& reference, std::span<const double> arguments);
     std::shared_ptr<const CFormula> findReferencedFormula (const std::string& name) const;
     void provideData (Evaluator& nested, const std::string& otherCode, int otherPeriod);
@@ -223,8 +229,7 @@ private:
     size_t nextPosition = 0;                          // of the instruction after the current one
     std::vector<Value> stack;
     std::vector<Variable> variables;                  // parameters first
-    size_t parameterCount = 0;
-    size_t variablesInUse = 0;
+    size_t parameterCount = 0, variablesWithValue = 0;
     std::map<std::string, AlignedBars> aligned;       // bars of other securities
     std::vector<std::shared_ptr<FormulaDraw>> drawings;
     CResults results;

@@ -30,6 +30,14 @@ struct RepeatedNumber { double number; double operator[] (int) const { return nu
 // Values of neighbouring bars, or one number for all of them.
 struct Operand { const double* values; double number; bool isNumber() const { return values == nullptr; } };
 
+struct OperandStack
+{
+    std::array<Operand, mostSteps> operands;
+    size_t size = 0;
+    void push (Operand operand) { operands[size++] = operand; }
+    const Operand* pop (size_t count) { size -= count; return &operands[size]; }
+};
+
 // Computes IF (condition, yes, no) for some neighbouring bars.
 WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Operand no, double* out, int count)
 {
@@ -46,10 +54,10 @@ WITH_AVX2_VERSION void chooseElements (const double* condition, Operand yes, Ope
 
 }
 
-// How to compute a series when somebody needs it. An operator or IF stands behind its operands: CLOSE > OPEN has the steps CLOSE, OPEN and >.
+// How to compute a series when somebody needs it, in reverse Polish notation: CLOSE > OPEN has the steps CLOSE, OPEN and >.
 struct Calculation
 {
-    enum Kind { operand, operation, choice };
+    enum Kind { operand, operation, ifThenElse };
     struct Step
     {
         Kind kind;
@@ -57,16 +65,17 @@ struct Calculation
         double number = 0;                            // an operand is this number, if it has no source
         Value::Series source {};
         int barsBack = 0;                             // each bar gets the value that the source has so many bars earlier
-        size_t countOperands() const { return kind == choice ? 3 : kind == operation ? 2 : 0; }
+        size_t countOperands() const { return kind == ifThenElse ? 3 : kind == operation ? 2 : 0; }
         Operand getOperand (int firstBar) const { return { source != nullptr ? source->values.data() + firstBar - barsBack : nullptr, number }; }
     };
 
     std::vector<Step> steps;
     int firstBar = 0;                                 // the first bar that has a value
 
-    static bool canUse (const Value& value) { return value.calculation != nullptr || value.isValidSeries() || value.isNumber(); }
+    bool isLast (const Step& step) const { return &step == &steps.back(); }
+    static bool canContain (const Value& value) { return value.calculation != nullptr || value.isValidSeries() || value.isNumber(); }
 
-    // Adds a number, a series, or all steps of another calculation.
+    // Adds the steps that compute a value. In reverse Polish notation, the operator that uses the value comes later.
     void add (const Value& value)
     {
         if (value.calculation != nullptr)
@@ -78,10 +87,7 @@ struct Calculation
 
     // Whether this is only another series, read some bars earlier, as in REF (CLOSE, 1).
     bool isOnlyShifted() const { return steps.size() == 1; }
-    void copyShiftedValues (CDataArray& series) const
-    {
-        std::copy_n (steps.front().getOperand (firstBar).values, series.size - firstBar, series.values.begin() + firstBar);
-    }
+    const double* getShiftedValues() const { return steps.front().getOperand (firstBar).values; }
 
     // The first bar for which a value is known. A number is known for all bars.
     static int getFirstBar (const Value& value)
@@ -98,19 +104,20 @@ static Operand computeStep (const Calculation::Step& step, const Operand* operan
     if (step.kind == Calculation::operand)
         return step.getOperand (firstBar);
     const Operand &first = operands[0], &second = operands[1];
-    if (step.kind == Calculation::choice)
+    if (step.kind == Calculation::ifThenElse)
         chooseElements (first.values, second, operands[2], results, count);
     else
         applyElements (step.opcode, first.values, first.number, second.values, second.number, results, 0, count);
     return { .values = results, .number = 0 };
 }
 
-bool Evaluator::isShiftedSeries (const Value& value) { return value.calculation != nullptr && value.calculation->isOnlyShifted(); }
+// Whether a series can be read as fast as if it were computed, because it's only another one, read some bars earlier.
+bool Evaluator::isFastToRead (const Value& value) { return value.calculation != nullptr && value.calculation->isOnlyShifted(); }
 
 // Whether there are so many bars that it's faster to compute several operators together.
 bool Evaluator::hasManyBars() const { return barCount >= fewestBars; }
 
-// Leaves a calculation for later, when somebody needs its result. Gives nothing if it is too long for that.
+// Makes a value that is computed when somebody needs it. Gives nothing if that takes too many steps.
 std::optional<Value> Evaluator::computeLater (Calculation calculation)
 {
     if (calculation.steps.size() > mostSteps)
@@ -121,14 +128,18 @@ std::optional<Value> Evaluator::computeLater (Calculation calculation)
     return result;
 }
 
-// OR can't wait: it also has results at bars for which only one side has a value.
-static bool canComputeLater (int opcode) { return opcode != opOr; }
+// Whether an operator can be computed later. Two numbers are combined at once. So is OR, as it has results even where one side has no value.
+static bool canComputeLater (int opcode, const Value& left, const Value& right)
+{
+    if (opcode == opOr || (left.isNumber() && right.isNumber()))
+        return false;
+    return Calculation::canContain (left) && Calculation::canContain (right);
+}
 
 // Prepares an operator such as +, to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& left, const Value& right)
 {
-    const bool hasSeries = ! left.isNumber() || ! right.isNumber();
-    if (! hasManyBars() || ! hasSeries || ! canComputeLater (opcode) || ! Calculation::canUse (left) || ! Calculation::canUse (right))
+    if (! hasManyBars() || ! canComputeLater (opcode, left, right))
         return {};
     Calculation result;
     result.add (left);
@@ -137,33 +148,41 @@ std::optional<Value> Evaluator::applyOperatorLazily (int opcode, const Value& le
     return computeLater (std::move (result));
 }
 
+// Whether IF (condition, yes, no) can be computed later. Both choices must be known wherever the condition is.
+static bool canChooseLater (const Value& condition, const Value& yes, const Value& no)
+{
+    if (condition.isNumber() || ! Calculation::canContain (condition) || ! Calculation::canContain (yes) || ! Calculation::canContain (no))
+        return false;
+    const int firstBar = Calculation::getFirstBar (condition);
+    return Calculation::getFirstBar (yes) <= firstBar && Calculation::getFirstBar (no) <= firstBar;
+}
+
 // Prepares IF (condition, yes, no), to be computed when somebody needs the result. Gives nothing if it has to be computed now.
 std::optional<Value> Evaluator::callIfLazily (Arguments arguments)
 {
-    const Value& condition = arguments[0];
-    if (! hasManyBars() || condition.isNumber() || ! std::ranges::all_of (arguments, Calculation::canUse))
+    if (! hasManyBars() || ! canChooseLater (arguments[0], arguments[1], arguments[2]))
         return {};
     Calculation result;
     for (const auto& argument : arguments)
         result.add (argument);
-    result.steps.push_back ({ .kind = Calculation::choice });
-    const bool areChoicesKnown = result.firstBar == Calculation::getFirstBar (condition);
-    return areChoicesKnown ? computeLater (std::move (result)) : std::nullopt;
+    result.steps.push_back ({ .kind = Calculation::ifThenElse });
+    return computeLater (std::move (result));
 }
 
-// Prepares REF (series, barsBack), which gives each bar the value of an earlier one. Gives nothing if it has to be computed now.
+// Prepares REF (series, barsBack), which reads the series some bars earlier. Gives nothing if the values have to be copied now.
 std::optional<Value> Evaluator::callRefLazily (Arguments arguments)
 {
-    Value& source = arguments[0];
+    Value &source = arguments[0], &barsBack = arguments[1];
     computeIfLazy (source);
-    const auto barsBack = toCount (arguments[1].number);
-    if (! hasManyBars() || ! source.isValidSeries() || ! arguments[1].isNumber() || ! barsBack)
+    if (! hasManyBars() || ! source.isValidSeries() || ! barsBack.isNumber())
+        return {};
+    const auto shift = toCount (barsBack.number);
+    if (! shift || source.series->firstValid + *shift >= barCount)
         return {};
     Calculation result;
-    result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *barsBack });
-    result.firstBar = source.series->firstValid + *barsBack;
-    const bool hasValues = result.firstBar < barCount;
-    return hasValues ? computeLater (std::move (result)) : std::nullopt;
+    result.firstBar = source.series->firstValid + *shift;
+    result.steps.push_back ({ .kind = Calculation::operand, .source = source.series, .barsBack = *shift });
+    return computeLater (std::move (result));
 }
 
 // Computes the values of a series, if that was left for later.
@@ -171,36 +190,36 @@ void Evaluator::computeIfLazy (Value& value)
 {
     if (value.calculation == nullptr)
         return;
-    const auto calculation = std::move (value.calculation);
-    value.series = makeSeries();
-    value.series->firstValid = calculation->firstBar;
-    if (calculation->isOnlyShifted())
-        calculation->copyShiftedValues (*value.series);
-    else
-        computeValues (*calculation, *value.series);
+    value.series = computeNow (*value.calculation);
+    value.calculation = nullptr;
 }
 
 // Computes a series for 512 bars at a time: so few values stay in the processor's cache from one step to the next.
-void Evaluator::computeValues (const Calculation& calculation, CDataArray& series)
+Evaluator::Series Evaluator::computeNow (const Calculation& calculation)
 {
+    auto series = makeSeries();
+    series->firstValid = calculation.firstBar;
+    double* values = series->values.data();
+    if (calculation.isOnlyShifted())
+    {
+        std::copy_n (calculation.getShiftedValues(), barCount - calculation.firstBar, values + calculation.firstBar);
+        return series;
+    }
     intermediateResults.resize (mostSteps * blockLength);
-    for (int firstBar = series.firstValid; firstBar < barCount; firstBar += blockLength)
-        computeBlock (calculation, firstBar, &series.values[static_cast<size_t> (firstBar)]);
+    for (int firstBar = calculation.firstBar; firstBar < barCount; firstBar += blockLength)
+        computeBlock (calculation, firstBar, values + firstBar);
+    return series;
 }
 
-// Computes a series for some neighbouring bars. Each step takes its operands from a stack, and puts its result there.
+// Computes a series for some neighbouring bars. In reverse Polish notation, each step takes its operands from a stack, and leaves its result there.
 void Evaluator::computeBlock (const Calculation& calculation, int firstBar, double* output)
 {
     const int count = std::min (blockLength, barCount - firstBar);
-    std::array<Operand, mostSteps> operandStack;
-    size_t stackSize = 0;
+    OperandStack operandStack;
     for (const auto& step : calculation.steps)
     {
-        stackSize -= step.countOperands();
-        Operand* operands = &operandStack[stackSize];
-        const bool isLastStep = &step == &calculation.steps.back();
-        double* target = isLastStep ? output : &intermediateResults[stackSize * blockLength];
-        *operands = computeStep (step, operands, firstBar, target, count);
-        ++stackSize;
+        const Operand* operands = operandStack.pop (step.countOperands());
+        double* target = calculation.isLast (step) ? output : &intermediateResults[operandStack.size * blockLength];
+        operandStack.push (computeStep (step, operands, firstBar, target, count));
     }
 }

@@ -62,7 +62,7 @@ bool isOutput (const CFormula& formula, size_t variable)
 void Evaluator::collectResults()
 {
     clearTemporaryValues();
-    const auto ownVariables = std::span (variables).first (variablesInUse).subspan (parameterCount);
+    const auto ownVariables = std::span (variables).first (variablesWithValue).subspan (parameterCount);
     addOutputs (ownVariables);
     for (size_t i = 0; i < ownVariables.size(); ++i)
         if (! isOutput (*formula, i) && ownVariables[i].holdsDrawing())
