@@ -6,7 +6,6 @@
 #include <gtk/gtkx.h>
 
 #include "browser_host/PageFunctions.h"
-#include "browser_host/Signals.h"
 
 namespace browser_host
 {
@@ -430,13 +429,6 @@ bool Browser::followSpecialLink (const std::string& address, bool isRedirect, bo
     return true;
 }
 
-// Passes a link on to the main program, unless it may come from a foreign server.
-void Browser::callMainProgram (const std::string& link, bool isRedirect)
-{
-    if (! isRedirect && ! navigation.isForeignPageOnShow())
-        mainProgram.tell (link);
-}
-
 void Browser::loadChanged (WebKitLoadEvent event)
 {
     if (event == WEBKIT_LOAD_STARTED)
@@ -448,15 +440,6 @@ void Browser::loadChanged (WebKitLoadEvent event)
         loadEnded();
         giveSkinToPage();                                // the user may have changed the skin while the page was loading
     }
-}
-
-// WebKit has begun or stopped to load. This alone tells of the end when the user goes back to another place in the same page.
-void Browser::loadingChanged (GParamSpec*) { callLater<&Browser::loadEnded> (this); }
-
-void Browser::loadEnded()
-{
-    if (! isNextPageLoading())
-        perform (navigation.loadEnded (getAddress()));
 }
 
 // A page couldn't be loaded. The result is true, so that WebKit shows no error page of its own.
@@ -471,13 +454,7 @@ bool Browser::loadFailed (WebKitLoadEvent, const char* address, GError* error)
     return true;
 }
 
-bool Browser::certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags)
-{
-    perform (navigation.loadFailed (address));
-    return true;
-}
-
-// Leaves a page without a question to the user. He sees all other dialogs, unless they keep the next page from loading.
+// Shows a dialog of the page to the user, unless it only asks whether he wants to leave the page, or keeps the next page from loading.
 bool Browser::dialogOpened (WebKitScriptDialog* dialog)
 {
     const bool asksWhetherToLeave = webkit_script_dialog_get_dialog_type (dialog) == WEBKIT_SCRIPT_DIALOG_BEFORE_UNLOAD_CONFIRM;
@@ -485,7 +462,8 @@ bool Browser::dialogOpened (WebKitScriptDialog* dialog)
         webkit_script_dialog_confirm_set_confirmed (dialog, TRUE);
     else
         callLater<&Browser::endPageIfItBlocksNext> (this);
-    return asksWhetherToLeave;
+    const bool isAnswered = asksWhetherToLeave;
+    return isAnswered;
 }
 
 // Ends the page on show if it keeps the next page from loading, because it hangs or has opened a dialog.
@@ -546,17 +524,19 @@ bool Browser::mousePressed (GdkEventButton* press)
     return fullScreenVideo.isRestOfDoubleClick (*press);
 }
 
-// Gives the main program a copy of a text that would be lost from the clipboard at the end of this process, or else an empty text.
-void Browser::clipboardChanged (GdkEventOwnerChange* change)
+// Whether the clipboard loses a copied text when this process ends.
+static bool isLostAtEnd (const GdkEventOwnerChange& copy)
 {
-    auto* clipboard = gtk_clipboard_get (GDK_SELECTION_CLIPBOARD);
-    const bool isFromOtherProgram = change->owner == nullptr || gdk_window_get_window_type (change->owner) == GDK_WINDOW_FOREIGN;
-    const bool isTextSafe = isFromOtherProgram || gdk_display_supports_clipboard_persistence (gtk_clipboard_get_display (clipboard));
-    if (isTextSafe)
-        return mainProgram.tell ("qzCopied=");
-    gtk_clipboard_request_text (clipboard, [] (GtkClipboard*, const char* text, gpointer self)
-    {
-        static_cast<Browser*> (self)->mainProgram.tell (std::string ("qzCopied=") + (text != nullptr ? text : ""));
-    }, this);
+    const bool isFromOtherProgram = copy.owner == nullptr || gdk_window_get_window_type (copy.owner) == GDK_WINDOW_FOREIGN;
+    return ! isFromOtherProgram && ! gdk_display_supports_clipboard_persistence (gdk_display_get_default());
+}
+
+// Has the main program keep a copied text that the clipboard would lose when this process ends.
+void Browser::clipboardChanged (GdkEventOwnerChange* copy)
+{
+    if (! isLostAtEnd (*copy))
+        return forgetCopiedText();
+    gtk_clipboard_request_text (gtk_clipboard_get (GDK_SELECTION_CLIPBOARD), [] (GtkClipboard*, const char* text, gpointer self)
+                                { static_cast<Browser*> (self)->keepCopiedText (text != nullptr ? text : ""); }, this);
 }
 }

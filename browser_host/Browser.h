@@ -13,6 +13,7 @@
 #include "browser_host/PageKeys.h"
 #include "browser_host/PageNavigation.h"
 #include "browser_host/PageRequests.h"
+#include "browser_host/Signals.h"
 
 namespace browser_host
 {
@@ -64,15 +65,18 @@ private:
     bool decideWhetherToLoad (WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
     void serverAnswered (WebKitResponsePolicyDecision* response);
     bool followSpecialLink (const std::string& address, bool isRedirect, bool opensNewWindow);
-    void callMainProgram (const std::string& link, bool isRedirect);
+    // Passes a link on to the main program, unless it may come from a foreign server.
+    void callMainProgram (const std::string& link, bool isRedirect)
+    { if (! isRedirect && ! navigation.isForeignPageOnShow()) mainProgram.tell (link); }
     bool isForbiddenFile (const std::string& link) const { return parseAddress (link).scheme == "file" && ! trustedPages.isLocalPage (link); }
     void allowPage (WebKitPolicyDecision* decision, const std::string& address) const;
     void loadChanged (WebKitLoadEvent event);
-    void loadingChanged (GParamSpec*);
+    // WebKit has begun or stopped to load. This alone tells of the end when the user goes back to another place in the same page.
+    void loadingChanged (GParamSpec*) { callLater<&Browser::loadEnded> (this); }
     bool isNextPageLoading() const { return webkit_web_view_is_loading (webView); }
-    void loadEnded();
+    void loadEnded() { if (! isNextPageLoading()) perform (navigation.loadEnded (getAddress())); }
     bool loadFailed (WebKitLoadEvent, const char* address, GError* error);
-    bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags);
+    bool certificateRefused (const char* address, GTlsCertificate*, GTlsCertificateFlags) { perform (navigation.loadFailed (address)); return true; }
     void responsivenessChanged (GParamSpec*) { endPageIfItBlocksNext(); }
     bool dialogOpened (WebKitScriptDialog* dialog);
     void endPageIfItBlocksNext();
@@ -80,7 +84,9 @@ private:
     void pageProcessEnded (WebKitWebProcessTerminationReason reason);
     void pageScrolled (WebKitJavascriptResult* result);
     bool mousePressed (GdkEventButton* press);
-    void clipboardChanged (GdkEventOwnerChange* change);
+    void clipboardChanged (GdkEventOwnerChange* copy);
+    void keepCopiedText (const std::string& text) { mainProgram.tell ("qzCopied=" + text); }
+    void forgetCopiedText() { keepCopiedText (""); }
 
     Settings settings;
     TrustedPages trustedPages;

@@ -21,8 +21,7 @@ constexpr const char* ignoreRestOfDoubleClick =
     "}, true);";
 
 // If the user drags the slider of a playing video to its end, WebKit would never finish the jump.
-constexpr const char* finishJumpToEnd =
-    "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
+constexpr const char* finishJumpToEnd = "addEventListener ('ended', event => { if (event.target.seeking) event.target.currentTime -= 0.1 }, true);";
 
 // While WebKit is still entering the full screen, only a pause of the video lets it leave.
 constexpr const char* exitFullScreen =
@@ -85,13 +84,6 @@ void FullScreenVideo::bringForward()
         gtk_window_present_with_time (GTK_WINDOW (videoWindow), gdk_x11_get_server_time (gtk_widget_get_window (videoWindow)));
 }
 
-// The user has come back to the page's window, so the video returns there. But if it has just opened, he may only have double-clicked its button.
-void FullScreenVideo::pageWindowCameForward()
-{
-    if (! hasJustOpened())
-        leaveFullScreen();
-}
-
 // Brings the video's window forward when it first appears. The user may have clicked another window while it opened.
 void FullScreenVideo::windowAppeared (GdkEvent*)
 {
@@ -102,13 +94,6 @@ void FullScreenVideo::windowAppeared (GdkEvent*)
     bringForward();
 }
 
-// A double click on the full-screen button may give the keyboard back to the page's window just after the video has opened.
-void FullScreenVideo::keyboardLost (GdkEventFocus*)
-{
-    if (hasJustOpened())
-        bringForward();
-}
-
 // Ends the full screen in the page, and closes the video's window.
 void FullScreenVideo::leaveFullScreen()
 {
@@ -116,13 +101,6 @@ void FullScreenVideo::leaveFullScreen()
         return;
     webkit_web_view_evaluate_javascript (webView, exitFullScreen, -1, scriptWorld, nullptr, nullptr, nullptr, nullptr);
     callLater<&FullScreenVideo::close> (this);
-}
-
-// The user wants to close the video's window. True: GTK doesn't destroy the window, which still holds the page.
-bool FullScreenVideo::closeRequested (GdkEvent*)
-{
-    leaveFullScreen();
-    return true;
 }
 
 // Escape leaves the full screen. The page gets all other keys.
@@ -155,13 +133,13 @@ void FullScreenVideo::close()
     endAcceleratedPaintingSoon();
 }
 
-// Ends accelerated painting, which only videos need, once the page has taken on the size of its window and run an empty script.
+// Ends accelerated painting once the page has changed its size. The page runs an empty script after that, which tells when it is ready.
 void FullScreenVideo::endAcceleratedPaintingSoon()
 {
-    gtk_container_check_resize (GTK_CONTAINER (pageWindow));
+    const auto pageIsReady = [] (GObject*, GAsyncResult*, gpointer self) { static_cast<FullScreenVideo*> (self)->endAcceleratedPainting(); };
     const auto* emptyScript = "0";
-    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, [] (GObject*, GAsyncResult*, gpointer self)
-                                         { static_cast<FullScreenVideo*> (self)->endAcceleratedPainting(); }, this);
+    gtk_container_check_resize (GTK_CONTAINER (pageWindow));
+    webkit_web_view_evaluate_javascript (webView, emptyScript, -1, nullptr, nullptr, nullptr, pageIsReady, this);
 }
 
 // Ends accelerated painting, unless the user has opened a video again.
@@ -185,12 +163,6 @@ void FullScreenVideo::bringForwardAfterClicks (GtkWidget* widget)
 {
     gtk_widget_add_events (widget, GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK);
     connect<&FullScreenVideo::mouseReleased> (widget, "button-release-event", this);
-}
-
-void FullScreenVideo::mouseReleased (GdkEventButton* release)
-{
-    if (isOpen())
-        gtk_window_present_with_time (GTK_WINDOW (videoWindow), release->time);
 }
 
 struct MousePress { long time, x, y; };
@@ -230,13 +202,13 @@ static bool hasBegunInMainProgram (const GdkEventButton& secondPress)
 // Whether this press ends a double click that began in another window.
 bool FullScreenVideo::isRestOfDoubleClick (const GdkEventButton& press)
 {
-    const auto* presentWindow = gtk_widget_get_parent (GTK_WIDGET (webView));
-    const bool isFirstPress = ! isSoonAfter (lastPressTime, press.time);
-    lastPressTime = press.time;
+    constexpr GtkWidget* windowOfMainProgram = nullptr;
+    const auto* windowOfThisPress = gtk_widget_get_parent (GTK_WIDGET (webView));
     if (hasBegunInMainProgram (press))
-        windowOfFirstPress = nullptr;
-    else if (isFirstPress)
-        windowOfFirstPress = presentWindow;
-    return windowOfFirstPress != presentWindow;
+        windowOfFirstPress = windowOfMainProgram;
+    else if (! isSoonAfter (lastPressTime, press.time))
+        windowOfFirstPress = windowOfThisPress;
+    lastPressTime = press.time;
+    return windowOfFirstPress != windowOfThisPress;
 }
 }

@@ -15,7 +15,8 @@ public:
 
     bool isOpen() const { return videoWindow != nullptr; }
     void bringForward();
-    void pageWindowCameForward();                        // the main program tells it
+    // The user has come back to the page, so the video returns there, too. If it has just opened, he may only have double-clicked its button.
+    void pageWindowCameForward() { if (! hasJustOpened()) leaveFullScreen(); }
     void close();                                        // waits until the video's window can't keep the keyboard from the main program
     bool isRestOfDoubleClick (const GdkEventButton& press);
 
@@ -26,10 +27,12 @@ private:
     void windowStateChanged (GdkEventWindowState* event);
     bool keyPressed (GdkEventKey* key);
     void windowAppeared (GdkEvent*);
-    void keyboardLost (GdkEventFocus*);
+    // A double click on the full-screen button may give the keyboard back to the page's window just after the video has opened.
+    void keyboardLost (GdkEventFocus*) { if (hasJustOpened()) bringForward(); }
     bool hasJustOpened() const { return g_get_monotonic_time() - openingTime < G_TIME_SPAN_SECOND / 2; }
-    bool closeRequested (GdkEvent*);
-    void mouseReleased (GdkEventButton* release);
+    // The user wants to close the video's window. True: GTK doesn't destroy the window, which still holds the page.
+    bool closeRequested (GdkEvent*) { leaveFullScreen(); return true; }
+    void mouseReleased (GdkEventButton* release) { if (isOpen()) gtk_window_present_with_time (GTK_WINDOW (videoWindow), release->time); }
     void bringForwardAfterClicks (GtkWidget* widget);
     void endAcceleratedPaintingSoon();
     void endAcceleratedPainting();

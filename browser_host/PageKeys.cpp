@@ -1,7 +1,6 @@
 #include "browser_host/PageKeys.h"
 
 #include "browser_host/PageFunctions.h"
-#include "browser_host/Signals.h"
 
 namespace browser_host
 {
@@ -76,9 +75,6 @@ bool PageKeys::useOutsidePage (const GdkEventKey& key)
     return true;
 }
 
-// The click may have led to a field where the user can type. The page only knows after it has got the click, too.
-void PageKeys::mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
-
 // Tells the main program whether the user can type where he has clicked.
 void PageKeys::reportWhetherUserCanType()
 {
@@ -94,39 +90,48 @@ void PageKeys::reportWhetherUserCanType()
     }, this);
 }
 
-// Presses and releases a key in the page, such as Page Down. After some Tabs, WebKit accepts the next key only the second time.
+// Presses and releases a key in the page, such as Page Down. WebKit misses some keys, and gets these a second time.
 void PageKeys::pressKey (unsigned keyValue, unsigned modifiers)
 {
     if (keyValue == GDK_KEY_Tab)
-        pretendFocus (true);
-    const bool isAccepted = sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
-    if (! isAccepted)
+        markLink();
+    const bool wasMissed = ! sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
+    if (wasMissed)
         sendKeyToPage (GDK_KEY_PRESS, keyValue, modifiers);
     sendKeyToPage (GDK_KEY_RELEASE, keyValue, modifiers);
 }
 
-// Sends the press or release of a key to the page, as if it came from the keyboard. False: the page doesn't accept it.
+// The number by which the keyboard knows a key. 0: it has no such key.
+static guint16 findKeyCode (GdkKeymap* keyboard, unsigned keyValue)
+{
+    GdkKeymapKey* keys = nullptr;
+    int keyCount = 0;
+    gdk_keymap_get_entries_for_keyval (keyboard, keyValue, &keys, &keyCount);
+    const auto code = keyCount > 0 ? keys[0].keycode : 0;
+    g_free (keys);
+    return static_cast<guint16> (code);
+}
+
+// Presses or releases a key in the page, as if the user did it on the keyboard. False: the page doesn't accept the key.
 bool PageKeys::sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers)
 {
     auto* display = gtk_widget_get_display (pageWindow);
-    GdkKeymapKey* keys = nullptr;
-    int keyCount = 0;
-    if (! gdk_keymap_get_entries_for_keyval (gdk_keymap_get_for_display (display), keyValue, &keys, &keyCount) || keyCount == 0)
+    const auto keyCode = findKeyCode (gdk_keymap_get_for_display (display), keyValue);
+    if (keyCode == 0)
         return false;
     auto* event = gdk_event_new (type);
     g_set_object (&event->key.window, gtk_widget_get_window (GTK_WIDGET (webView)));
     event->key.keyval = keyValue;
     event->key.state = modifiers;
-    event->key.hardware_keycode = static_cast<guint16> (keys[0].keycode);
+    event->key.hardware_keycode = keyCode;
     event->key.time = GDK_CURRENT_TIME;
     gdk_event_set_device (event, gdk_seat_get_keyboard (gdk_display_get_default_seat (display)));
     const bool isAccepted = gtk_widget_event (GTK_WIDGET (webView), event);
     gdk_event_free (event);
-    g_free (keys);
     return isAccepted;
 }
 
-// Tells a page without the keyboard that it has got or lost it, so that it marks the link to which Tab has led, or no longer does.
+// Makes the page believe that it has got or lost the keyboard focus. This isn't needed while it really has the focus.
 void PageKeys::pretendFocus (bool hasFocus)
 {
     const bool hasRealFocus = gtk_window_has_toplevel_focus (GTK_WINDOW (pageWindow));

@@ -4,6 +4,7 @@
 #include <webkit2/webkit2.h>
 
 #include "browser_host/MainProgram.h"
+#include "browser_host/Signals.h"
 
 namespace browser_host
 {
@@ -16,7 +17,8 @@ public:
     std::function<bool()> isForeignPageOnShow;           // one that isn't the main program's
 
     void pressKey (unsigned keyValue, unsigned modifiers);
-    void unmarkLink() { pretendFocus (false); }          // to which Tab has led
+    void markLink() { pretendFocus (true); }             // to which Tab leads; pages mark it only while they have the focus
+    void unmarkLink() { pretendFocus (false); }
 
 private:
     bool keyPressed (GdkEventKey* key);
@@ -25,7 +27,8 @@ private:
     bool offerToPage (GdkEventKey& key);
     bool isJustPressed (const GdkEventKey& key) const;
     bool useOutsidePage (const GdkEventKey& key);
-    void mouseReleased (GdkEvent*);
+    // The click may have led to a field where the user can type. The page only knows after it has got the click, too.
+    void mouseReleased (GdkEvent*) { callLater<&PageKeys::reportWhetherUserCanType> (this); }
     void reportWhetherUserCanType();
     bool sendKeyToPage (GdkEventType type, unsigned keyValue, unsigned modifiers);
     void pretendFocus (bool hasFocus);
